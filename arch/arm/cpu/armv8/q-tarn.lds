@@ -1,0 +1,56 @@
+/* The image: everything up to _end is loaded, and a control device tree may follow right behind it. Zero-initialised
+   data begins at the same address, so nothing may write it before the program has moved. */
+OUTPUT_FORMAT("elf64-littleaarch64")
+OUTPUT_ARCH(aarch64)
+ENTRY(_start)
+
+SECTIONS
+{
+  . = 0x89800000;
+  __image_copy_start = .;
+  .text : {
+    *(.text.entry)
+    . = ALIGN(2048);
+    *(.text.vectors)
+  }
+
+  /* Stays with the operating system after the hand-over of an UEFI boot, so it has pages of its own. */
+  . = ALIGN(4096);
+  .efi_runtime : {
+    __efi_runtime_start = .;
+    *(.text.efi_runtime*)
+    *(.rodata.efi_runtime*)
+    *(.data.efi_runtime*)
+    . = ALIGN(4096);
+    __efi_runtime_stop = .;
+  }
+
+  .text_rest : { *(.text .text.*) }
+  . = ALIGN(8);
+  .rodata : { *(SORT_BY_ALIGNMENT(SORT_BY_NAME(.rodata .rodata.*))) }
+  . = ALIGN(8);
+  .data : { *(.data .data.*) *(.got .got.plt) }
+
+  . = ALIGN(8);
+  __q_tarn_list : { INCLUDE linker_lists.lds }
+
+  .init_array : { *(.preinit_array) *(SORT(.init_array.*)) *(.init_array) *(.ctors*) }
+  ASSERT(SIZEOF(.init_array) == 0, "a static constructor: nothing would run it; make the object constinit")
+
+  . = ALIGN(8);
+  __image_copy_end = .;
+  __rel_dyn_start = .;
+  .rela.dyn : { *(.rela*) }
+  __rel_dyn_end = .;
+  _end = .;
+
+  . = ALIGN(8);
+  .bss : {
+    __bss_start = .;
+    *(.bss .bss.*) *(COMMON)
+    . = ALIGN(8);
+    __bss_end = .;
+  }
+
+  /DISCARD/ : { *(.interp) *(.dynsym) *(.dynstr) *(.hash) *(.gnu.hash) *(.dynamic) *(.eh_frame*) *(.note*) *(.plt*) *(.gnu.version*) }
+}

@@ -1,0 +1,36 @@
+# The boot loader: q-tarn.elf with symbols and q-tarn.bin as it is loaded.
+enable_language(ASM)
+
+set(folders api arch board boot cmd common disk drivers env fs lib net)
+set(sources)
+foreach(folder ${folders})
+  file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp ${CMAKE_SOURCE_DIR}/${folder}/*.S
+       ${CMAKE_SOURCE_DIR}/${folder}/*.c)
+  list(APPEND sources ${found})
+endforeach()
+
+add_executable(q-tarn ${sources})
+set_target_properties(q-tarn PROPERTIES
+  CXX_STANDARD 23 CXX_EXTENSIONS ON OUTPUT_NAME q-tarn.elf RUNTIME_OUTPUT_DIRECTORY ${QTARN_OUTPUT})
+target_compile_options(q-tarn PRIVATE
+  -O2 -g -fpie -mstrict-align -ffixed-x18 -mno-outline-atomics -march=armv8-a+crc -fno-stack-protector
+  -ffunction-sections -fdata-sections -fvisibility=hidden -fno-asynchronous-unwind-tables
+  -Wall -Wextra -Wno-missing-field-initializers -Wno-unused-parameter -Wno-format
+  $<$<COMPILE_LANGUAGE:CXX>:-fno-exceptions -fno-rtti -fno-threadsafe-statics -fno-use-cxa-atexit>
+  -U_FORTIFY_SOURCE -ffile-prefix-map=${CMAKE_SOURCE_DIR}/=
+  "SHELL:-iquote ${CMAKE_SOURCE_DIR}/include")
+
+set(script ${CMAKE_SOURCE_DIR}/arch/arm/cpu/armv8/q-tarn.lds)
+set(libraries /usr/lib/aarch64-linux-gnu)
+target_link_options(q-tarn PRIVATE
+  -nostdlib -static-pie -Wl,--no-dynamic-linker -Wl,--gc-sections -Wl,-T,${script} -Wl,--build-id=none
+  -Wl,-z,norelro -Wl,-z,noseparate-code -Wl,--no-warn-rwx-segments -Wl,-Map=${QTARN_OUTPUT}/q-tarn.map
+  -L${CMAKE_SOURCE_DIR}/arch/arm/cpu/armv8)
+target_link_libraries(q-tarn PRIVATE
+  ${libraries}/libfdt.a ${libraries}/libz.a ${libraries}/liblz4.a ${libraries}/liblzo2.a gcc)
+set_target_properties(q-tarn PROPERTIES LINK_DEPENDS "${script};${CMAKE_SOURCE_DIR}/arch/arm/cpu/armv8/linker_lists.lds")
+
+add_custom_command(TARGET q-tarn POST_BUILD
+  COMMAND ${CMAKE_SOURCE_DIR}/scripts/check_image ${QTARN_OUTPUT}/q-tarn.elf $<TARGET_OBJECTS:q-tarn>
+  COMMAND aarch64-linux-gnu-objcopy -O binary ${QTARN_OUTPUT}/q-tarn.elf ${QTARN_OUTPUT}/q-tarn.bin
+  COMMAND_EXPAND_LISTS VERBATIM)

@@ -1,0 +1,25 @@
+// Static registration: fixed-size records that the linker collects from all files into one table per list, in
+// ascending order of entry name. The tables themselves are named in arch/arm/cpu/armv8/linker_lists.lds.
+//
+// The header that owns a record type declares its list once with LINKER_LIST(type, list), which gives a function
+// `list_entries()`; a file registers with LINKER_LIST_ENTRY(type, list, name) = {...};
+#pragma once
+
+#include <span>
+
+#define LINKER_LIST(Type, list)                                                                       \
+  extern "C" [[gnu::visibility("hidden")]] const Type q_tarn_list_##list##_start[];                   \
+  extern "C" [[gnu::visibility("hidden")]] const Type q_tarn_list_##list##_end[];                     \
+  inline std::span<const Type> list##_entries() {                                                     \
+    return {q_tarn_list_##list##_start, q_tarn_list_##list##_end};                                    \
+  }
+
+// The explicit alignment keeps the compiler from padding the records apart.
+#define LINKER_LIST_ENTRY(Type, list, entry)                                                          \
+  extern const Type list##_entry_##entry;                                                             \
+  [[gnu::used, gnu::aligned(alignof(Type)), gnu::section(".q_tarn_list." #list "." #entry)]]          \
+  constinit const Type list##_entry_##entry
+
+// Refers to an entry that another file may define.
+#define LINKER_LIST_REFERENCE(Type, list, entry) \
+  extern const Type list##_entry_##entry
