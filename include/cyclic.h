@@ -1,0 +1,30 @@
+// Periodic functions without threads or interrupts: whoever waits or computes for long calls schedule(), which runs
+// those that are due.
+#pragma once
+
+#include "list.h"
+#include "types.h"
+
+namespace tarn {
+
+struct cyclic_info {
+  void (*func)(void *ctx);
+  void *ctx;
+  char *name;
+  u64 delay_us;
+  u64 start_time_us;
+  u64 cpu_time_us;
+  u64 run_cnt;
+  u64 next_call;
+  hlist_node list;
+  bool already_warned;
+};
+
+// The first call happens on the next schedule(). Null when memory is exhausted.
+cyclic_info *cyclic_register(void (*func)(void *ctx), u64 delay_us, const char *name, void *ctx);
+int cyclic_unregister(cyclic_info *cyclic);
+int cyclic_unregister_all();
+hlist_head *cyclic_get_list();
+void schedule();
+
+}  // namespace tarn
