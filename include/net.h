@@ -1,0 +1,52 @@
+// The network: Ethernet devices, their addresses, and loading files.
+#pragma once
+
+#include "types.h"
+
+namespace tarn {
+
+struct cmd_tbl;
+struct udevice;
+
+constexpr int ARP_HLEN = 6;
+
+struct in_addr {
+  u32 s_addr;  // network byte order
+};
+
+enum phy_interface_t : int {
+  PHY_INTERFACE_MODE_NA,
+  PHY_INTERFACE_MODE_INTERNAL,
+  PHY_INTERFACE_MODE_MII,
+  PHY_INTERFACE_MODE_GMII,
+  PHY_INTERFACE_MODE_SGMII,
+  PHY_INTERFACE_MODE_RMII,
+  PHY_INTERFACE_MODE_RGMII,
+  PHY_INTERFACE_MODE_RGMII_ID,
+  PHY_INTERFACE_MODE_RGMII_RXID,
+  PHY_INTERFACE_MODE_RGMII_TXID,
+};
+
+int eth_initialize();
+int eth_get_dev_index();
+const char *eth_get_name();
+
+// MAC addresses in the environment: "ethaddr", "eth1addr", ...
+int eth_env_get_enetaddr_by_index(const char *base_name, int index, u8 *enetaddr);
+int eth_env_set_enetaddr_by_index(const char *base_name, int index, const u8 *enetaddr);
+bool is_multicast_ethaddr(const u8 *addr);
+bool is_zero_ethaddr(const u8 *addr);
+inline bool is_valid_ethaddr(const u8 *addr) { return !is_multicast_ethaddr(addr) && !is_zero_ethaddr(addr); }
+
+enum proto_t : int { BOOTP, RARP, ARP, TFTPGET, DHCP, PING };
+int net_loop(proto_t protocol);
+int dhcp_run(ulong addr, const char *fname, bool autoload);
+int do_tftpb(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
+void copy_filename(char *dst, const char *src, int size);
+
+extern char net_boot_file_name[1024];
+extern in_addr net_ip;
+extern ulong tftp_timeout_ms;
+extern int tftp_timeout_count_max;
+
+}  // namespace tarn
