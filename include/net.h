@@ -1,6 +1,7 @@
 // The network: Ethernet devices, their addresses, and loading files.
 #pragma once
 
+#include "net_address.h"
 #include "types.h"
 
 namespace tarn {
@@ -9,10 +10,6 @@ struct cmd_tbl;
 struct udevice;
 
 constexpr int ARP_HLEN = 6;
-
-struct in_addr {
-  u32 s_addr;  // network byte order
-};
 
 enum phy_interface_t : int {
   PHY_INTERFACE_MODE_NA,

@@ -1,20 +1,12 @@
 // Real-time clocks: calendar time and a few bytes of battery-backed memory.
 #pragma once
 
+#include "calendar.h"
 #include "types.h"
 
 namespace tarn {
 
 struct udevice;
-
-struct rtc_time {
-  int tm_sec, tm_min, tm_hour;
-  int tm_mday;  // 1 to 31
-  int tm_mon;   // 1 to 12
-  int tm_year;  // the full year
-  int tm_wday;  // 0 is Sunday
-  int tm_yday, tm_isdst;
-};
 
 struct rtc_ops {
   int (*get)(udevice *dev, rtc_time *time);

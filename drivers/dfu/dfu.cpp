@@ -1,0 +1,17 @@
+// Firmware download over USB. There is no device controller yet, hence no entity to write to.
+#include "command.h"
+#include "error_codes.h"
+#include "log.h"
+#include "usb.h"
+
+namespace tarn {
+
+int dfu_write_by_name(const char *dfu_entity_name, void *addr, uint len, const char *interface,
+                      const char *devstring) {
+  log_err(LOGC_NONE, "DFU entity for alt: %d not found!\n", -1);
+  return -ENODEV;
+}
+
+int do_dfu(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) { return CMD_RET_FAILURE; }
+
+}  // namespace tarn

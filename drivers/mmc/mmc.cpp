@@ -1,0 +1,20 @@
+// SD cards and eMMC. No controller is driven yet, so no card is found.
+#include "mmc.h"
+
+#include "format.h"
+
+namespace tarn {
+
+int mmc_initialize(bd_info *bis) {
+  printf("\n");
+  return 0;
+}
+
+mmc *find_mmc_device(int dev_num) {
+  printf("MMC Device %d not found\n", dev_num);
+  return nullptr;
+}
+
+blk_desc *mmc_get_blk_desc(mmc *mmc) { return nullptr; }
+
+}  // namespace tarn

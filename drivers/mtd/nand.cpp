@@ -1,0 +1,9 @@
+// Raw NAND flash. No controller is driven yet.
+#include "nand.h"
+
+namespace tarn {
+
+void nand_init() {}
+ulong nand_size() { return 0; }
+
+}  // namespace tarn

@@ -1,0 +1,12 @@
+// SPI buses. No controller is driven yet.
+#include "spi.h"
+
+#include "error_codes.h"
+
+namespace tarn {
+
+int spi_claim_bus(spi_slave *slave) { return -ENODEV; }
+void spi_release_bus(spi_slave *slave) {}
+int spi_xfer(spi_slave *slave, uint bitlen, const void *dout, void *din, ulong flags) { return -ENODEV; }
+
+}  // namespace tarn
