@@ -11,19 +11,6 @@ struct udevice;
 
 constexpr int ARP_HLEN = 6;
 
-enum phy_interface_t : int {
-  PHY_INTERFACE_MODE_NA,
-  PHY_INTERFACE_MODE_INTERNAL,
-  PHY_INTERFACE_MODE_MII,
-  PHY_INTERFACE_MODE_GMII,
-  PHY_INTERFACE_MODE_SGMII,
-  PHY_INTERFACE_MODE_RMII,
-  PHY_INTERFACE_MODE_RGMII,
-  PHY_INTERFACE_MODE_RGMII_ID,
-  PHY_INTERFACE_MODE_RGMII_RXID,
-  PHY_INTERFACE_MODE_RGMII_TXID,
-};
-
 int eth_initialize();
 int eth_get_dev_index();
 const char *eth_get_name();
