@@ -1,0 +1,128 @@
+/* Maintenance of whole caches and the switches that run while caches or the MMU are off. Registers only: a line of the
+   stack that is still dirty would later overwrite what was pushed meanwhile. */
+
+/* Walks every data or unified cache by set and way. x0: 0 clean and invalidate, 1 invalidate only. Uses x0 to x13. */
+.section .text.cache, "ax"
+.globl __asm_dcache_all
+__asm_dcache_all:
+	mov	x1, x0
+	dsb	sy
+	mrs	x10, clidr_el1
+	ubfx	x11, x10, #24, #3		/* level of coherency */
+	cbz	x11, 5f
+	mov	x0, #0
+1:	add	x12, x0, x0, lsl #1
+	lsr	x12, x10, x12
+	and	x12, x12, #7
+	cmp	x12, #2				/* no data cache at this level */
+	b.lt	4f
+	lsl	x12, x0, #1
+	msr	csselr_el1, x12
+	isb
+	mrs	x6, ccsidr_el1
+	and	x2, x6, #7
+	add	x2, x2, #4			/* log2 of the line size */
+	ubfx	x3, x6, #3, #10			/* highest way */
+	clz	w5, w3
+	ubfx	x4, x6, #13, #15		/* highest set */
+2:	mov	x9, x3
+3:	lsl	x7, x9, x5
+	orr	x7, x7, x12
+	lsl	x8, x4, x2
+	orr	x7, x7, x8
+	tbz	w1, #0, 6f
+	dc	isw, x7
+	b	7f
+6:	dc	cisw, x7
+7:	subs	x9, x9, #1
+	b.ge	3b
+	subs	x4, x4, #1
+	b.ge	2b
+4:	add	x0, x0, #1
+	cmp	x0, x11
+	b.lt	1b
+	msr	csselr_el1, xzr
+	dsb	sy
+	isb
+5:	ret
+
+.globl __asm_invalidate_tlb_all
+__asm_invalidate_tlb_all:
+	mrs	x9, CurrentEL
+	cmp	x9, #(3 << 2)
+	b.eq	1f
+	cmp	x9, #(2 << 2)
+	b.eq	2f
+	tlbi	vmalle1
+	b	3f
+1:	tlbi	alle3
+	b	3f
+2:	tlbi	alle2
+3:	dsb	sy
+	isb
+	ret
+
+.macro read_sctlr reg, scratch
+	mrs	\scratch, CurrentEL
+	cmp	\scratch, #(3 << 2)
+	b.eq	11f
+	cmp	\scratch, #(2 << 2)
+	b.eq	12f
+	mrs	\reg, sctlr_el1
+	b	13f
+11:	mrs	\reg, sctlr_el3
+	b	13f
+12:	mrs	\reg, sctlr_el2
+13:
+.endm
+
+.macro write_sctlr reg, scratch
+	mrs	\scratch, CurrentEL
+	cmp	\scratch, #(3 << 2)
+	b.eq	11f
+	cmp	\scratch, #(2 << 2)
+	b.eq	12f
+	msr	sctlr_el1, \reg
+	b	13f
+11:	msr	sctlr_el3, \reg
+	b	13f
+12:	msr	sctlr_el2, \reg
+13:	isb
+.endm
+
+/* Cache and MMU off, then everything written back. */
+.globl __asm_dcache_disable
+__asm_dcache_disable:
+	mov	x15, lr
+	read_sctlr x14, x13
+	mov	x13, #5
+	bic	x14, x14, x13
+	write_sctlr x14, x13
+	mov	x0, #0
+	bl	__asm_dcache_all
+	bl	__asm_invalidate_tlb_all
+	ret	x15
+
+/* Other translation tables, with the MMU off for the moment of the change. */
+.globl __asm_switch_ttbr
+__asm_switch_ttbr:
+	mov	x15, lr
+	mov	x12, x0
+	read_sctlr x14, x13
+	mov	x11, #0x1005
+	bic	x11, x14, x11
+	write_sctlr x11, x13
+	bl	__asm_invalidate_tlb_all
+	mrs	x13, CurrentEL
+	cmp	x13, #(3 << 2)
+	b.eq	1f
+	cmp	x13, #(2 << 2)
+	b.eq	2f
+	msr	ttbr0_el1, x12
+	b	3f
+1:	msr	ttbr0_el3, x12
+	b	3f
+2:	msr	ttbr0_el2, x12
+3:	isb
+	write_sctlr x14, x13
+	ret	x15

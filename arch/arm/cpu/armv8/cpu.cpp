@@ -1,0 +1,49 @@
+// The processor's part of the hand-over to an operating system, and its few hooks of start-up.
+#include "cpu.h"
+#include "global_data.h"
+#include "init.h"
+#include "lmb.h"
+
+namespace tarn {
+
+int interrupt_init() { return 0; }
+void enable_interrupts() {}
+int disable_interrupts() { return 0; }
+
+int cleanup_before_linux() {
+  disable_interrupts();
+  icache_disable();
+  invalidate_icache_all();
+  dcache_disable();
+  invalidate_dcache_all();
+  return 0;
+}
+
+// Continues at EL2 when the earlier stage entered at EL3; the context is resumed by the code below.
+extern "C" [[noreturn]] void entry_non_secure(jump_context *context) {
+  dcache_enable();
+  resume_context(context, 1);
+}
+
+void switch_to_non_secure_mode() {
+  if (current_el() != 3) return;
+  jump_context context;
+  if (save_context(&context)) return;
+  dcache_disable();
+  armv8_switch_to_el2(u64(&context), 0, 0, 0, u64(&entry_non_secure), ES_TO_AARCH64);
+}
+
+int arch_reserve_stacks() {
+  gd->irq_sp = gd->start_addr_sp;
+  return 0;
+}
+
+int arch_setup_bdinfo() { return 0; }
+
+void arch_lmb_reserve(struct lmb *lmb) {
+  constexpr ulong kStackRoom = 16 * KiB;
+  arch_lmb_reserve_generic(lmb, ulong(__builtin_frame_address(0)), gd->ram_top, kStackRoom);
+  if (gd->flags & GD_FLG_SKIP_RELOC) lmb_reserve(lmb, ulong(__image_copy_start), gd->mon_len);
+}
+
+}  // namespace tarn

@@ -1,0 +1,69 @@
+/* The first code that runs: image head, set-up of the exception level that was entered, and the way into C++. */
+
+#define EXCEPTION_VECTORS vectors
+
+.section .text.entry, "ax"
+.globl _start
+_start:
+	b	reset
+	nop
+_TEXT_BASE:				/* keeps the link address also in the relocated copy */
+	.quad	0x89800000
+	.quad	_end - _start
+	.quad	__bss_start - _start
+	.quad	__bss_end - _start
+reset:
+	b	save_boot_params
+
+.globl save_boot_params_ret
+save_boot_params_ret:
+	adr	x0, vectors
+	mrs	x1, CurrentEL
+	cmp	x1, #(3 << 2)
+	b.eq	at_el3
+	cmp	x1, #(2 << 2)
+	b.ne	at_el1
+	mrs	x1, hcr_el2
+	tbnz	x1, #34, at_el1			/* E2H: the EL1 registers are those of EL2 */
+
+	orr	x1, x1, #0x20			/* SErrors come to EL2 */
+	msr	hcr_el2, x1
+	msr	vbar_el2, x0
+	mov	x1, #0x33ff
+	msr	cptr_el2, x1			/* floating point is not trapped */
+	b	level_ready
+at_el3:
+	msr	vbar_el3, x0
+	mrs	x1, scr_el3
+	orr	x1, x1, #0xf
+	msr	scr_el3, x1
+	msr	cptr_el3, xzr
+	b	level_ready
+at_el1:
+	msr	vbar_el1, x0
+	mov	x1, #(3 << 20)
+	msr	cpacr_el1, x1
+level_ready:
+	msr	daifclr, #4			/* SErrors end in a crash dump, never unnoticed */
+	isb
+	msr	spsel, #1
+	b	_main
+
+/* Points the vector base of the current level at the table of the image that calls. */
+.globl c_runtime_cpu_setup
+c_runtime_cpu_setup:
+	adr	x0, vectors
+	mrs	x1, CurrentEL
+	cmp	x1, #(3 << 2)
+	b.eq	1f
+	cmp	x1, #(2 << 2)
+	b.ne	2f
+	mrs	x1, hcr_el2
+	tbnz	x1, #34, 2f
+	msr	vbar_el2, x0
+	b	3f
+1:	msr	vbar_el3, x0
+	b	3f
+2:	msr	vbar_el1, x0
+3:	isb
+	ret

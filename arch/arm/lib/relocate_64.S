@@ -1,0 +1,48 @@
+/* relocate_code(destination): copies the image, patches the copy's pointers and returns into the copy, whose address the
+   caller has put into the link register. Uses registers only: the stack is already the new one, the data still old. */
+
+.section .text.entry, "ax"
+.globl relocate_code
+relocate_code:
+	adrp	x1, __image_copy_start
+	add	x1, x1, :lo12:__image_copy_start
+	adrp	x2, __image_copy_end
+	add	x2, x2, :lo12:__image_copy_end
+	ldr	x9, [x1, #8]			/* the link address from the image head: never a relocated symbol */
+	sub	x9, x0, x9
+	mov	x3, x0
+1:	ldp	x10, x11, [x1], #16
+	stp	x10, x11, [x3], #16
+	cmp	x1, x2
+	b.lo	1b
+
+	adrp	x1, __rel_dyn_start
+	add	x1, x1, :lo12:__rel_dyn_start
+	adrp	x2, __rel_dyn_end
+	add	x2, x2, :lo12:__rel_dyn_end
+2:	cmp	x1, x2
+	b.hs	4f
+	ldp	x10, x11, [x1], #16
+	ldr	x12, [x1], #8
+	cmp	w11, #0x403			/* R_AARCH64_RELATIVE */
+	b.ne	2b
+	add	x12, x12, x9
+	str	x12, [x10, x9]
+	b	2b
+
+	/* The copy was written as data: it must reach memory before anything may be fetched from it. */
+4:	mrs	x10, ctr_el0
+	ubfx	x10, x10, #16, #4
+	mov	x11, #4
+	lsl	x10, x11, x10
+	sub	x11, x10, #1
+	bic	x0, x0, x11
+5:	dc	cvau, x0
+	add	x0, x0, x10
+	cmp	x0, x3
+	b.lo	5b
+	dsb	sy
+	ic	iallu
+	dsb	sy
+	isb
+	ret

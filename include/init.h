@@ -1,0 +1,33 @@
+// Start-up: the image's own addresses and the steps of the two initialisation lists.
+#pragma once
+
+#include "global_data.h"
+#include "types.h"
+
+// Addresses in the running image; they move with it.
+extern "C" {
+[[gnu::visibility("hidden")]] extern char __image_copy_start[], __image_copy_end[], _end[], __bss_start[], __bss_end[];
+}
+
+namespace tarn {
+
+constexpr ulong kTextBase = 0x89800000;   // where the image is loaded and linked
+constexpr ulong kDramBase = 0x80000000;
+constexpr ulong kHeapLength = 0x2002000;
+
+using init_fnc_t = int (*)();
+
+// The device tree that the earlier boot stage handed over; null when it gave none.
+extern "C" ulong nt_fw_dtb;
+
+extern ulong monitor_flash_len;
+
+int dram_init();
+int dram_init_banksize();
+phys_size_t get_effective_memsize();
+phys_addr_t board_get_usable_ram_top(phys_size_t total_size);
+int initf_malloc();
+void efi_add_known_memory();
+[[noreturn]] void run_main_loop();
+
+}  // namespace tarn
