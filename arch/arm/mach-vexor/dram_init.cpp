@@ -1,0 +1,64 @@
+// How much memory there is, and which part of it the program takes for itself.
+#include "cpu.h"
+#include "device.h"
+#include "error_codes.h"
+#include "fdt_support.h"
+#include "fdtdec.h"
+#include "global_data.h"
+#include "init.h"
+#include "lmb.h"
+#include "log.h"
+#include "ram.h"
+
+namespace tarn {
+
+constexpr phys_size_t kLargestRam = 4 * GiB;
+constexpr phys_addr_t kHighestUsable = 0xffffffff;
+constexpr phys_size_t kRelocationRoom = 40 * MiB;  // heap, device tree, stacks, beside the image
+constexpr phys_size_t kBlock = 2 * MiB;            // has memory attributes of its own
+
+int dram_init() {
+  udevice *dev;
+  int ret = uclass_get_device(UCLASS_RAM, 0, &dev);
+  if (ret == -ENODEV) {
+    ret = fdtdec_setup_mem_size_base();
+    if (ret) return ret;
+    return gd->ram_size > kLargestRam ? -EINVAL : 0;
+  }
+  if (ret) {
+    log_err(LOGC_ARCH, "RAM init failed: %d\n", ret);
+    return ret;
+  }
+  ram_info info{};
+  ret = ram_get_info(dev, &info);
+  if (!ret) gd->ram_size = info.size;
+  return ret;
+}
+
+int dram_init_banksize() {
+  gd->bd->bi_dram[0] = {gd->ram_base, gd->ram_size};
+  return 0;
+}
+
+phys_size_t get_effective_memsize() { return gd->ram_size; }
+
+// Finds a free block below every reserved region; the program moves to its end and places its data below itself.
+phys_addr_t board_get_usable_ram_top(phys_size_t total_size) {
+  if (!total_size) return gd->ram_top;
+
+  phys_addr_t end = gd->ram_base + gd->ram_size;
+  gd->ram_top = end < kHighestUsable ? end : kHighestUsable;
+
+  struct lmb lmb;
+  lmb_init(&lmb);
+  lmb_add(&lmb, gd->ram_base, gd->ram_top - gd->ram_base);
+  boot_fdt_add_mem_rsv_regions(&lmb, gd->fdt_blob);
+  phys_size_t size = align_up(total_size + kRelocationRoom, kBlock);
+  phys_addr_t block = lmb_alloc(&lmb, size, kBlock);
+  if (!block) block = gd->ram_top - size;
+
+  if (!(gd->flags & GD_FLG_RELOC)) mmu_set_region_dcache_behaviour(block, size, DCACHE_WRITEBACK);
+  return block + size;
+}
+
+}  // namespace tarn
