@@ -19,7 +19,7 @@ ulong env_get_ulong(const char *name, int base, ulong default_val);
 ulong env_get_hex(const char *varname, ulong default_val);
 int env_get_yesno(const char *var);  // -1 when unset
 bool env_get_autostart();
-char *env_get_default(const char *name);
+const char *env_get_default(const char *name);  // what resetting the variable would give it
 char *from_env(const char *envvar);  // as env_get, but complains about a missing variable
 
 int env_set(const char *varname, const char *varvalue);  // null or empty deletes
@@ -66,9 +66,6 @@ int env_import(const char *buf, int check, int flags);
 int env_check_redund(const char *buf1, int buf1_read_fail, const char *buf2, int buf2_read_fail);
 int env_import_redund(const char *buf1, int buf1_read_fail, const char *buf2, int buf2_read_fail, int flags);
 int env_export(environment_s *env_out);
-// Takes the counter back when the block just exported could not be written: otherwise the older copy could later pass
-// for the newer one.
-void env_export_failed();
 
 // --- Where the environment is stored ---
 

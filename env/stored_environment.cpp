@@ -1,0 +1,105 @@
+// The block in which the environment is stored: made from the table, checked, chosen among two copies and read back.
+#include <cstring>
+
+#include "checksum.h"
+#include "console.h"
+#include "env.h"
+#include "env_internal.h"
+#include "error_codes.h"
+#include "format.h"
+#include "global_data.h"
+#include "log.h"
+
+namespace tarn {
+
+u8 env_counter;
+
+namespace {
+
+const environment_s &block_at(const char *buf) { return *reinterpret_cast<const environment_s *>(buf); }
+
+bool is_intact(const environment_s &block) { return crc32(0, block.data, ENV_SIZE) == block.crc; }
+
+// The counter wraps: 0 follows 255.
+bool second_is_newer(u8 first, u8 second) {
+  if (first == 255 && second == 0) return true;
+  if (second == 255 && first == 0) return false;
+  return second > first;
+}
+
+}  // namespace
+
+void env_set_default(const char *s, int flags) {
+  if (s) {
+    if (flags & HF_INTERACTIVE) puts(s);
+    else printf("*** Warning - %s, using default environment\n\n", s);
+  }
+  if (!himport_r(&env_htab, default_environment, default_environment_size, '\0', flags | HF_DEFAULT, 0, 0, nullptr)) {
+    log_err(LOGC_NONE, "## Error: Environment import failed: errno = %d\n", env_errno);
+    return;
+  }
+  gd->flags |= GD_FLG_ENV_READY | GD_FLG_ENV_DEFAULT;
+}
+
+int env_set_default_vars(int nvars, char *const vars[], int flags) {
+  return himport_r(&env_htab, default_environment, default_environment_size, '\0', flags | HF_NOCLEAR | HF_DEFAULT, 0,
+                   nvars, vars);
+}
+
+int env_import(const char *buf, int check, int flags) {
+  const environment_s &block = block_at(buf);
+  if (check && !is_intact(block)) {
+    env_set_default("bad CRC", 0);
+    return -ENOMSG;
+  }
+  if (himport_r(&env_htab, block.data, ENV_SIZE, '\0', flags, 0, 0, nullptr)) {
+    gd->flags |= GD_FLG_ENV_READY;
+    return 0;
+  }
+  log_err(LOGC_NONE, "Cannot import environment: errno = %d\n", env_errno);
+  env_set_default("import failed", 0);
+  return -EIO;
+}
+
+int env_check_redund(const char *buf1, int buf1_read_fail, const char *buf2, int buf2_read_fail) {
+  if (buf1_read_fail && buf2_read_fail) {
+    puts("*** Error - No Valid Environment Area found\n");
+    return -EIO;
+  }
+  if (buf1_read_fail || buf2_read_fail)
+    puts("*** Warning - some problems detected reading environment; recovered successfully\n");
+
+  bool first_good = !buf1_read_fail && is_intact(block_at(buf1));
+  bool second_good = !buf2_read_fail && is_intact(block_at(buf2));
+  if (!first_good && !second_good) {
+    gd->env_valid = ENV_INVALID;
+    return -ENOMSG;
+  }
+  bool use_second = second_good && (!first_good || second_is_newer(block_at(buf1).flags, block_at(buf2).flags));
+  gd->env_valid = use_second ? ENV_REDUND : ENV_VALID;
+  return 0;
+}
+
+int env_import_redund(const char *buf1, int buf1_read_fail, const char *buf2, int buf2_read_fail, int flags) {
+  int result = env_check_redund(buf1, buf1_read_fail, buf2, buf2_read_fail);
+  if (result) {
+    env_set_default(result == -EIO ? "bad env area" : "bad CRC", 0);
+    return result;
+  }
+  const char *current = gd->env_valid == ENV_VALID ? buf1 : buf2;
+  env_counter = block_at(current).flags;
+  return env_import(current, 0, flags);
+}
+
+int env_export(environment_s *env_out) {
+  char *data = env_out->data;
+  if (hexport_r(&env_htab, '\0', 0, &data, ENV_SIZE, 0, nullptr) < 0) {
+    log_err(LOGC_NONE, "Cannot export environment: errno = %d\n", env_errno);
+    return 1;
+  }
+  env_out->crc = crc32(0, env_out->data, ENV_SIZE);
+  env_out->flags = ++env_counter;
+  return 0;
+}
+
+}  // namespace tarn
