@@ -9,6 +9,7 @@
 #include "global_data.h"
 #include "owner.h"
 #include "slre.h"
+#include "text.h"
 
 namespace tarn {
 
@@ -32,14 +33,6 @@ constexpr int kAccessFlags[] = {
     EF_NO_DELETE | EF_NO_OVERWRITE,
     EF_NO_DELETE | EF_DEFAULT_ONLY_OVERWRITE,
 };
-
-char *trim(char *text) {
-  while (*text == ' ') ++text;
-  char *end = text + strlen(text);
-  while (end > text && end[-1] == ' ') --end;
-  *end = '\0';
-  return text;
-}
 
 // A list that a variable holds. It is read when the first variable is created and kept: a stored read-only variable
 // must still load after the list that protects it.
@@ -188,9 +181,9 @@ int env_attr_walk(const char *attr_list, int (*callback)(const char *name, const
     char *attributes = strchr(entry, ':');
     if (attributes) {
       *attributes++ = '\0';
-      attributes = trim(attributes);
+      attributes = strim(attributes);
     }
-    char *name = trim(entry);
+    char *name = strim(entry);
     if (!*name) continue;
     if (int result = callback(name, attributes, priv)) return result;
   }

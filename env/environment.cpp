@@ -9,7 +9,7 @@
 #include "error_codes.h"
 #include "format.h"
 #include "global_data.h"
-#include "net_utils.h"
+#include "net_address.h"
 
 namespace tarn {
 
