@@ -1,6 +1,6 @@
 #include "env_attributes.h"
 
-#include <cctype>
+#include <algorithm>
 #include <cstring>
 
 #include "env.h"
@@ -84,26 +84,26 @@ env_entry *find_variable(const char *name) {
 }
 
 bool is_decimal(const char *text) {
-  while (isdigit(u8(*text))) ++text;
+  while (is_digit(*text)) ++text;
   return !*text;
 }
 
 bool is_hex(const char *text) {
-  if (text[0] == '0' && tolower(u8(text[1])) == 'x') {
+  if (text[0] == '0' && (text[1] == 'x' || text[1] == 'X')) {
     text += 2;
     if (!*text) return false;
   }
-  while (isxdigit(u8(*text))) ++text;
+  while (is_hex_digit(*text)) ++text;
   return !*text;
 }
 
 bool is_bool(const char *text) { return text[0] && !text[1] && strchr("01yYnNtTfF", text[0]); }
 
 // `count` groups of one to `longest` digits.
-bool is_grouped(const char *text, int count, char separator, int longest, int (*is_digit)(int)) {
+bool is_grouped(const char *text, int count, char separator, int longest, bool (*accepts)(char)) {
   while (true) {
     int digits = 0;
-    while (is_digit(u8(*text))) ++text, ++digits;
+    while (accepts(*text)) ++text, ++digits;
     if (digits < 1 || digits > longest) return false;
     if (--count == 0) return !*text;
     if (*text++ != separator) return false;
@@ -119,7 +119,7 @@ bool has_type(const char *value, int type) {
     case env_flags_vartype_bool:
       return is_bool(value);
     case env_flags_vartype_ipaddr:
-      return is_grouped(value, 4, '.', 3, [](int c) -> int { return isdigit(c); });
+      return is_grouped(value, 4, '.', 3, is_digit);
     case env_flags_vartype_macaddr:
       return !eth_validate_ethaddr_str(value);
     default:
@@ -270,7 +270,7 @@ int env_flags_validate(const env_entry *item, const char *newval, env_op op, int
 }
 
 int eth_validate_ethaddr_str(const char *addr) {
-  return is_grouped(addr, 6, ':', 2, [](int c) -> int { return isxdigit(c); }) ? 0 : -1;
+  return is_grouped(addr, 6, ':', 2, is_hex_digit) ? 0 : -1;
 }
 
 const env_clbk_tbl *find_env_callback(const char *name) {

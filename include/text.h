@@ -11,4 +11,13 @@ size_t strlcat(char *destination, const char *source, size_t size);
 // Cuts trailing white space off and returns the first character behind leading white space.
 char *strim(char *text);
 
+constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
+// The value of a hexadecimal digit in either case, -1 for any other character.
+constexpr int hex_digit_value(char c) {
+  if (is_digit(c)) return c - '0';
+  c |= 0x20;
+  return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
+}
+constexpr bool is_hex_digit(char c) { return hex_digit_value(c) >= 0; }
+
 }  // namespace tarn
