@@ -27,12 +27,14 @@ SECTIONS
 
   .text_rest : { *(.text .text.*) }
   . = ALIGN(8);
-  .rodata : { *(SORT_BY_ALIGNMENT(SORT_BY_NAME(.rodata .rodata.*))) }
+  .rodata : { *(.rodata .rodata.*) }
   . = ALIGN(8);
   .data : { *(.data .data.*) *(.got .got.plt) }
 
   . = ALIGN(8);
-  __q_tarn_list : { INCLUDE linker_lists.lds }
+  __q_tarn_list : {
+    INCLUDE linker_lists.lds
+  }
 
   .init_array : { *(.preinit_array) *(SORT(.init_array.*)) *(.init_array) *(.ctors*) }
   ASSERT(SIZEOF(.init_array) == 0, "a static constructor: nothing would run it; make the object constinit")
