@@ -25,7 +25,7 @@ SECTIONS
     __efi_runtime_stop = .;
   }
 
-  .text_rest : { *(.text .text.*) }
+  .text_rest : { *(.text .text.*) *(.plt .iplt) }
   . = ALIGN(8);
   .rodata : { *(.rodata .rodata.*) }
   . = ALIGN(8);
@@ -54,5 +54,5 @@ SECTIONS
     __bss_end = .;
   }
 
-  /DISCARD/ : { *(.interp) *(.dynsym) *(.dynstr) *(.hash) *(.gnu.hash) *(.dynamic) *(.eh_frame*) *(.note*) *(.plt*) *(.gnu.version*) }
+  /DISCARD/ : { *(.interp) *(.dynsym) *(.dynstr) *(.hash) *(.gnu.hash) *(.dynamic) *(.eh_frame*) *(.note*) *(.gnu.version*) }
 }
