@@ -1,0 +1,59 @@
+// The table of functions for standalone programs.
+#include <cstring>
+
+#include "application_interface.h"
+#include "console.h"
+#include "env.h"
+#include "error_codes.h"
+#include "format.h"
+#include "global_data.h"
+#include "owner.h"
+#include "spi.h"
+#include "sysreset.h"
+#include "timing.h"
+
+namespace tarn {
+
+int jumptable_init() {
+  auto table = HeapPtr<jt_funcs>::zeroed();
+  if (!table) return -ENOMEM;
+  *table = {
+    .get_version = [] { return XF_VERSION; },
+    .getc = getchar,
+    .tstc = tstc,
+    .putc = putc,
+    .puts = puts,
+    .flush = flush,
+    .printf = printf,
+    .install_hdlr = [](int, void (*)(void *), void *) {},  // no interrupts are offered
+    .free_hdlr = [](int) {},
+    .malloc = malloc,
+    .free = free,
+    .udelay = udelay,
+    .get_timer = get_timer,
+    .vprintf = vprintf,
+    .do_reset = do_reset,
+    .env_get = env_get,
+    .env_set = env_set,
+    .simple_strtoul = simple_strtoul,
+    .strict_strtoul = strict_strtoul,
+    .simple_strtol = simple_strtol,
+    .strcmp = std::strcmp,
+    .i2c_write = [] {},
+    .i2c_read = [] {},
+    .spi_setup_slave = [] {},
+    .spi_free_slave = [] {},
+    .spi_claim_bus = spi_claim_bus,
+    .spi_release_bus = spi_release_bus,
+    .spi_xfer = spi_xfer,
+    .ustrtoul = ustrtoul,
+    .ustrtoull = ustrtoull,
+    .strcpy = std::strcpy,
+    .mdelay = mdelay,
+    .memset = std::memset,
+  };
+  gd->jt = table.release();
+  return 0;
+}
+
+}  // namespace tarn
