@@ -1,0 +1,79 @@
+// Command "clk": shows the clock tree and sets rates.
+#include "clk.h"
+
+#include "command.h"
+#include "format.h"
+
+namespace tarn {
+
+namespace {
+
+// Bit n of `last_children` tells whether the ancestor n levels up is the last child of its parent.
+void show_clocks(udevice *dev, int depth, u64 last_children) {
+  if (clk *record = dev_get_clk_ptr(dev)) {
+    bool shown_below_parent = depth == -1 && !is_error(clk_get_parent(record));
+    if (shown_below_parent) return;
+    ++depth;
+    printf(" %-12u  %8lx  %8d        ", u32(clk_get_rate(record)), record->id, record->enable_count);
+    for (int level = depth; level >= 0; --level) {
+      bool last = last_children >> level & 1;
+      if (level) printf(last ? "    " : "|   ");
+      else printf(last ? "`-- " : "|-- ");
+    }
+    printf("%s\n", dev->name);
+  }
+  for (udevice &child : children(dev)) {
+    if (device_get_uclass_id(&child) != UCLASS_CLK || device_probe(&child)) continue;
+    show_clocks(&child, depth, last_children << 1 | device_is_last_sibling(&child));
+  }
+}
+
+int do_clk_dump(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
+  printf(" Rate             Id          Usecnt      Name\n");
+  printf("--------------------------------------------------\n");
+  udevice *dev;
+  for (uclass_first_device(UCLASS_CLK, &dev); dev; uclass_next_device(&dev)) show_clocks(dev, -1, 0);
+  return CMD_RET_SUCCESS;
+}
+
+int do_clk_setfreq(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
+  if (argc != 3) return CMD_RET_USAGE;
+  ulong rate = dectoul(argv[2], nullptr);
+  udevice *dev;
+  clk *record = uclass_get_device_by_name(UCLASS_CLK, argv[1], &dev) ? nullptr : dev_get_clk_ptr(dev);
+  if (!record) {
+    printf("clock '%s' not found.\n", argv[1]);
+    return CMD_RET_FAILURE;
+  }
+  ulong result = clk_set_rate(record, rate);
+  if (clk_rate_is_error(result)) {
+    printf("set_rate failed: %d\n", int(result));
+    return CMD_RET_FAILURE;
+  }
+  printf("set_rate returns %u\n", u32(result));
+  return CMD_RET_SUCCESS;
+}
+
+constexpr cmd_tbl clk_commands[] = {
+  {.name = "dump", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_clk_dump},
+  {.name = "setfreq", .maxargs = 3, .cmd_rep = cmd_always_repeatable, .cmd = do_clk_setfreq},
+};
+
+int do_clk(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
+  const cmd_tbl *command = argc < 2 ? nullptr : find_cmd_tbl(argv[1], clk_commands, std::size(clk_commands));
+  return command ? command->cmd(command, flag, argc - 1, argv + 1) : CMD_RET_USAGE;
+}
+
+}  // namespace
+
+COMMAND(clk) = {
+  .name = "clk",
+  .maxargs = 4,
+  .cmd_rep = cmd_always_repeatable,
+  .cmd = do_clk,
+  .usage = "CLK sub-system",
+  .help = "dump - Print clock frequencies\n"
+          "clk setfreq [clk] [freq] - Set clock frequency",
+};
+
+}  // namespace tarn
