@@ -1,4 +1,9 @@
-// What the portable sources need from the platform when they run natively: global data and heap memory of the host.
+// What the portable sources need from the platform when they run natively: global data, heap memory of the host, a
+// console in memory and a clock that only moves when it is read.
+#include "platform.h"
+
+#include "console.h"
+#include "cpu.h"
 #include "global_data.h"
 #include "heap.h"
 
@@ -20,5 +25,22 @@ void *realloc(void *block, size_t bytes) { return ::realloc(block, bytes); }
 void free(void *block) { ::free(block); }
 char *strdup(const char *text) { return ::strdup(text); }
 char *strndup(const char *text, size_t length) { return ::strndup(text, length); }
+
+std::string console_output, console_input;
+void putc(char c) { console_output += c; }
+void puts(const char *text) { console_output += text; }
+void flush() {}
+int tstc() { return !console_input.empty(); }
+int getchar() {
+  if (console_input.empty()) return 0;
+  int c = u8(console_input.front());
+  console_input.erase(0, 1);
+  return c;
+}
+int ctrlc() { return tstc() && getchar() == 3; }
+
+u64 clock_us;
+ulong get_tbclk() { return 1'000'000; }
+unsigned long long get_ticks() { return ++clock_us; }
 
 }  // namespace tarn

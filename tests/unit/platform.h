@@ -1,0 +1,14 @@
+// What a native test sees of the platform below the portable sources.
+#pragma once
+
+#include <string>
+
+#include "types.h"
+
+namespace tarn {
+
+extern std::string console_output;  // everything printed; clear it as you like
+extern std::string console_input;   // what the user has typed ahead
+extern u64 clock_us;                // time only passes while somebody waits or asks for it
+
+}  // namespace tarn
