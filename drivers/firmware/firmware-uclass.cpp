@@ -1,0 +1,8 @@
+// The class of interfaces to resident firmware.
+#include "device.h"
+
+namespace tarn {
+
+UCLASS_DRIVER(firmware) = {.name = "firmware", .id = UCLASS_FIRMWARE};
+
+}  // namespace tarn

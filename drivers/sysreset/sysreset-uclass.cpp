@@ -1,0 +1,85 @@
+// The class of devices that reset the board or switch it off, and the commands for both.
+#include "sysreset.h"
+
+#include <cstring>
+
+#include "command.h"
+#include "cpu.h"
+#include "device.h"
+#include "error_codes.h"
+#include "format.h"
+#include "log.h"
+#include "panic.h"
+#include "psci.h"
+#include "timing.h"
+
+namespace tarn {
+
+int sysreset_request(udevice *dev, sysreset_t type) {
+  auto ops = driver_ops<sysreset_ops>(dev);
+  return ops->request ? ops->request(dev, type) : -ENOSYS;
+}
+
+int sysreset_get_status(udevice *dev, char *buf, int size) {
+  auto ops = driver_ops<sysreset_ops>(dev);
+  return ops->get_status ? ops->get_status(dev, buf, size) : -ENOSYS;
+}
+
+int sysreset_walk(sysreset_t type) {
+  int result = -ENOSYS;
+  for (int kind = type; kind < SYSRESET_COUNT && result != -EINPROGRESS; kind++) {
+    udevice *dev;
+    for (uclass_first_device(UCLASS_SYSRESET, &dev); dev; uclass_next_device(&dev)) {
+      result = sysreset_request(dev, sysreset_t(kind));
+      if (result == -EINPROGRESS) break;
+    }
+  }
+  return result;
+}
+
+void sysreset_walk_halt(sysreset_t type) {
+  if (sysreset_walk(type) == -EINPROGRESS) mdelay(100);
+  log_err(UCLASS_SYSRESET, "System reset not supported on this platform\n");
+  hang();
+}
+
+int do_reset(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
+  if (argc > 2) return CMD_RET_USAGE;
+  bool warm = argc == 2 && !strncmp(argv[1], "-w", 2);
+  printf("resetting ...\n");
+  mdelay(100);
+  sysreset_walk_halt(warm ? SYSRESET_WARM : SYSRESET_COLD);
+}
+
+int do_poweroff(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
+  do_psci_probe();
+  printf("poweroff ...\n");
+  mdelay(50);
+  disable_interrupts();
+  invoke_psci_fn(PSCI_SYSTEM_OFF, 0, 0, 0);
+  enable_interrupts();
+  log_err(LOGC_NONE, "Power off not supported on this platform\n");
+  return CMD_RET_FAILURE;
+}
+
+UCLASS_DRIVER(sysreset) = {.name = "sysreset", .id = UCLASS_SYSRESET};
+
+COMMAND(reset) = {
+    .name = "reset",
+    .maxargs = 2,
+    .cmd_rep = cmd_never_repeatable,
+    .cmd = do_reset,
+    .usage = "Perform RESET of the CPU",
+    .help = "- cold boot without level specifier\nreset -w - warm reset if implemented",
+};
+
+COMMAND(poweroff) = {
+    .name = "poweroff",
+    .maxargs = 1,
+    .cmd_rep = cmd_never_repeatable,
+    .cmd = do_poweroff,
+    .usage = "Perform POWEROFF of the device",
+    .help = "",
+};
+
+}  // namespace tarn
