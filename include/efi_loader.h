@@ -14,6 +14,7 @@ constexpr efi_status_t EFI_UNSUPPORTED = EFI_ERROR_BIT | 3;
 constexpr efi_status_t EFI_OUT_OF_RESOURCES = EFI_ERROR_BIT | 9;
 constexpr efi_status_t EFI_NOT_FOUND = EFI_ERROR_BIT | 14;
 
+constexpr int EFI_RESERVED_MEMORY_TYPE = 0;
 constexpr int EFI_CONVENTIONAL_MEMORY = 7;
 
 struct efi_guid_t {
