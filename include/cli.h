@@ -5,6 +5,8 @@
 
 namespace tarn {
 
+struct cmd_tbl;
+
 // The last step of start-up: preboot script, countdown, boot command, then the interactive shell for good.
 [[noreturn]] void main_loop();
 
@@ -20,6 +22,8 @@ void cli_init();
 int run_command(const char *cmd, int flag);
 // A script of several lines; a length of -1 means that the text ends at its zero byte.
 int run_command_list(const char *cmd, int len, int flag);
+// The body of "run": executes the scripts held by the named variables.
+int do_run(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 // A script inside an image in memory; null names select the defaults.
 int cmd_source_script(ulong addr, const char *fit_uname, const char *confname);
 
