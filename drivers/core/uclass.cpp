@@ -19,9 +19,10 @@ namespace {
 int create_class(const uclass_driver *class_driver, uclass **ucp) {
   auto uc = HeapPtr<uclass>::zeroed();
   if (!uc) return -ENOMEM;
-  auto priv = HeapPtr<char>::zeroed(class_driver->priv_auto);
+  HeapPtr<char> priv;
+  if (class_driver->priv_auto) priv = HeapPtr<char>::zeroed(class_driver->priv_auto);
   if (class_driver->priv_auto && !priv) return -ENOMEM;
-  if (class_driver->priv_auto) uc->priv_ = priv.get();
+  uc->priv_ = priv.get();
   uc->uc_drv = class_driver;
   INIT_LIST_HEAD(&uc->dev_head);
   list_add(&uc->sibling_node, gd->uclass_root);
@@ -49,8 +50,9 @@ int find_device(uclass_id id, udevice **devp, Condition condition) {
   return -ENODEV;
 }
 
-// Ends every `get` lookup: `found` is the result of the search.
-int probe_found(int found, udevice *dev, udevice **devp) {
+// Ends every `get` lookup: `found` is the result of the search, which has filled in `dev`; a reference, because the
+// arguments may be evaluated in any order.
+int probe_found(int found, udevice *const &dev, udevice **devp) {
   if (found) return found;
   if (int err = device_probe(dev)) return err;
   *devp = dev;

@@ -39,6 +39,8 @@ int getchar() {
 }
 int ctrlc() { return tstc() && getchar() == 3; }
 
+void flush_dcache_range(ulong, ulong) {}
+
 u64 clock_us;
 ulong get_tbclk() { return 1'000'000; }
 unsigned long long get_ticks() { return ++clock_us; }
