@@ -1,5 +1,5 @@
-// Moves the environment between the table and memory: as text, as a row of zero-terminated strings, or as the block that
-// is stored on media, with a checksum.
+// Moves the environment between the table and memory: as text, as a row of zero-terminated strings, or as the block
+// that is stored on media, with a checksum.
 #include "env_transfer.h"
 
 #include <algorithm>
