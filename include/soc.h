@@ -57,6 +57,7 @@ u32 get_cpu_package();
 void get_soc_name(char name[20]);
 int get_eth_nb();
 int setup_mac_address();
+int get_otp_device(udevice **devp);  // one-time-programmable words, a misc device
 
 // Resource isolation: a peripheral is granted while a driver uses it.
 int vexa_rifsc_grant_access(udevice *dev);

@@ -1,11 +1,21 @@
 // USB: the host stack and firmware download.
 #pragma once
 
-#include "types.h"
+#include "bytes.h"
 
 namespace tarn {
 
 struct cmd_tbl;
+
+// As a device describes itself to the host.
+struct usb_device_descriptor {
+  u8 bLength, bDescriptorType;
+  le16 bcdUSB;
+  u8 bDeviceClass, bDeviceSubClass, bDeviceProtocol, bMaxPacketSize0;
+  le16 idVendor, idProduct, bcdDevice;
+  u8 iManufacturer, iProduct, iSerialNumber, bNumConfigurations;
+};
+static_assert(sizeof(usb_device_descriptor) == 18);
 
 int usb_init();
 int usb_stop();

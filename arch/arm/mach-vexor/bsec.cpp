@@ -1,0 +1,189 @@
+// The controller of the one-time-programmable (OTP) words. Only the secure world may touch it: words come from a mirror
+// that the secure firmware keeps in memory, or word by word through firmware calls.
+#include <algorithm>
+#include <cstring>
+
+#include "clk.h"
+#include "device.h"
+#include "error_codes.h"
+#include "log.h"
+#include "misc.h"
+#include "mmio.h"
+#include "ofnode.h"
+#include "smccc.h"
+#include "soc.h"
+
+namespace tarn {
+namespace {
+
+struct vexor_bsec_plat {
+  ulong base;
+};
+
+// Memory shared with the secure firmware.
+struct ns_mirror {
+  u32 magic, state;
+  struct {
+    u32 value, status;
+  } otp[256];
+};
+constexpr u32 kMirrorMagic = 0x42534543;
+
+struct vexor_bsec_priv {
+  const ns_mirror *mirror;
+};
+
+constexpr Reg32 kLockRegister{0x4c};  // the first of a row, one bit for each word
+
+// What a word of the lock space reads as.
+constexpr u32 kLocked = 1 << 30;
+constexpr u32 kLockUnreadable = 1 << 26;
+
+// The spaces of the device's byte addresses.
+enum class Space { Shadow, Fuse, Lock };
+struct Address {
+  Space space;
+  u32 offset;
+};
+constexpr Address decode(int offset) {
+  u32 address = u32(offset);
+  if (address < 0x80000000) return {Space::Shadow, address};
+  if (address < 0xc0000000) return {Space::Fuse, address - 0x80000000};
+  return {Space::Lock, address - 0xc0000000};
+}
+
+constexpr ulong kFirmwareService = 0x82001003;
+enum Operation : ulong {
+  kReadShadow = 1,
+  kProgramFuse = 2,
+  kWriteShadow = 3,
+  kReadFuse = 4,
+  kLockPermanently = 7,
+};
+
+int call_firmware(Operation operation, u32 word, u32 value, u32 *result) {
+  arm_smccc_res answer;
+  __arm_smccc_smc(kFirmwareService, operation, word, value, 0, 0, 0, 0, &answer, nullptr);
+  if (answer.a0) {
+    log_err(LOGC_ARCH, "%s: Failed to exec svc=%lx op=%lx in secure mode (err = %ld)\n", "vexa_smc", kFirmwareService,
+            ulong(operation), answer.a0);
+    return -EINVAL;
+  }
+  if (result) *result = answer.a1;
+  return 0;
+}
+
+int read_word(udevice *dev, Space space, u32 word, u32 *value) {
+  if (const ns_mirror *mirror = priv<vexor_bsec_priv>(dev)->mirror) {
+    if (space == Space::Lock) {
+      *value = kLockUnreadable;
+      return 0;
+    }
+    bool present = word < std::size(mirror->otp);
+    *value = present ? mirror->otp[word].value : 0;
+    return present ? 0 : -1;
+  }
+  switch (space) {
+    case Space::Shadow: return call_firmware(kReadShadow, word, 0, value);
+    case Space::Fuse: return call_firmware(kReadFuse, word, 0, value);
+    default: {
+      Mmio regs{plat<vexor_bsec_plat>(dev)->base};
+      *value = regs.read(Reg32{kLockRegister.offset + word / 32 * 4}) >> word % 32 & 1 ? kLocked : 0;
+      return 0;
+    }
+  }
+}
+
+int write_word(Space space, u32 word, u32 value) {
+  switch (space) {
+    case Space::Shadow: return call_firmware(kWriteShadow, word, value, nullptr);
+    case Space::Fuse: return call_firmware(kProgramFuse, word, value, nullptr);
+    default: return value & kLocked ? call_firmware(kLockPermanently, word, 0, nullptr) : 0;
+  }
+}
+
+// Hands the words of a transfer to `move(space, word, bytes)`; returns the bytes moved, fewer at the end of the fuses.
+template <class Move>
+int for_each_word(udevice *dev, int offset, int size, Move move) {
+  auto [space, start] = decode(offset);
+  if (start % 4 || size % 4 || size <= 0) return -EINVAL;
+  u32 count = dev_get_driver_data(dev);
+  u32 first = start / 4, end = std::min(first + u32(size) / 4, count);
+  if (first >= end) return 0;
+  for (u32 word = first; word < end; word++)
+    if (int error = move(space, word, (word - first) * 4)) return error;
+  return (end - first) * 4;
+}
+
+int vexor_bsec_read(udevice *dev, int offset, void *buf, int size) {
+  return for_each_word(dev, offset, size, [&](Space space, u32 word, u32 position) {
+    u32 value = 0;
+    int error = read_word(dev, space, word, &value);
+    memcpy(static_cast<char *>(buf) + position, &value, sizeof(value));
+    return error;
+  });
+}
+
+int vexor_bsec_write(udevice *dev, int offset, const void *buf, int size) {
+  if (priv<vexor_bsec_priv>(dev)->mirror) return -1;  // a copy for reading only
+  return for_each_word(dev, offset, size, [&](Space space, u32 word, u32 position) {
+    u32 value;
+    memcpy(&value, static_cast<const char *>(buf) + position, sizeof(value));
+    return write_word(space, word, value);
+  });
+}
+
+int find_mirror(udevice *dev, const ns_mirror **mirror) {
+  ofnode_phandle_args region;
+  if (dev_read_phandle_with_args(dev, "memory-region", nullptr, 0, 0, &region)) return 0;
+  fdt_addr_t address = ofnode_get_addr(region.node);
+  if (address == FDT_ADDR_T_NONE) {
+    dev_err(dev, "Can't get bsec_miror base address(%d)\n", -ENOENT);
+    return -ENOENT;
+  }
+  auto found = reinterpret_cast<const ns_mirror *>(address);
+  if (found->magic == kMirrorMagic) *mirror = found;
+  return 0;
+}
+
+int vexor_bsec_of_to_plat(udevice *dev) {
+  plat<vexor_bsec_plat>(dev)->base = dev_read_addr(dev);
+  return 0;
+}
+
+int vexor_bsec_probe(udevice *dev) {
+  auto data = priv<vexor_bsec_priv>(dev);
+  if (int error = find_mirror(dev, &data->mirror)) return error;
+  if (data->mirror) return 0;
+  clk_bulk clocks;
+  return clk_get_bulk(dev, &clocks) ? 0 : clk_enable_bulk(&clocks);
+}
+
+constexpr misc_ops vexor_bsec_ops = {.read = vexor_bsec_read, .write = vexor_bsec_write};
+
+// With the number of OTP words.
+constexpr udevice_id vexor_bsec_ids[] = {
+    {"zq,vexor13-bsec", 96},
+    {"zq,vexor15-bsec", 96},
+    {"zq,vexor25-bsec", 368},
+    {},
+};
+
+}  // namespace
+
+DRIVER(vexor_bsec) = {
+    .name = "vexor_bsec",
+    .id = UCLASS_MISC,
+    .of_match = vexor_bsec_ids,
+    .probe = vexor_bsec_probe,
+    .of_to_plat = vexor_bsec_of_to_plat,
+    .priv_auto = sizeof(vexor_bsec_priv),
+    .plat_auto = sizeof(vexor_bsec_plat),
+    .ops = &vexor_bsec_ops,
+};
+
+int get_otp_device(udevice **devp) {
+  return uclass_get_device_by_driver(UCLASS_MISC, DRIVER_GET(vexor_bsec), devp);
+}
+
+}  // namespace tarn

@@ -1,0 +1,33 @@
+// The SoC's system controller: its registers are shared by many drivers through the system-controller class.
+#include "clk.h"
+#include "device.h"
+
+namespace tarn {
+namespace {
+
+constexpr ulong kSysconId = 1;
+
+int vexor_syscon_probe(udevice *dev) {
+  // The registers also work without their clocks being listed.
+  clk_bulk clocks;
+  if (!clk_get_bulk(dev, &clocks)) clk_enable_bulk(&clocks);
+  return 0;
+}
+
+constexpr udevice_id vexor_syscon_ids[] = {
+    {"zq,vexor157-syscfg", kSysconId},
+    {"zq,vexor25-syscfg", kSysconId},
+    {},
+};
+
+}  // namespace
+
+DRIVER(vexorp_syscon) = {
+    .name = "vexorp_syscon",
+    .id = UCLASS_SYSCON,
+    .of_match = vexor_syscon_ids,
+    .bind = dm_scan_fdt_dev,
+    .probe = vexor_syscon_probe,
+};
+
+}  // namespace tarn

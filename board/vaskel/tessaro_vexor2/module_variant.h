@@ -1,0 +1,47 @@
+// The order code of the module, from which follows what is fitted, and the device-tree changes for what is missing.
+#pragma once
+
+#include "types.h"
+
+namespace tarn {
+
+class ModuleVariant {
+ public:
+  static ModuleVariant read();
+
+  // One character each.
+  char model() const { return code(a_, 0); }
+  char crypto() const { return code(a_, 1); }
+  char memory() const { return code(a_, 2); }
+  char ethernet() const { return code(b_, 0); }
+  char options() const { return code(b_, 1); }
+  char sensor() const { return code(b_, 3); }
+
+  bool has_switch() const { return model() != '1' && model() != '3' && model() != '5'; }
+  bool has_gpu() const { return model() == '4' || model() == '5' || model() == '7'; }
+  bool has_one_core() const { return model() == '0' || model() == '1'; }
+  bool has_crypto() const { return crypto() == 'C' || crypto() == 'F'; }
+  bool has_second_phy() const { return ethernet() != '0'; }
+  bool has_usb3_instead_of_pcie() const { return options() == '1' || options() == '3'; }
+  bool has_rtc() const { return options() != '2' && options() != '3'; }
+  bool has_temperature_sensor() const { return sensor() != '0' && sensor() != '2'; }
+  // 0 when the device tree already tells the size.
+  u64 ram_size() const;
+
+ private:
+  ModuleVariant(u32 a, u32 b) : a_{a}, b_{b} {}
+  static char code(u32 word, int index) { return char(word >> index * 8); }
+  u32 a_, b_;
+};
+
+// Changes common to the loader's own tree and the operating system's. Failures are logged and passed over.
+void remove_absent_hardware(void *fdt, const ModuleVariant &variant);
+void remove_single_core_nodes(void *fdt);
+void disable_second_ethernet(void *fdt);
+// A node that does not exist counts as removed. `message` may use the path without its slash and the error.
+void remove_node(void *fdt, const char *path, const char *message = "Cannot remove %s\n");
+// The cells of a property at byte offsets; a shorter property stays as it is.
+void set_cell(void *fdt, const char *path, const char *property, int offset, u32 value);
+void disable_node(void *fdt, const char *path);
+
+}  // namespace tarn

@@ -1,0 +1,241 @@
+// The module's board hooks: banner, keys and LED at start-up, variables, the place of the environment, and what other
+// subsystems ask the board for.
+#include <libfdt.h>
+
+#include <cstring>
+
+#include "board.h"
+#include "button.h"
+#include "bytes.h"
+#include "device.h"
+#include "efi_loader.h"
+#include "env.h"
+#include "error_codes.h"
+#include "fdt_support.h"
+#include "format.h"
+#include "global_data.h"
+#include "led.h"
+#include "log.h"
+#include "mmio.h"
+#include "module_variant.h"
+#include "ofnode.h"
+#include "soc.h"
+#include "syscon.h"
+#include "usb.h"
+#include "video.h"
+
+namespace tarn {
+namespace {
+
+struct BackupRegisters {
+  static constexpr ulong base = 0x46010000;
+  static constexpr Reg32 firmware_update{0x1c0};
+  static constexpr Field bank{firmware_update, 3, 0};
+};
+
+#define BUS "/soc@0/bus@42080000"
+
+void set_memory_size(void *fdt, u64 size) {
+  int node = fdt_path_offset(fdt, "/memory@80000000");
+  be64 reg[] = {0x80000000, size};
+  if (node >= 0) fdt_setprop(fdt, node, "reg", reg, sizeof(reg));
+}
+
+// Names the medium that holds the metadata of firmware updates.
+int fdt_update_fwu_properties(void *blob, int node, const char *compatible, const char *storage) {
+  constexpr int kRoom = 100;
+  if (int error = fdt_increase_size(blob, kRoom)) {
+    printf("fdt_increase_size: err=%s\n", fdt_strerror(error));
+    return error;
+  }
+  if (int error = fdt_setprop_string(blob, node, "compatible", compatible)) {
+    log_err(LOGC_BOARD, "Can't set compatible property\n");
+    return error;
+  }
+  if (int found = fdt_path_offset(blob, storage); found < 0) {
+    log_err(LOGC_BOARD, "Can't find %s path\n", storage);
+    return found;
+  }
+  int error = fdt_setprop_string(blob, node, "fwu-mdata-store", storage);
+  if (error) log_err(LOGC_BOARD, "Can't set fwu-mdata-store property\n");
+  return error;
+}
+
+int fdt_update_fwu_mdata(void *blob) {
+  int node = fdt_path_offset(blob, "/fwu-mdata");
+  if (node < 0) {
+    log_info(LOGC_BOARD, "no /fwu-mdata node ?\n");
+    return 0;
+  }
+  switch (u32 device = get_boot_device()) {
+    case BOOT_FLASH_SD: return 0;
+    case BOOT_FLASH_EMMC: return fdt_update_fwu_properties(blob, node, "q-tarn,fwu-mdata-gpt", BUS "/mmc@48230000");
+    case BOOT_FLASH_NOR:
+    case BOOT_FLASH_SPINAND:
+      return fdt_update_fwu_properties(blob, node, "q-tarn,fwu-mdata-mtd",
+                                       "/soc@0/ommanager@40500000/spi@40430000/flash@0");
+    case BOOT_FLASH_HYPERFLASH:
+      return fdt_update_fwu_properties(blob, node, "q-tarn,fwu-mdata-mtd",
+                                       "/soc@0/ommanager@40500000/memory-controller@40430000/flash@0");
+    default: log_info(LOGC_BOARD, "boot device not supported %d\n", device); return fdt_del_node(blob, node);
+  }
+}
+
+void set_boot_led(led_state_t state) {
+  const char *label = ofnode_conf_read_str("q-tarn,boot-led");
+  udevice *led;
+  if (label && !led_get_by_label(label, &led)) led_set_state(led, state);
+}
+
+bool is_pressed(const char *label) {
+  udevice *button;
+  return !button_get_by_label(label, &button) && button_get_state(button) == BUTTON_ON;
+}
+
+// Keys held at power-on ask for a download; the last one asked wins.
+void check_download_keys() {
+  u32 mode = BOOT_NORMAL;
+  if (is_pressed("User-1")) {
+    log_notice(LOGC_BOARD, "VEXAProgrammer key pressed, ");
+    mode = BOOT_VEXAPROG;
+  }
+  if (is_pressed("User-2")) {
+    log_notice(LOGC_BOARD, "Fastboot key pressed, ");
+    mode = BOOT_FASTBOOT;
+  }
+  if (mode == BOOT_NORMAL) return;
+  log_notice(LOGC_BOARD, "entering download mode...\n");
+  set_forced_boot_mode(mode);
+}
+
+const char *root_compatible() {
+  const char *compatible = ofnode_read_string(ofnode_root(), "compatible");
+  return compatible ? compatible : "";
+}
+
+constexpr efi_fw_image fw_images[] = {{
+    .image_type_id = {{0x83, 0xdf, 0xd5, 0x19, 0xb0, 0x11, 0x7b, 0x45, 0xbe, 0x2c, 0x75, 0x59, 0xc1, 0x31, 0x42, 0xa5}},
+    .fw_name = u"VEXOR-FIP",
+    .image_index = 1,
+}};
+
+// Product ids of the USB download gadget, by its function.
+constexpr u16 kProductDfu = 1, kProductFastboot = 2, kProductOther = 3;
+
+}  // namespace
+
+constinit const efi_capsule_update_info update_info = {.dfu_string = nullptr, .num_images = 1, .images = fw_images};
+
+int checkboard() {
+  void *fdt = gd->fdt_blob;
+  log_info(LOGC_BOARD, "Board: vexor2 (%s)\n", root_compatible());
+  ModuleVariant variant = ModuleVariant::read();
+  if (u64 size = variant.ram_size()) set_memory_size(fdt, size);
+  remove_absent_hardware(fdt, variant);
+  if (variant.has_one_core()) {
+    // In place: the tree has no room to grow, and drivers remember offsets in it.
+    for (int offset : {12, 16, 20}) set_cell(fdt, "/arm-pmu", "interrupts", offset, 0);
+    set_cell(fdt, "/arm-pmu", "interrupt-affinity", 4, 0);
+  }
+  if (!variant.has_second_phy()) disable_second_ethernet(fdt);
+  return 0;
+}
+
+int board_fix_fdt(void *rw_fdt_blob) { return fdt_update_fwu_mdata(rw_fdt_blob); }
+
+int board_init() {
+  set_boot_led(LEDST_ON);
+  check_download_keys();
+  return 0;
+}
+
+int board_late_init() {
+  constexpr const char *kVendor = "vaskel,";
+  const char *name = root_compatible();
+  if (!strncmp(name, kVendor, strlen(kVendor))) name += strlen(kVendor);
+  if (*root_compatible()) env_set("board_name", name);
+
+  uint bank;
+  fwu_plat_get_bootidx(&bank);
+  env_set("bootslot", bank ? "system1" : "system0");
+  return 0;
+}
+
+void board_quiesce_devices() { set_boot_led(LEDST_OFF); }
+
+env_location env_get_location(env_operation op, int prio) {
+  if (prio) return ENVL_UNKNOWN;
+  switch (get_boot_device()) {
+    case BOOT_FLASH_SD:
+    case BOOT_FLASH_EMMC: return ENVL_MMC;
+    case BOOT_FLASH_NAND:
+    case BOOT_FLASH_SPINAND: return ENVL_UBI;
+    case BOOT_FLASH_NOR: return ENVL_SPI_FLASH;
+    case BOOT_FLASH_HYPERFLASH: return ENVL_FLASH;
+    default: return ENVL_NOWHERE;
+  }
+}
+
+int mmc_get_boot() {
+  char name[20];
+  u32 instance = get_boot_instance();
+  if (!get_mmc_boot_name(instance, name)) return 0;
+  udevice *dev;
+  if (uclass_find_device_by_name(UCLASS_MMC, name, &dev)) {
+    log_err(LOGC_BOARD, "mmc%d = %s not found in device tree!\n", instance - 1, name);
+    return 0;
+  }
+  return dev_seq(dev);
+}
+
+// The environment lives on the medium we came from.
+int mmc_get_env_dev() { return mmc_get_boot(); }
+void *env_sf_get_env_addr() { return nullptr; }
+
+int is_flash_available() {
+  const driver *hyperbus = lists_driver_lookup_name("vexa_hyperbus");
+  udevice *dev;
+  return hyperbus && !uclass_get_device_by_driver(UCLASS_MTD, hyperbus, &dev);
+}
+
+int board_interface_eth_init(udevice *dev, phy_interface_t interface_type, ulong rate) {
+  // In the bits that select the interface: its kind, and whether its clock comes from outside.
+  constexpr u32 kMii = 0x00, kRmii = 0x40, kRmiiExternalClock = 0x41, kRgmii = 0x10, kRgmiiExternalClock = 0x12;
+  bool external_clock =
+      dev_read_bool(dev, "zq,ext-phyclk") || dev_read_bool(dev, "zq,eth-clk-sel") || dev_read_bool(dev, "zq,eth-ref-clk-sel");
+
+  regmap *map = syscon_regmap_lookup_by_phandle(dev, "zq,syscon");
+  if (is_error(map)) return -ENODEV;
+  u32 cells[3];  // phandle, register, mask
+  if (int error = dev_read_u32_array(dev, "zq,syscon", cells, 3)) {
+    log_err(LOGC_BOARD, "%s: Need to specify Offset and Mask of syscon register\n", __func__);
+    return error;
+  }
+
+  u32 value;
+  switch (interface_type) {
+    case PHY_INTERFACE_MODE_MII: value = kMii; break;
+    case PHY_INTERFACE_MODE_RMII: value = external_clock && rate == 50000000 ? kRmiiExternalClock : kRmii; break;
+    case PHY_INTERFACE_MODE_RGMII:
+    case PHY_INTERFACE_MODE_RGMII_ID:
+    case PHY_INTERFACE_MODE_RGMII_RXID:
+    case PHY_INTERFACE_MODE_RGMII_TXID:
+      value = external_clock && rate == 125000000 ? kRgmiiExternalClock : kRgmii;
+      break;
+    default: return -EINVAL;
+  }
+  return regmap_update_bits(map, cells[1], cells[2], value);
+}
+
+int g_dnl_bind_fixup(usb_device_descriptor *dev, const char *name) {
+  if (!strcmp(name, "usb_dnl_dfu")) dev->idProduct = kProductDfu;
+  else if (!strcmp(name, "usb_dnl_fastboot")) dev->idProduct = kProductFastboot;
+  else dev->idProduct = kProductOther;
+  return 0;
+}
+
+bool dfu_usb_get_reset() { return false; }
+
+void fwu_plat_get_bootidx(uint *boot_idx) { *boot_idx = Mmio{BackupRegisters::base}.get(BackupRegisters::bank); }
+
+}  // namespace tarn
