@@ -20,6 +20,14 @@ target_compile_options(q-tarn PRIVATE
   -U_FORTIFY_SOURCE -ffile-prefix-map=${CMAKE_SOURCE_DIR}/=
   "SHELL:-iquote ${CMAKE_SOURCE_DIR}/include")
 
+# What the "version" command names.
+foreach(tool CXX_COMPILER LINKER)
+  execute_process(COMMAND ${CMAKE_${tool}} --version OUTPUT_VARIABLE text)
+  string(REGEX MATCH "^[^\n]*" ${tool}_version "${text}")
+endforeach()
+set_source_files_properties(${CMAKE_SOURCE_DIR}/cmd/version.cpp PROPERTIES COMPILE_DEFINITIONS
+  "QTARN_COMPILER=\"${CXX_COMPILER_version}\";QTARN_LINKER=\"${LINKER_version}\"")
+
 set(script ${CMAKE_SOURCE_DIR}/arch/arm/cpu/armv8/q-tarn.lds)
 set(libraries /usr/lib/aarch64-linux-gnu)
 target_link_options(q-tarn PRIVATE

@@ -1,0 +1,50 @@
+// Fuse words of the SoC's OTP controller. Its device address tells whether the loaded copy or the fuses are meant.
+#include "error_codes.h"
+#include "format.h"
+#include "fuse.h"
+#include "misc.h"
+#include "soc.h"
+
+namespace tarn {
+namespace {
+
+constexpr u32 kShadow = 0, kFuses = 0x80000000;
+
+int get_bank(u32 bank, const char *function, udevice **devp) {
+  if (bank == 0) return get_otp_device(devp);
+  printf("vexor %s: wrong value for bank %i\n", function, bank);
+  return -EINVAL;
+}
+
+int read_word(u32 bank, u32 address, u32 *val, const char *function) {
+  udevice *dev;
+  if (int error = get_bank(bank, function, &dev)) return error;
+  return misc_read(dev, int(address), val, sizeof(*val)) == sizeof(*val) ? 0 : -EINVAL;
+}
+
+int write_word(u32 bank, u32 address, u32 val, const char *function) {
+  udevice *dev;
+  if (int error = get_bank(bank, function, &dev)) return error;
+  return misc_write(dev, int(address), &val, sizeof(val)) == sizeof(val) ? 0 : -EINVAL;
+}
+
+// The two halves of the address space must not run into each other.
+constexpr u32 kMaxWord = 0x0fffffff;
+constexpr bool word_exists(u32 word) { return word <= kMaxWord; }
+
+}  // namespace
+
+int fuse_read(u32 bank, u32 word, u32 *val) {
+  return word_exists(word) ? read_word(bank, kShadow + word * 4, val, __func__) : -EINVAL;
+}
+int fuse_sense(u32 bank, u32 word, u32 *val) {
+  return word_exists(word) ? read_word(bank, kFuses + word * 4, val, __func__) : -EINVAL;
+}
+int fuse_prog(u32 bank, u32 word, u32 val) {
+  return word_exists(word) ? write_word(bank, kFuses + word * 4, val, __func__) : -EINVAL;
+}
+int fuse_override(u32 bank, u32 word, u32 val) {
+  return word_exists(word) ? write_word(bank, kShadow + word * 4, val, __func__) : -EINVAL;
+}
+
+}  // namespace tarn
