@@ -46,6 +46,8 @@ const char *get_local_var(const char *name);
 constexpr int CLI_LINE_LENGTH = 1024;
 constexpr int CLI_BUFFER_SIZE = CLI_LINE_LENGTH + 2;
 
+constexpr char CLI_PROMPT[] = "VEXOR> ";
+
 extern char console_buffer[CLI_BUFFER_SIZE];
 
 // Both return the line's length, -1 for Ctrl-C, and -2 when `timeout` seconds (0: none) pass before the first key.

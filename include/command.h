@@ -33,9 +33,16 @@ constexpr int CMDF_FROM_ENV = 4;
 const cmd_tbl *find_cmd_tbl(const char *cmd, const cmd_tbl *table, int table_len);
 const cmd_tbl *find_cmd(const char *cmd);
 int cmd_process(int flag, int argc, char *const argv[], int *repeatable, ulong *ticks);
+// Prints the usage and returns 1.
 int cmd_usage(const cmd_tbl *cmdtp);
 int cmd_process_error(const cmd_tbl *cmdtp, int err);
+// The width that a suffix such as ".w" asks for: 1, 2, 4 or 8 bytes, CMD_DATA_SIZE_STR for ".s", -1 for an unknown one.
+constexpr int CMD_DATA_SIZE_ERR = -1;
+constexpr int CMD_DATA_SIZE_STR = -2;
 int cmd_get_data_size(const char *arg, int default_size);
+
+// The handler of "boot" and "bootd"; the dispatcher keeps it from running inside itself.
+int do_bootd(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 
 int cmd_always_repeatable(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[], int *repeatable);
 int cmd_never_repeatable(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[], int *repeatable);

@@ -50,7 +50,7 @@ enum bootmenu_key : int {
 
 struct bootmenu_data;
 
-// Waits for the next key of a menu.
+// Waits for a character; BKEY_NONE while an escape sequence is incomplete.
 bootmenu_key bootmenu_loop(bootmenu_data *menu, cli_ch_state *cch);
 bootmenu_key bootmenu_conv_key(int ichar);
 
