@@ -41,7 +41,7 @@ void cli_loop() {
   for (;;) asm volatile("");
 }
 
-static int do_run(const cmd_tbl *, int flag, int argc, char *const argv[]) {
+int do_run(const cmd_tbl *, int flag, int argc, char *const argv[]) {
   if (argc < 2) return CMD_RET_USAGE;
   for (int i = 1; i < argc; ++i) {
     const char *script = env_get(argv[i]);

@@ -105,6 +105,9 @@ int image_decomp(int comp, ulong load, ulong image_start, int type, void *load_b
 // A copy that may overlap in either direction and lets periodic work run between its chunks.
 void memmove_wd(void *to, const void *from, size_t len, ulong chunksz);
 
+// The script inside an image; `size` is not used.
+int image_locate_script(void *buf, int size, const char *fit_uname, const char *confname, char **datap, uint *lenp);
+
 // Where images are.
 extern ulong image_load_addr;  // kept equal to the variable "loadaddr"
 phys_addr_t env_get_bootm_low();
