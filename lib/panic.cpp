@@ -1,0 +1,43 @@
+#include "panic.h"
+
+#include "bootstage.h"
+#include "console.h"
+#include "format.h"
+#include "sysreset.h"
+
+namespace tarn {
+
+[[noreturn]] static void panic_finish() {
+  puts("\n");
+  flush();
+  do_reset(nullptr, 0, 0, nullptr);
+  for (;;) {
+  }
+}
+
+void panic(const char *format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  vprintf(format, arguments);
+  va_end(arguments);
+  panic_finish();
+}
+
+void panic_str(const char *text) {
+  puts(text);
+  panic_finish();
+}
+
+void hang() {
+  puts("### ERROR ### Please RESET the board ###\n");
+  bootstage_error_name(BOOTSTAGE_ID_NEED_RESET, "hang");
+  for (;;) {
+  }
+}
+
+}  // namespace tarn
+
+extern "C" [[noreturn]] void __assert_fail(const char *assertion, const char *file, unsigned line,
+                                           const char *function) noexcept {
+  tarn::panic("%s:%u: %s: Assertion `%s' failed.", file, line, function, assertion);
+}

@@ -1,0 +1,204 @@
+// Copying, filling and comparing memory with aligned accesses only: with the MMU off, and in device memory, any other
+// access faults.
+#pragma once
+
+#include "types.h"
+
+// The compiler would turn these loops into calls of the functions that they implement.
+#pragma GCC push_options
+#pragma GCC optimize("no-tree-loop-distribute-patterns")
+
+namespace tarn::memory {
+
+using Vector [[gnu::vector_size(16), gnu::may_alias]] = u64;
+using Word [[gnu::may_alias]] = u64;
+using Word32 [[gnu::may_alias]] = u32;
+using Word16 [[gnu::may_alias]] = u16;
+
+template <class T>
+inline void copy_one(u8 *&to, const u8 *&from) {
+  *reinterpret_cast<T *>(to) = *reinterpret_cast<const T *>(from);
+  to += sizeof(T);
+  from += sizeof(T);
+}
+
+template <class T>
+inline void copy_one_down(u8 *&to, const u8 *&from) {
+  to -= sizeof(T);
+  from -= sizeof(T);
+  *reinterpret_cast<T *>(to) = *reinterpret_cast<const T *>(from);
+}
+
+// 64 bytes a round. All loads come before the stores, so that source and destination may overlap.
+inline void copy_blocks(u8 *&to, const u8 *&from, size_t size) {
+  for (size_t blocks = size / 64; blocks; --blocks) {
+    auto *source = reinterpret_cast<const Vector *>(from);
+    auto *target = reinterpret_cast<Vector *>(to);
+    Vector a = source[0], b = source[1], c = source[2], d = source[3];
+    target[0] = a;
+    target[1] = b;
+    target[2] = c;
+    target[3] = d;
+    from += 64;
+    to += 64;
+  }
+}
+
+inline void copy_blocks_down(u8 *&to, const u8 *&from, size_t size) {
+  for (size_t blocks = size / 64; blocks; --blocks) {
+    from -= 64;
+    to -= 64;
+    auto *source = reinterpret_cast<const Vector *>(from);
+    auto *target = reinterpret_cast<Vector *>(to);
+    Vector a = source[0], b = source[1], c = source[2], d = source[3];
+    target[3] = d;
+    target[2] = c;
+    target[1] = b;
+    target[0] = a;
+  }
+}
+
+// Source and destination are aligned differently: whole words are read and put together anew. The first and last word
+// read may reach beyond the source, but never into another word.
+[[gnu::no_sanitize("address")]] inline void copy_shifted(u8 *&to, const u8 *&from, size_t size) {
+  uint shift = uint(ulong(from) & 7) * 8;
+  auto *source = reinterpret_cast<const Word *>(ulong(from) & ~7ul);
+  u64 low = *source;
+  size_t words = size / 8;
+  for (size_t i = 0; i < words; ++i) {
+    u64 high = *++source;
+    *reinterpret_cast<Word *>(to) = low >> shift | high << (64 - shift);
+    low = high;
+    to += 8;
+  }
+  from += words * 8;
+}
+
+[[gnu::no_sanitize("address")]] inline void copy_shifted_down(u8 *&to, const u8 *&from, size_t size) {
+  uint shift = uint(ulong(from) & 7) * 8;
+  auto *source = reinterpret_cast<const Word *>(ulong(from) & ~7ul);
+  u64 high = *source;
+  size_t words = size / 8;
+  for (size_t i = 0; i < words; ++i) {
+    u64 low = *--source;
+    to -= 8;
+    *reinterpret_cast<Word *>(to) = low >> shift | high << (64 - shift);
+    high = low;
+  }
+  from -= words * 8;
+}
+
+// Also right for overlapping memory when the destination lies below the source.
+[[gnu::always_inline]] inline void *copy_up(void *destination, const void *origin, size_t size) {
+  auto *to = static_cast<u8 *>(destination);
+  auto *from = static_cast<const u8 *>(origin);
+  if (size >= 16) {
+    ulong difference = ulong(to) ^ ulong(from);
+    size_t head = -ulong(to) & (difference & 15 ? 7 : 15);
+    size -= head;
+    if (difference & 7) {
+      for (; head; --head) copy_one<u8>(to, from);
+      copy_shifted(to, from, size);
+      size &= 7;
+    } else {
+      if (head & 1) copy_one<u8>(to, from);
+      if (head & 2) copy_one<Word16>(to, from);
+      if (head & 4) copy_one<Word32>(to, from);
+      if (head & 8) copy_one<Word>(to, from);
+      if (!(difference & 15)) {
+        copy_blocks(to, from, size);
+        size &= 63;
+      }
+      for (; size >= 8; size -= 8) copy_one<Word>(to, from);
+    }
+  } else if (!((ulong(to) | ulong(from)) & 7) && size >= 8) {
+    copy_one<Word>(to, from);
+    size -= 8;
+  }
+  for (; size; --size) copy_one<u8>(to, from);
+  return destination;
+}
+
+// For overlapping memory when the destination lies above the source.
+inline void *copy_down(void *destination, const void *origin, size_t size) {
+  auto *to = static_cast<u8 *>(destination) + size;
+  auto *from = static_cast<const u8 *>(origin) + size;
+  if (size >= 16) {
+    ulong difference = ulong(to) ^ ulong(from);
+    size_t head = ulong(to) & (difference & 15 ? 7 : 15);
+    size -= head;
+    for (; head; --head) copy_one_down<u8>(to, from);
+    if (difference & 7) {
+      copy_shifted_down(to, from, size);
+      size &= 7;
+    } else {
+      if (!(difference & 15)) {
+        copy_blocks_down(to, from, size);
+        size &= 63;
+      }
+      for (; size >= 8; size -= 8) copy_one_down<Word>(to, from);
+    }
+  }
+  for (; size; --size) copy_one_down<u8>(to, from);
+  return destination;
+}
+
+inline bool must_copy_down(const void *destination, const void *origin, size_t size) {
+  return ulong(destination) - ulong(origin) < size;
+}
+
+inline void fill(void *destination, u8 value, size_t size) {
+  auto *to = static_cast<u8 *>(destination);
+  if (size >= 16) {
+    u64 word = value * 0x0101010101010101ull;
+    for (; ulong(to) & 7; --size) *to++ = value;
+    if (ulong(to) & 8) {
+      *reinterpret_cast<Word *>(to) = word;
+      to += 8;
+      size -= 8;
+    }
+    Vector vector{word, word};
+    for (; size >= 64; size -= 64, to += 64) {
+      auto *target = reinterpret_cast<Vector *>(to);
+      target[0] = target[1] = target[2] = target[3] = vector;
+    }
+    for (; size >= 8; size -= 8, to += 8) *reinterpret_cast<Word *>(to) = word;
+  }
+  for (; size; --size) *to++ = value;
+}
+
+inline int compare(const void *first, const void *second, size_t size) {
+  auto *a = static_cast<const u8 *>(first), *b = static_cast<const u8 *>(second);
+  if (size >= 16 && !((ulong(a) ^ ulong(b)) & 7)) {
+    for (; ulong(a) & 7; ++a, ++b, --size) {
+      if (*a != *b) return *a - *b;
+    }
+    while (size >= 8 && *reinterpret_cast<const Word *>(a) == *reinterpret_cast<const Word *>(b)) {
+      a += 8;
+      b += 8;
+      size -= 8;
+    }
+  }
+  for (; size; ++a, ++b, --size) {
+    if (*a != *b) return *a - *b;
+  }
+  return 0;
+}
+
+// Reads whole words, which may reach beyond the terminator but never into another word.
+[[gnu::no_sanitize("address")]] inline size_t text_length(const char *text) {
+  const char *c = text;
+  for (; ulong(c) & 7; ++c) {
+    if (!*c) return size_t(c - text);
+  }
+  constexpr u64 ones = 0x0101010101010101, highs = ones << 7;
+  for (;; c += 8) {
+    u64 word = *reinterpret_cast<const Word *>(c);
+    u64 zeros = (word - ones) & ~word & highs;
+    if (zeros) return size_t(c - text) + size_t(__builtin_ctzll(zeros)) / 8;
+  }
+}
+
+}  // namespace tarn::memory
+
+#pragma GCC pop_options

@@ -1,0 +1,38 @@
+#include "cpu.h"
+#include "cyclic.h"
+#include "timing.h"
+
+namespace tarn {
+
+constexpr ulong kLongestWait = 10'000'000;  // without serving the watchdog
+
+int timer_init() { return 0; }
+
+ulong get_timer(ulong base) { return get_ticks() * 1000 / get_tbclk() - base; }
+
+ulong get_timer_us(ulong base) { return get_ticks() * 1000 / u32(get_tbclk() / 1000) - base; }
+
+// Multiplying the whole count would overflow within days.
+u64 timer_get_us() {
+  u64 ticks = get_ticks(), frequency = get_tbclk();
+  return ticks / frequency * 1'000'000 + ticks % frequency * 1'000'000 / frequency;
+}
+
+u64 usec_to_tick(ulong microseconds) { return microseconds * get_tbclk() / 1'000'000; }
+
+void __udelay(ulong microseconds) {
+  u64 end = get_ticks() + usec_to_tick(microseconds) + 1;
+  while (get_ticks() < end) {
+  }
+}
+
+void udelay(ulong microseconds) {
+  do {
+    schedule();
+    ulong wait = microseconds < kLongestWait ? microseconds : kLongestWait;
+    __udelay(wait);
+    microseconds -= wait;
+  } while (microseconds);
+}
+
+}  // namespace tarn

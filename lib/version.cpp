@@ -1,0 +1,7 @@
+#include "version.h"
+
+namespace tarn {
+
+const char version_string[] = "Q-Tarn " Q_TARN_RELEASE " (" __DATE__ " - " __TIME__ " +0000)";
+
+}  // namespace tarn
