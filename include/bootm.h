@@ -84,6 +84,11 @@ boot_os_fn *bootm_os_get_boot_func(int os);
 int boot_selected_os(int argc, char *const argv[], int state, bootm_headers *images, boot_os_fn *boot_fn);
 int bootm_maybe_autostart(const cmd_tbl *cmdtp, const char *cmd);
 
+// Keeps copies of the names in the record: arguments are gone when the next command of a stepwise boot runs.
+int image_keep_names(bootm_headers *images, const char *config, const char *subimage);
+
+int do_bootm(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
+
 // The processor's end of it.
 boot_os_fn do_bootm_linux;
 int arch_fixup_fdt(void *blob);

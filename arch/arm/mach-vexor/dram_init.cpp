@@ -42,6 +42,33 @@ int dram_init_banksize() {
 
 phys_size_t get_effective_memsize() { return gd->ram_size; }
 
+static bool overlaps_reservation(const lmb &lmb, phys_addr_t start, phys_size_t size) {
+  for (ulong i = 0; i < lmb.reserved.cnt; i++) {
+    const lmb_property &region = lmb.reserved.region[i];
+    if (start < region.base + region.size && region.base < start + size) return true;
+  }
+  return false;
+}
+
+bool dram_make_usable(phys_addr_t start, phys_size_t size) {
+  phys_addr_t end = start + size;
+  if (end > gd->ram_base + gd->ram_size) end = gd->ram_base + gd->ram_size;
+  if (start < gd->ram_base || start >= kTextBase) return true;
+  if (end > kTextBase) end = kTextBase;
+
+  struct lmb lmb;
+  lmb_init(&lmb);
+  lmb_add(&lmb, gd->ram_base, gd->ram_size);
+  boot_fdt_add_mem_rsv_regions(&lmb, gd->fdt_blob);
+  bool all = true;
+  for (phys_addr_t block = align_down(start, kBlock); block < end; block += kBlock)
+    if (overlaps_reservation(lmb, block, kBlock))
+      all = false;
+    else
+      mmu_map_dram(block, kBlock);
+  return all;
+}
+
 // Finds a free block below every reserved region; the program moves to its end and places its data below itself.
 phys_addr_t board_get_usable_ram_top(phys_size_t total_size) {
   if (!total_size) return gd->ram_top;

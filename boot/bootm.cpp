@@ -1,0 +1,446 @@
+// The boot state machine: finds an operating system in memory and what belongs to it, loads it, and hands over through
+// the function that its kind of system needs.
+#include "bootm.h"
+
+#include <cstring>
+
+#include "android_image.h"
+#include "bootstage.h"
+#include "console.h"
+#include "cpu.h"
+#include "env.h"
+#include "error_codes.h"
+#include "fdt_support.h"
+#include "fit.h"
+#include "format.h"
+#include "global_data.h"
+#include "init.h"
+#include "owner.h"
+#include "sysreset.h"
+#include "usb.h"
+
+namespace tarn {
+
+bootm_headers images;
+
+namespace {
+
+constexpr ulong kLargestOs = 0x2000000;
+constexpr int kStageMustReset = 6;
+constexpr int kNeedsBootFunction = BMST_CMDLINE | BMST_BDT | BMST_PREP | BMST_FAKE | BMST_GO;
+
+struct boot_os_entry {
+  int os;
+  boot_os_fn *function;
+};
+constinit const boot_os_entry boot_os[] = {{IH_OS_LINUX, do_bootm_linux}};
+
+int start(bootm_headers *images) {
+  *images = {};
+  images->verify = env_get_yesno("verify");
+  lmb_init_and_reserve_range(&images->lmb, env_get_bootm_low(), env_get_bootm_size(), nullptr);
+  bootstage_mark_name(BOOTSTAGE_ID_BOOTM_START, "bootm_start");
+  images->state = BMST_START;
+  return 0;
+}
+
+// Finding the OS.
+
+int refuse(const char *message, int stage) {
+  puts(message);
+  bootstage_error_name(stage, "boot_get_kernel");
+  return 1;
+}
+
+int check_legacy_kernel(const legacy_img_hdr *hdr, int verify) {
+  if (!image_check_magic(hdr)) return refuse("Bad Magic Number\n", 1);
+  bootstage_mark_name(2, "boot_get_kernel");
+  if (!image_check_hcrc(hdr)) return refuse("Bad Header Checksum\n", 2);
+  bootstage_mark_name(3, "boot_get_kernel");
+  image_print_contents(hdr);
+  if (verify) {
+    puts("   Verifying Checksum ... ");
+    if (!image_check_dcrc(hdr)) return refuse("Bad Data CRC\n", 3);
+    puts("OK\n");
+  }
+  bootstage_mark_name(4, "boot_get_kernel");
+  if (hdr->ih_arch != IH_ARCH_ARM64 && hdr->ih_arch != IH_ARCH_ARM) {
+    printf("Unsupported Architecture 0x%x\n", hdr->ih_arch);
+    return refuse("", 4);
+  }
+  bootstage_mark_name(5, "boot_get_kernel");
+  return 0;
+}
+
+int find_legacy_kernel(const cmd_tbl *cmdtp, const legacy_img_hdr *hdr, bootm_headers *images) {
+  printf("## Booting kernel from Legacy Image at %08lx ...\n", ulong(hdr));
+  if (check_legacy_kernel(hdr, images->verify)) return 1;
+  switch (hdr->ih_type) {
+    case IH_TYPE_STANDALONE:
+    case IH_TYPE_KERNEL:
+    case IH_TYPE_KERNEL_NOLOAD:
+      images->os.image_start = ulong(image_get_data(hdr));
+      images->os.image_len = hdr->ih_size;
+      break;
+    case IH_TYPE_MULTI: image_multi_getimg(hdr, 0, &images->os.image_start, &images->os.image_len); break;
+    default:
+      printf("Wrong Image Type for %s command\n", cmdtp ? cmdtp->name : "bootm");
+      return refuse("", 5);
+  }
+  images->legacy_hdr_os_copy = *hdr;
+  images->legacy_hdr_os = hdr;
+  images->legacy_hdr_valid = 1;
+  bootstage_mark_name(6, "boot_get_kernel");
+  return 0;
+}
+
+int find_fit_kernel(ulong address, const char *config, const char *subimage, bootm_headers *images) {
+  int node = fit_image_load(images, address, &subimage, &config, IH_ARCH_ARM64, IH_TYPE_KERNEL,
+                            BOOTSTAGE_ID_FIT_KERNEL_START, FIT_LOAD_IGNORED, &images->os.image_start,
+                            &images->os.image_len);
+  if (node < 0) return 1;
+  images->fit_hdr_os = reinterpret_cast<void *>(address);
+  images->fit_noffset_os = node;
+  return image_keep_names(images, config, subimage);
+}
+
+int describe_fit_os(bootm_headers *images) {
+  const void *fit = images->fit_hdr_os;
+  int node = images->fit_noffset_os;
+  image_info &os = images->os;
+  auto missing = [](const char *message, int stage) {
+    puts(message);
+    if (stage) bootstage_error_name(stage, "bootm_find_os");
+    return 1;
+  };
+  if (fit_image_get_type(fit, node, &os.type)) return missing("Can't get image type!\n", 111);
+  if (fit_image_get_comp(fit, node, &os.comp)) return missing("Can't get image compression!\n", 113);
+  if (fit_image_get_os(fit, node, &os.os)) return missing("Can't get image OS!\n", 114);
+  if (fit_image_get_arch(fit, node, &os.arch)) return missing("Can't get image ARCH!\n", 0);
+  os.end = fit_get_end(fit);
+  if (fit_image_get_load(fit, node, &os.load)) return missing("Can't get image load address!\n", 115);
+  return 0;
+}
+
+int describe_os(image_format format, const void *container, bootm_headers *images) {
+  image_info &os = images->os;
+  switch (format) {
+    case IMAGE_FORMAT_LEGACY: {
+      const legacy_img_hdr &hdr = images->legacy_hdr_os_copy;
+      os.type = hdr.ih_type;
+      os.comp = hdr.ih_comp;
+      os.os = hdr.ih_os;
+      os.arch = hdr.ih_arch;
+      os.end = ulong(container) + sizeof hdr + hdr.ih_size;
+      os.load = hdr.ih_load;
+      return 0;
+    }
+    case IMAGE_FORMAT_FIT: return describe_fit_os(images);
+    case IMAGE_FORMAT_ANDROID:
+      os.type = IH_TYPE_KERNEL;
+      os.comp = android_image_get_kcomp(container, nullptr);
+      os.os = IH_OS_LINUX;
+      os.end = android_image_get_end(container, nullptr);
+      os.load = images->ep = android_image_get_kload(container, nullptr);
+      return 0;
+    default: puts("ERROR: unknown image format type!\n"); return 1;
+  }
+}
+
+int find_entry_point(image_format format, bootm_headers *images) {
+  if (images->os.arch == IH_ARCH_I386 || images->os.arch == IH_ARCH_X86_64) {
+    ulong length;
+    int ret = boot_get_setup(images, IH_ARCH_I386, &images->ep, &length);
+    if (ret < 0 && ret != -ENOENT) {
+      puts("Could not find a valid setup.bin for x86\n");
+      return 1;
+    }
+  } else if (images->legacy_hdr_valid) {
+    images->ep = images->legacy_hdr_os_copy.ih_ep;
+  } else if (images->fit_uname_os) {
+    if (fit_image_get_entry(images->fit_hdr_os, images->fit_noffset_os, &images->ep)) {
+      puts("Can't get entry point property!\n");
+      return 1;
+    }
+  } else if (format != IMAGE_FORMAT_ANDROID) {
+    puts("Could not find kernel entry point!\n");
+    return 1;
+  }
+  return 0;
+}
+
+// A kernel without a place of its own runs where it lies, or where an arm64 Image asks to be.
+int place_noload_kernel(bootm_headers *images) {
+  image_info &os = images->os;
+  if (os.os == IH_OS_LINUX && os.arch == IH_ARCH_ARM64) {
+    ulong address, size;
+    if (booti_setup(os.image_start, &address, &size, true)) return 1;
+    os.type = IH_TYPE_KERNEL;
+    os.load = images->ep = address;
+  } else {
+    os.load = os.image_start;
+    images->ep += os.image_start;
+  }
+  return 0;
+}
+
+int find_os(const cmd_tbl *cmdtp, int argc, char *const argv[], bootm_headers *images) {
+  const char *config = nullptr, *subimage = nullptr;
+  ulong address = genimg_get_kernel_addr_fit(argc ? argv[0] : nullptr, &config, &subimage);
+  bootstage_mark_name(BOOTSTAGE_ID_CHECK_MAGIC, "boot_get_kernel");
+  const void *container = reinterpret_cast<const void *>(address);
+  images->os.image_start = images->os.image_len = 0;
+
+  image_format format = genimg_get_format(container);
+  bool failed = true;
+  switch (format) {
+    case IMAGE_FORMAT_LEGACY:
+      failed = find_legacy_kernel(cmdtp, static_cast<const legacy_img_hdr *>(container), images);
+      break;
+    case IMAGE_FORMAT_FIT: failed = find_fit_kernel(address, config, subimage, images); break;
+    case IMAGE_FORMAT_ANDROID:
+      printf("## Booting Android Image at 0x%08lx ...\n", address);
+      failed = android_image_get_kernel(container, nullptr, images->verify, &images->os.image_start,
+                                        &images->os.image_len);
+      break;
+    default:
+      printf("Wrong Image Format for %s command\n", cmdtp ? cmdtp->name : "bootm");
+      bootstage_error_name(BOOTSTAGE_ID_FIT_KERNEL_INFO, "boot_get_kernel");
+  }
+  if (failed || !images->os.image_len) {
+    puts("ERROR: can't get kernel image!\n");
+    return 1;
+  }
+
+  if (describe_os(format, container, images) || find_entry_point(format, images)) return 1;
+  if (images->os.type == IH_TYPE_KERNEL_NOLOAD && place_noload_kernel(images)) return 1;
+  images->os.start = address;
+  return 0;
+}
+
+int find_other(int flag, int argc, char *const argv[], bootm_headers *images) {
+  const image_info &os = images->os;
+  bool has_companions = os.type == IH_TYPE_KERNEL || os.type == IH_TYPE_MULTI || os.type == IH_TYPE_KERNEL_NOLOAD;
+  if (!has_companions || (os.os != IH_OS_LINUX && os.os != IH_OS_VXWORKS)) return 0;
+  return bootm_find_images(flag, argc, argv, 0, 0);
+}
+
+// Loading the OS.
+
+int report_decompression_failure(const image_info &os, ulong load_end, int error) {
+  if (error == -ENOSYS) return BMERR_UNIMPLEMENTED;
+  if (load_end - os.load >= kLargestOs)
+    puts("Image too large: increase CONFIG_SYS_BOOTM_LEN\n");
+  else
+    printf("%s: uncompress error %d\n", genimg_get_comp_name(os.comp), error);
+  puts("Must RESET board to recover\n");
+  bootstage_error_name(kStageMustReset, "handle_decomp_error");
+  return BMERR_RESET;
+}
+
+int load_os(bootm_headers *images) {
+  image_info &os = images->os;
+  ulong load_end;
+  // Only the loader's own memory and the part above it are mapped from the start.
+  if (os.load != os.image_start) dram_make_usable(os.load, os.comp ? kLargestOs : os.image_len);
+  int ret = image_decomp(os.comp, os.load, os.image_start, os.type, reinterpret_cast<void *>(os.load),
+                         reinterpret_cast<void *>(os.image_start), os.image_len, kLargestOs, &load_end);
+  if (ret) {
+    ret = report_decompression_failure(os, load_end, ret);
+    bootstage_error_name(kStageMustReset, "bootm_load_os");
+    return ret;
+  }
+  os.image_len = load_end - os.load;
+  flush_dcache_range(align_down(os.load, kCacheLine), align_up(load_end, kCacheLine));
+  bootstage_mark_name(7, "bootm_load_os");
+
+  bool in_place = os.comp == IH_COMP_NONE && os.load == os.image_start;
+  if (!in_place && os.load < os.end && load_end > os.start) {
+    if (!images->legacy_hdr_valid) {
+      puts("ERROR: new format image overwritten - must RESET the board to recover\n");
+      bootstage_error_name(BOOTSTAGE_ID_OVERWRITTEN, "bootm_load_os");
+      return BMERR_RESET;
+    }
+    if (images->legacy_hdr_os_copy.ih_type == IH_TYPE_MULTI)
+      puts("WARNING: legacy format multi component image overwritten\n");
+    ret = BMERR_OVERLAP;
+  }
+  // Also an OS that overwrote its container must not be overwritten itself.
+  lmb_reserve(&images->lmb, os.load, load_end - os.load);
+  return ret;
+}
+
+// The device tree was found before the ramdisk moves: it must survive the move.
+int relocate_ramdisk(bootm_headers *images) {
+  phys_addr_t tree = ulong(images->ft_addr);
+  bool held = tree && images->ft_len && lmb_alloc_addr(&images->lmb, tree, images->ft_len);
+  int ret = boot_ramdisk_high(&images->lmb, images->rd_start, images->rd_end - images->rd_start,
+                              &images->initrd_start, &images->initrd_end);
+  if (held) lmb_free(&images->lmb, tree, images->ft_len);
+  if (ret) return ret;
+  env_set_hex("initrd_start", images->initrd_start);
+  env_set_hex("initrd_end", images->initrd_end);
+  return 0;
+}
+
+int relocate_fdt(bootm_headers *images) {
+  if (!images->ft_addr) return 0;
+  boot_fdt_add_mem_rsv_regions(&images->lmb, images->ft_addr);
+  return boot_relocate_fdt(&images->lmb, &images->ft_addr, &images->ft_len);
+}
+
+int call_boot_function(boot_os_fn *function, int state, int argc, char *const argv[], bootm_headers *images) {
+  int ret = function(state, argc, argv, images);
+  if (ret) printf("subcommand failed (err=%d)\n", ret);
+  return ret;
+}
+
+bool ramdisk_overlaps(const bootm_headers &images, ulong start, ulong end) {
+  return images.rd_start && images.rd_start < end && images.rd_end > start;
+}
+
+bool fdt_overlaps(const bootm_headers &images, ulong start, ulong end) {
+  ulong tree = ulong(images.ft_addr), tree_end = tree + images.ft_len;
+  return tree && ((tree >= start && tree < end) || (tree_end >= start && tree_end < end));
+}
+
+}  // namespace
+
+boot_os_fn *bootm_os_get_boot_func(int os) {
+  for (const boot_os_entry &entry : boot_os)
+    if (entry.os == os) return entry.function;
+  return nullptr;
+}
+
+ulong bootm_disable_interrupts() {
+  ulong were_enabled = disable_interrupts();
+  usb_stop();  // no controller may write into memory that the OS is loaded to
+  return were_enabled;
+}
+
+int bootm_find_images(int flag, int argc, char *const argv[], ulong start, ulong size) {
+  if (boot_get_ramdisk(argc, argv, &images, IH_ARCH_ARM64, &images.rd_start, &images.rd_end)) {
+    puts("Ramdisk image is corrupt or invalid\n");
+    return 1;
+  }
+  if (ramdisk_overlaps(images, start, start + size)) {
+    printf("ERROR: RD image overlaps OS image (OS=0x%lx..0x%lx)\n", start, start + size);
+    return 1;
+  }
+  if (boot_get_fdt(flag, argc, argv, IH_ARCH_ARM64, &images, &images.ft_addr, &images.ft_len)) {
+    puts("Could not find a valid device tree\n");
+    return 1;
+  }
+  if (fdt_overlaps(images, start, start + size)) {
+    printf("ERROR: FDT image overlaps OS image (OS=0x%lx..0x%lx)\n", start, start + size);
+    return 1;
+  }
+  set_working_fdt_addr(ulong(images.ft_addr));
+  if (boot_get_loadable(argc, argv, &images, IH_ARCH_ARM64, nullptr, nullptr)) {
+    puts("Loadable(s) is corrupt or invalid\n");
+    return 1;
+  }
+  return 0;
+}
+
+int boot_selected_os(int argc, char *const argv[], int state, bootm_headers *images, boot_os_fn *boot_fn) {
+  boot_fn(state, argc, argv, images);
+  if (images->os.type == IH_TYPE_STANDALONE || state == BMST_FAKE) return 0;
+  bootstage_error_name(BOOTSTAGE_ID_BOOT_OS_RETURNED, "boot_selected_os");
+  return BMERR_RESET;
+}
+
+int do_bootm_states(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[], int states, bootm_headers *images,
+                    int) {
+  ulong interrupts = 0;
+  auto finish = [&](int ret) {
+    if (interrupts) enable_interrupts();
+    if (ret == BMERR_UNIMPLEMENTED) bootstage_error_name(BOOTSTAGE_ID_DECOMP_UNIMPL, "do_bootm_states");
+    if (ret == BMERR_RESET) do_reset(cmdtp, flag, argc, argv);
+    return ret;
+  };
+  int ret;
+  images->state |= states;
+
+  if (states & BMST_START) start(images);
+  if (states & BMST_FIND_OS && (ret = find_os(cmdtp, argc, argv, images))) return ret;
+  if (states & BMST_FIND_OTHER && (ret = find_other(flag, argc, argv, images))) return ret;
+  if (states & BMST_LOADOS) {
+    interrupts = bootm_disable_interrupts();
+    ret = load_os(images);
+    if (ret && ret != BMERR_OVERLAP) return finish(ret);
+  }
+  if (states & BMST_RAMDISK && (ret = relocate_ramdisk(images))) return ret;
+  if (states & BMST_FDT && (ret = relocate_fdt(images))) return ret;
+
+  boot_os_fn *boot_fn = bootm_os_get_boot_func(images->os.os);
+  if (states & kNeedsBootFunction && !boot_fn) {
+    if (interrupts) enable_interrupts();
+    printf("ERROR: booting os '%s' (%d) is not supported\n", genimg_get_os_name(images->os.os), images->os.os);
+    bootstage_error_name(BOOTSTAGE_ID_CHECK_BOOT_OS, "do_bootm_states");
+    return 1;
+  }
+  for (int state : {BMST_CMDLINE, BMST_BDT})
+    if (states & state && (ret = call_boot_function(boot_fn, state, argc, argv, images))) return ret;
+  if (states & BMST_PREP) {
+    ret = bootm_process_cmdline_env(images->os.os == IH_OS_LINUX ? BMCL_SILENT : 0);
+    if (ret) {
+      printf("Cmdline setup failed (err=%d)\n", ret);
+      return finish(1);
+    }
+    if ((ret = call_boot_function(boot_fn, BMST_PREP, argc, argv, images))) return ret;
+  }
+  if (!(states & BMST_GO)) return finish(0);
+  return finish(boot_selected_os(argc, argv, BMST_GO, images, boot_fn));
+}
+
+// The kernel's console is silenced when the loader's is, or when the user asks for it.
+static bool wants_silent_console() {
+  int choice = env_get_yesno("silent_linux");
+  return choice == -1 ? gd->flags & GD_FLG_SILENT : choice == 1;
+}
+
+int bootm_process_cmdline(char *buf, int maxlen, int flags) {
+  constexpr char kSilent[] = "console=ttynull";
+  constexpr size_t kSilentLength = sizeof kSilent - 1;
+  if (!(flags & BMCL_SILENT) || !wants_silent_console()) return 0;
+
+  // The text must leave room for its own copy: callers size their buffers by this.
+  size_t length = strlen(buf), size = length + 1, room = maxlen;
+  if (2 * size > room || size + sizeof kSilent > room) return -ENOSPC;
+
+  char *word = strstr(buf, "console=");
+  if (!word) {
+    if (length) buf[length++] = ' ';
+    memcpy(buf + length, kSilent, sizeof kSilent);
+  } else {
+    char *rest = strchr(word, ' ');
+    if (!rest) rest = buf + length;
+    memmove(word + kSilentLength, rest, buf + size - rest);
+    memcpy(word, kSilent, kSilentLength);
+  }
+  return strlen(buf) >= room - size ? -ENOSPC : 0;
+}
+
+int bootm_process_cmdline_env(int flags) {
+  constexpr size_t kLongest = 4096;
+  if (!(flags & BMCL_SILENT)) return 0;
+  const char *bootargs = env_get("bootargs");
+  size_t length = bootargs ? strlen(bootargs) : 0;
+  if (length >= kLongest) return -E2BIG;
+  HeapPtr<char> buffer = HeapPtr<char>::zeroed(kLongest);
+  if (!buffer) return -ENOMEM;
+  if (bootargs) memcpy(buffer.get(), bootargs, length);
+  if (int ret = bootm_process_cmdline(buffer.get(), kLongest, flags)) return ret;
+  int ret = env_set("bootargs", buffer.get());
+  return ret == -ENOENT ? 0 : ret;
+}
+
+int bootm_maybe_autostart(const cmd_tbl *cmdtp, const char *cmd) {
+  if (!env_get_autostart()) return 0;
+  printf("Automatic boot of image at addr 0x%08lX ...\n", image_load_addr);
+  char *const arguments[] = {const_cast<char *>(cmd), nullptr};
+  return do_bootm(cmdtp, 0, 1, arguments);
+}
+
+}  // namespace tarn
