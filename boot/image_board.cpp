@@ -1,0 +1,272 @@
+// Where images are: the default address, the memory a boot may use, the syntax of image arguments, and the ramdisk and
+// further images that go with a kernel.
+#include <cstring>
+
+#include <libfdt.h>
+
+#include "android_image.h"
+#include "bootm.h"
+#include "bootstage.h"
+#include "console.h"
+#include "env.h"
+#include "env_attributes.h"
+#include "error_codes.h"
+#include "fdt_support.h"
+#include "fit.h"
+#include "format.h"
+#include "global_data.h"
+#include "heap.h"
+#include "init.h"
+
+namespace tarn {
+
+ulong image_load_addr = kTextBase;
+
+namespace {
+
+constexpr ulong kChunk = 0x10000;
+constexpr ulong kDefaultMapSize = 0x10000000;
+constexpr ulong kDoNotRelocate = ~0ul;
+constexpr int kNotConfigured = -ENOPKG;
+
+int on_loadaddr(const char *, const char *value, env_op op, int) {
+  if (op == env_op_create || op == env_op_overwrite) image_load_addr = hextoul(value, nullptr);
+  return 0;
+}
+ENV_CALLBACK(loadaddr, on_loadaddr);
+
+u64 env_number(const char *name, u64 otherwise) {
+  const char *text = env_get(name);
+  return text ? simple_strtoull(text, nullptr, 16) : otherwise;
+}
+
+ulong parse_image_argument(const char *text, ulong otherwise, const char **conf_name, const char **image_name) {
+  if (!text) return otherwise;
+  const char *separator = strchr(text, '#');
+  const char **name = conf_name;
+  if (!separator) {
+    separator = strchr(text, ':');
+    name = image_name;
+  }
+  if (!separator) return hextoul(text, nullptr);
+  *name = separator + 1;
+  return separator == text ? otherwise : hextoul(text, nullptr);
+}
+
+struct Ramdisk {
+  ulong start = 0, length = 0;
+};
+
+int refuse_ramdisk(const char *message, int stage) {
+  puts(message);
+  bootstage_error_name(stage, "image_get_ramdisk");
+  return -ENOENT;
+}
+
+int legacy_ramdisk(const legacy_img_hdr *hdr, int verify, u8 arch, Ramdisk &ramdisk) {
+  printf("## Loading init Ramdisk from Legacy Image at %08lx ...\n", ulong(hdr));
+  bootstage_mark_name(BOOTSTAGE_ID_CHECK_RAMDISK, "select_ramdisk");
+  if (!image_check_magic(hdr)) return refuse_ramdisk("Bad Magic Number\n", 10);
+  if (!image_check_hcrc(hdr)) return refuse_ramdisk("Bad Header Checksum\n", 11);
+  bootstage_mark_name(10, "image_get_ramdisk");
+  image_print_contents(hdr);
+  if (verify) {
+    puts("   Verifying Checksum ... ");
+    if (!image_check_dcrc(hdr)) return refuse_ramdisk("Bad Data CRC\n", 12);
+    puts("OK\n");
+  }
+  bootstage_mark_name(11, "image_get_ramdisk");
+  bool right_arch = hdr->ih_arch == arch || (arch == IH_ARCH_ARM64 && hdr->ih_arch == IH_ARCH_ARM);
+  if (hdr->ih_os != IH_OS_LINUX || hdr->ih_type != IH_TYPE_RAMDISK || !right_arch) {
+    printf("No Linux %s Ramdisk Image\n", genimg_get_arch_name(arch));
+    return refuse_ramdisk("", 13);
+  }
+  ramdisk = {ulong(image_get_data(hdr)), hdr->ih_size};
+  return 0;
+}
+
+int fit_ramdisk(bootm_headers *images, ulong address, const char *config, const char *subimage, u8 arch,
+                Ramdisk &ramdisk) {
+  int node = fit_image_load(images, address, &subimage, &config, arch, IH_TYPE_RAMDISK, BOOTSTAGE_ID_FIT_RD_START,
+                            FIT_LOAD_OPTIONAL_NON_ZERO, &ramdisk.start, &ramdisk.length);
+  if (node < 0) return node;
+  images->fit_hdr_rd = reinterpret_cast<void *>(address);
+  images->fit_uname_rd = subimage;
+  images->fit_noffset_rd = node;
+  return 0;
+}
+
+int ramdisk_at(bootm_headers *images, ulong address, const char *selection, const char *config, const char *subimage,
+               u8 arch, Ramdisk &ramdisk) {
+  void *data = reinterpret_cast<void *>(address);
+  switch (genimg_get_format(data)) {
+    case IMAGE_FORMAT_LEGACY:
+      return legacy_ramdisk(static_cast<legacy_img_hdr *>(data), images->verify, arch, ramdisk);
+    case IMAGE_FORMAT_FIT: return fit_ramdisk(images, address, config, subimage, arch, ramdisk);
+    case IMAGE_FORMAT_ANDROID:
+      return android_image_get_ramdisk(reinterpret_cast<void *>(images->os.start), nullptr, &ramdisk.start,
+                                       &ramdisk.length);
+    default:
+      // A raw ramdisk has no header to tell its size.
+      const char *size = selection ? strchr(selection, ':') : nullptr;
+      if (!size) {
+        puts("Wrong Ramdisk Image Format\n");
+        return -EINVAL;
+      }
+      ramdisk = {address, hextoul(size + 1, nullptr)};
+      return 0;
+  }
+}
+
+int find_ramdisk(int argc, char *const argv[], bootm_headers *images, u8 arch, Ramdisk &ramdisk) {
+  const char *selection = argc > 1 ? argv[1] : nullptr;
+  bool android =
+      images->os.start && genimg_get_format(reinterpret_cast<void *>(images->os.start)) == IMAGE_FORMAT_ANDROID;
+  if (android && argc <= 1) selection = argc == 1 ? argv[0] : env_get("loadaddr");
+
+  if (selection) {
+    if (!strcmp(selection, "-")) return 0;
+    const char *config = nullptr, *subimage = nullptr;
+    ulong otherwise = images->fit_uname_os ? ulong(images->fit_hdr_os) : image_load_addr;
+    ulong address = parse_image_argument(selection, otherwise, &config, &subimage);
+    if (config && image_keep_names(images, config, images->fit_uname_os)) return -ENOMEM;
+    return ramdisk_at(images, address, selection, config, subimage, arch, ramdisk);
+  }
+
+  if (genimg_has_config(images)) {
+    int node = fit_get_node_from_config(images, "ramdisk", images->fit_hdr_os);
+    if (node < 0) return node == -ENOENT ? 0 : node;
+    return ramdisk_at(images, ulong(images->fit_hdr_os), nullptr, images->fit_uname_cfg, nullptr, arch, ramdisk);
+  }
+  if (images->legacy_hdr_valid && images->legacy_hdr_os_copy.ih_type == IH_TYPE_MULTI) {
+    bootstage_mark_name(BOOTSTAGE_ID_RAMDISK, "boot_get_ramdisk");
+    printf("## Loading init Ramdisk from multi component Legacy Image at %08lx ...\n", ulong(images->legacy_hdr_os));
+    image_multi_getimg(images->legacy_hdr_os, 1, &ramdisk.start, &ramdisk.length);
+    return 0;
+  }
+  bootstage_mark_name(BOOTSTAGE_ID_NO_RAMDISK, "boot_get_ramdisk");
+  return 0;
+}
+
+bool keep_text(const char *&kept, const char *text) {
+  char *copy = strdup(text);
+  if (text && !copy) return false;
+  free(const_cast<char *>(kept));
+  kept = copy;
+  return true;
+}
+
+}  // namespace
+
+phys_addr_t env_get_bootm_low() { return env_number("bootm_low", kDramBase); }
+
+phys_size_t env_get_bootm_size() {
+  if (env_get("bootm_size")) return env_number("bootm_size", 0);
+  phys_addr_t start = gd->ram_base, end = start + gd->ram_size;
+  if (end > gd->ram_top) end = gd->ram_top;
+  return end - env_number("bootm_low", start);
+}
+
+phys_size_t env_get_bootm_mapsize() { return env_number("bootm_mapsize", kDefaultMapSize); }
+
+ulong genimg_get_kernel_addr_fit(const char *img_addr, const char **conf_name, const char **image_name) {
+  return parse_image_argument(img_addr, image_load_addr, conf_name, image_name);
+}
+
+ulong genimg_get_kernel_addr(const char *img_addr) {
+  const char *conf_name, *image_name;
+  return genimg_get_kernel_addr_fit(img_addr, &conf_name, &image_name);
+}
+
+image_format genimg_get_format(const void *img_addr) {
+  if (image_check_magic(static_cast<const legacy_img_hdr *>(img_addr))) return IMAGE_FORMAT_LEGACY;
+  if (!fdt_check_header(img_addr)) return IMAGE_FORMAT_FIT;
+  if (is_android_boot_image_header(img_addr)) return IMAGE_FORMAT_ANDROID;
+  return IMAGE_FORMAT_INVALID;
+}
+
+bool genimg_has_config(const bootm_headers *images) { return images->fit_uname_cfg; }
+
+int image_keep_names(bootm_headers *images, const char *config, const char *subimage) {
+  static const char *kept_config, *kept_subimage;
+  if (!keep_text(kept_config, config) || !keep_text(kept_subimage, subimage)) return -ENOMEM;
+  images->fit_uname_cfg = kept_config;
+  images->fit_uname_os = kept_subimage;
+  return 0;
+}
+
+int boot_get_ramdisk(int argc, char *const argv[], bootm_headers *images, u8 arch, ulong *rd_start, ulong *rd_end) {
+  *rd_start = *rd_end = 0;
+  Ramdisk ramdisk;
+  int ret = find_ramdisk(argc, argv, images, arch, ramdisk);
+  if (ret == kNotConfigured) return 0;
+  if (ret) return ret;
+  if (ramdisk.start) {
+    *rd_start = ramdisk.start;
+    *rd_end = ramdisk.start + ramdisk.length;
+  }
+  return 0;
+}
+
+int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initrd_start, ulong *initrd_end) {
+  u64 limit = env_number("initrd_high", env_get_bootm_mapsize() + env_get_bootm_low());
+  if (!rd_data) {
+    *initrd_start = *initrd_end = 0;
+    return 0;
+  }
+  if (limit == kDoNotRelocate) {
+    *initrd_start = rd_data;
+    *initrd_end = rd_data + rd_len;
+    lmb_reserve(lmb, rd_data, rd_len);
+    return 0;
+  }
+
+  constexpr ulong kPage = 4 * KiB;
+  ulong start = limit ? lmb_alloc_base(lmb, rd_len, kPage, limit) : lmb_alloc(lmb, rd_len, kPage);
+  if (!start || !dram_make_usable(start, rd_len)) {
+    puts("ramdisk - allocation error\n");
+    return -1;
+  }
+  bootstage_mark_name(BOOTSTAGE_ID_COPY_RAMDISK, "boot_ramdisk_high");
+  *initrd_start = start;
+  *initrd_end = start + rd_len;
+  printf("   Loading Ramdisk to %08lx, end %08lx ... ", *initrd_start, *initrd_end);
+  memmove_wd(reinterpret_cast<void *>(start), reinterpret_cast<void *>(rd_data), rd_len, kChunk);
+  puts("OK\n");
+  return 0;
+}
+
+int boot_get_loadable(int, char *const[], bootm_headers *images, u8 arch, const ulong *, ulong *) {
+  if (!genimg_has_config(images)) return 0;
+  void *fit = images->fit_hdr_os;
+  if (genimg_get_format(fit) != IMAGE_FORMAT_FIT) {
+    puts("The given image format is not supported (corrupt?)\n");
+    return 1;
+  }
+  int config = fit_conf_get_node(fit, images->fit_uname_cfg);
+  for (int i = 0;; i++) {
+    const char *name = fdt_stringlist_get(fit, config, "loadables", i, nullptr);
+    if (!name) return 0;
+    ulong data, length;
+    const char *config_name = images->fit_uname_cfg;
+    int node = fit_image_load(images, ulong(fit), &name, &config_name, arch, IH_TYPE_LOADABLE,
+                              BOOTSTAGE_ID_FIT_LOADABLE_START, FIT_LOAD_OPTIONAL_NON_ZERO, &data, &length);
+    if (node < 0) return node;
+    u8 type;
+    if (int ret = fit_image_get_type(fit, node, &type); ret < 0) return ret;
+  }
+}
+
+int boot_get_setup(bootm_headers *images, u8 arch, ulong *setup_start, ulong *setup_len) {
+  return boot_get_setup_fit(images, arch, setup_start, setup_len);
+}
+
+int image_setup_linux(bootm_headers *images) {
+  boot_fdt_add_mem_rsv_regions(&images->lmb, images->ft_addr);
+  ulong length = images->ft_len;
+  int ret = boot_relocate_fdt(&images->lmb, &images->ft_addr, &length);
+  if (ret || !length) return ret;
+  return image_setup_libfdt(images, images->ft_addr, length, &images->lmb);
+}
+
+}  // namespace tarn
