@@ -1,0 +1,29 @@
+// "go": calls a program in memory.
+#include "command.h"
+#include "console.h"
+#include "foreign_call.h"
+#include "format.h"
+
+namespace tarn {
+namespace {
+
+int do_go(const cmd_tbl *, int, int argc, char *const argv[]) {
+  if (argc < 2) return CMD_RET_USAGE;
+  ulong address = hextoul(argv[1], nullptr);
+  printf("## Starting application at 0x%08lX ...\n", address);
+  flush();
+  using Program = ulong(int argc, char *const *argv);
+  ulong result = call_foreign(reinterpret_cast<Program *>(address), argc - 1, argv + 1);
+  printf("## Application terminated, rc = 0x%lX\n", result);
+  return result ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
+}
+
+}  // namespace
+
+COMMAND(go) = {.name = "go", .maxargs = 16, .cmd_rep = cmd_always_repeatable, .cmd = do_go,
+    .usage = "start application at address 'addr'",
+    .help = "addr [arg ...]\n"
+             "    - start application at address 'addr'\n"
+             "      passing 'arg' as arguments"};
+
+}  // namespace tarn
