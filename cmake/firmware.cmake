@@ -42,3 +42,13 @@ add_custom_command(TARGET q-tarn POST_BUILD
   COMMAND ${CMAKE_SOURCE_DIR}/scripts/check_image ${QTARN_OUTPUT}/q-tarn.elf $<TARGET_OBJECTS:q-tarn>
   COMMAND aarch64-linux-gnu-objcopy -O binary ${QTARN_OUTPUT}/q-tarn.elf ${QTARN_OUTPUT}/q-tarn.bin
   COMMAND_EXPAND_LISTS VERBATIM)
+
+# The example of a standalone program, hello.bin.
+add_executable(hello ${CMAKE_SOURCE_DIR}/examples/standalone/hello.cpp)
+set(script ${CMAKE_SOURCE_DIR}/examples/standalone/standalone.lds)
+get_target_property(options q-tarn COMPILE_OPTIONS)
+target_compile_options(hello PRIVATE ${options} -mcmodel=tiny)
+target_link_options(hello PRIVATE -nostdlib -static -Wl,-T,${script} -Wl,--build-id=none)
+set_target_properties(hello PROPERTIES CXX_STANDARD 23 CXX_EXTENSIONS ON LINK_DEPENDS ${script})
+add_custom_command(TARGET hello POST_BUILD
+  COMMAND aarch64-linux-gnu-objcopy -O binary $<TARGET_FILE:hello> ${QTARN_OUTPUT}/hello.bin VERBATIM)
