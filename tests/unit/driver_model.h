@@ -1,0 +1,29 @@
+// A fixture that starts the driver model on a device tree and takes it down again.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "device.h"
+#include "types.h"
+
+namespace tarn {
+
+class DriverModelTest : public testing::Test {
+ protected:
+  DriverModelTest();
+  ~DriverModelTest() override { stop(); }
+
+  // `tree` is the body of the root node; `live` also builds the linked form of the tree.
+  int try_start(const std::string &tree, bool live = false);
+  void start(const std::string &tree, bool live = false) { ASSERT_EQ(try_start(tree, live), 0); }
+  void stop();
+  std::string take_output();  // what was printed since the last call
+
+ private:
+  std::vector<u64> blob_;
+};
+
+}  // namespace tarn
