@@ -1,0 +1,149 @@
+// See board.h. What is soldered on the board, and what the earlier boot stage does before it enters the loader.
+#include "simboard/board.h"
+
+#include <algorithm>
+#include <cstring>
+#include <fstream>
+#include <stdexcept>
+
+#include "simboard/device_tree.h"
+#include "simboard/register_block.h"
+
+namespace tarn::simboard {
+
+namespace {
+
+constexpr uint32_t kUsartClock = 64'000'000;
+
+constexpr struct {
+  const char *name;
+  uint64_t base;
+} kUsarts[] = {
+    {"usart1", 0x40330000}, {"usart2", 0x400e0000}, {"usart3", 0x400f0000},
+    {"uart4", 0x40100000},  {"uart5", 0x40110000},  {"usart6", 0x40220000},
+    {"uart7", 0x40370000},  {"uart8", 0x40380000},  {"uart9", 0x402c0000},
+};
+
+// Blocks that are there and remember what is written, without any behaviour yet.
+constexpr struct {
+  const char *name;
+  uint64_t base, size;
+} kPlainBlocks[] = {
+    {"rcc", 0x44200000, 0x10000}, {"pwr", 0x44210000, 0x1000}, {"exti1", 0x44220000, 0x1000},
+};
+
+}  // namespace
+
+Bytes read_file(const std::filesystem::path &path) {
+  std::ifstream in(path, std::ios::binary | std::ios::ate);
+  if (!in) throw std::runtime_error("cannot read " + path.string());
+  Bytes bytes(size_t(in.tellg()));
+  in.seekg(0);
+  if (!in.read(reinterpret_cast<char *>(bytes.data()), std::streamsize(bytes.size())))
+    throw std::runtime_error("cannot read " + path.string());
+  return bytes;
+}
+
+Board::Board(BoardOptions options)
+    : memory(options.ram), psci(nullptr), cpu(clock, memory, firmware), options_(std::move(options)) {
+  auto psci_service = std::make_unique<Psci>(options_.psci);
+  psci = psci_service.get();
+  firmware.add(std::move(psci_service));
+  firmware.add(std::make_unique<FuseService>(bsec));
+  for (Peripheral *peripheral : {static_cast<Peripheral *>(&bsec), static_cast<Peripheral *>(&tamp),
+                                 static_cast<Peripheral *>(&rifsc), static_cast<Peripheral *>(&syscfg)})
+    attach(*peripheral);
+  for (auto &[name, base] : kUsarts) {
+    auto port = std::make_unique<Usart>(name, base, kUsartClock, clock, cpu.clock_reads());
+    attach(*port);
+    usarts_[base] = std::move(port);
+  }
+  for (auto &[name, base, size] : kPlainBlocks) add(std::make_unique<RegisterBlock>(name, base, size));
+  set_memory_size(options_.tree, options_.ram);
+}
+
+void Board::attach(Peripheral &peripheral) {
+  cpu.attach(peripheral);
+  peripherals_.push_back(&peripheral);
+}
+
+Peripheral &Board::add(std::unique_ptr<Peripheral> peripheral) {
+  attach(*peripheral);
+  further_.push_back(std::move(peripheral));
+  return *further_.back();
+}
+
+bool Board::preset(uint64_t address, uint32_t value) {
+  for (Peripheral *peripheral : peripherals_) {
+    if (address < peripheral->base || address - peripheral->base >= peripheral->size) continue;
+    peripheral->preset(uint32_t(address - peripheral->base), value);
+    return true;
+  }
+  if (!memory.contains(address, 4)) return false;
+  load(address, std::as_bytes(std::span(&value, 1)));
+  return true;
+}
+
+void Board::load(uint64_t address, std::span<const std::byte> bytes) {
+  if (!memory.contains(address, bytes.size())) throw std::runtime_error("a file does not fit into the board's memory");
+  std::ranges::copy(bytes, memory.at(address, bytes.size()).begin());
+  cpu.memory_changed(address, bytes.size());
+}
+
+void Board::start(Reset kind) {
+  for (Peripheral *peripheral : peripherals_) peripheral->reset(kind);
+  firmware.reset();
+
+  load(kLoaderAddress, options_.image);
+  uint64_t behind = kLoaderAddress + options_.image.size();
+  if (options_.rubbish_behind_image) {
+    Bytes rubbish(0x8fb00000 - 0x10000 - behind);
+    uint32_t random = 12345;
+    for (std::byte &byte : rubbish) byte = std::byte((random = random * 1664525 + 1013904223) >> 24);
+    load(behind, rubbish);
+  }
+  uint64_t tree = options_.tree_place == TreePlace::kAppended ? behind : kTreeAddress;
+  load(tree, options_.tree);
+  for (auto &[address, bytes] : options_.loads) load(address, bytes);
+  for (auto &[address, value] : options_.presets) {
+    bool survived = kind != Reset::kPowerOn && address - Tamp::kBase < tamp.size;
+    if (!survived && !preset(address, value))
+      throw std::runtime_error("there is no register at a preset address");
+  }
+
+  cpu.start(options_.exception_level, kLoaderAddress, options_.tree_place == TreePlace::kInX0 ? tree : 0,
+            options_.tree_place == TreePlace::kInX2 ? tree : 0);
+  milestone("entry");
+}
+
+void Board::milestone(const std::string &name) {
+  if (std::ranges::find(milestones_, name, &Milestone::name) != milestones_.end()) return;
+  milestones_.push_back({name, clock.state.instructions, clock.now()});
+}
+
+struct Board::Snapshot {
+  std::shared_ptr<Memory::Saved> memory;
+  std::shared_ptr<Cpu::Saved> cpu;
+  Clock::State clock;
+  std::vector<std::any> peripherals, firmware;
+};
+
+std::shared_ptr<const Board::Snapshot> Board::save() {
+  auto snapshot = std::make_shared<Snapshot>();
+  snapshot->memory = memory.save();
+  snapshot->cpu = cpu.save();
+  snapshot->clock = clock.state;
+  for (Peripheral *peripheral : peripherals_) snapshot->peripherals.push_back(peripheral->save());
+  snapshot->firmware = firmware.save();
+  return snapshot;
+}
+
+void Board::restore(const Snapshot &snapshot) {
+  memory.restore(snapshot.memory, [this](uint64_t address, uint64_t length) { cpu.memory_changed(address, length); });
+  cpu.restore(*snapshot.cpu);
+  clock.state = snapshot.clock;
+  for (size_t i = 0; i < peripherals_.size(); i++) peripherals_[i]->restore(snapshot.peripherals.at(i));
+  firmware.restore(snapshot.firmware);
+}
+
+}  // namespace tarn::simboard

@@ -1,0 +1,93 @@
+// The whole simulated board: switch it on, let it run, look into it, save and restore it.
+#pragma once
+
+#include <cstddef>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "simboard/bsec.h"
+#include "simboard/clock.h"
+#include "simboard/cpu.h"
+#include "simboard/memory.h"
+#include "simboard/rifsc.h"
+#include "simboard/secure_firmware.h"
+#include "simboard/syscfg.h"
+#include "simboard/tamp.h"
+#include "simboard/usart.h"
+
+namespace tarn::simboard {
+
+constexpr uint64_t kLoaderAddress = 0x89800000;
+// Above the loader's image and below its early stack.
+constexpr uint64_t kTreeAddress = 0x8f000000;
+
+using Bytes = std::vector<std::byte>;
+Bytes read_file(const std::filesystem::path &path);  // throws with a message that names the file
+
+enum class TreePlace { kInX0, kInX2, kAppended };
+
+struct BoardOptions {
+  Bytes image;
+  Bytes tree;
+  TreePlace tree_place = TreePlace::kInX0;
+  uint64_t ram = uint64_t(1) << 30;
+  int exception_level = 2;
+  PsciVersion psci = PsciVersion::kVersion1Reset2;
+  std::vector<std::pair<uint64_t, uint32_t>> presets;  // registers, set after each power-on
+  std::vector<std::pair<uint64_t, Bytes>> loads;       // memory, filled at each start
+  bool rubbish_behind_image = false;                   // DRAM is not zero after power-on
+};
+
+struct Milestone {
+  std::string name;
+  uint64_t instructions;
+  Nanoseconds time;
+};
+
+class Board {
+ public:
+  explicit Board(BoardOptions options);
+
+  const BoardOptions &options() const { return options_; }
+  Clock clock;
+  Memory memory;
+  Bsec bsec;
+  Tamp tamp;
+  Rifsc rifsc;
+  Syscfg syscfg;
+  SecureFirmware firmware;
+  Psci *psci;  // owned by `firmware`
+  Cpu cpu;
+
+  Usart &console() { return usart(0x400e0000); }
+  Usart &usart(uint64_t base) { return *usarts_.at(base); }
+  Peripheral &add(std::unique_ptr<Peripheral> peripheral);
+  // Writes a register as the earlier stage would have left it; false where there is none.
+  bool preset(uint64_t address, uint32_t value);
+
+  // (Re)starts the loader. A power-on also forgets the backup registers.
+  void start(Reset kind);
+  Cpu::Stop run() { return cpu.run(); }
+
+  void milestone(const std::string &name);  // only the first time counts
+  const std::vector<Milestone> &milestones() const { return milestones_; }
+
+  struct Snapshot;
+  std::shared_ptr<const Snapshot> save();
+  void restore(const Snapshot &snapshot);
+
+ private:
+  void attach(Peripheral &peripheral);
+  void load(uint64_t address, std::span<const std::byte> bytes);
+
+  BoardOptions options_;
+  std::map<uint64_t, std::unique_ptr<Usart>> usarts_;
+  std::vector<std::unique_ptr<Peripheral>> further_;
+  std::vector<Peripheral *> peripherals_;
+  std::vector<Milestone> milestones_;
+};
+
+}  // namespace tarn::simboard

@@ -1,0 +1,68 @@
+// The one-time-programmable fuses. The normal world sees only the lock bits of this controller; words are read and
+// programmed through the secure firmware, which uses the functions below.
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "simboard/peripheral.h"
+
+namespace tarn::simboard {
+
+struct BsecState {
+  static constexpr uint32_t kWords = 368;
+  std::array<uint32_t, kWords> fuses{}, shadow{};
+  std::array<uint32_t, (kWords + 31) / 32> locked{};
+};
+
+class Bsec : public StatefulPeripheral<BsecState> {
+ public:
+  static constexpr uint64_t kBase = 0x44000000;
+  static constexpr uint32_t kWords = BsecState::kWords, kLocks = 0x4c;
+
+  Bsec() : StatefulPeripheral("bsec", kBase, 0x1000) {}
+
+  uint32_t read(uint32_t offset, unsigned) override {
+    uint32_t index = (offset - kLocks) / 4;
+    return offset >= kLocks && index < state.locked.size() ? state.locked[index] : 0;
+  }
+  void write(uint32_t, unsigned, uint32_t) override {}
+
+  void reset(Reset kind) override {
+    if (kind == Reset::kPowerOn) state = new_module();
+    state.shadow = state.fuses;
+  }
+
+  std::optional<uint32_t> read_fuse(uint64_t word) const {
+    return word < kWords ? std::optional(state.fuses[word]) : std::nullopt;
+  }
+  std::optional<uint32_t> read_shadow(uint64_t word) const {
+    return word < kWords ? std::optional(state.shadow[word]) : std::nullopt;
+  }
+  bool write_shadow(uint64_t word, uint32_t value) {
+    if (word >= kWords) return false;
+    state.shadow[word] = value;
+    return true;
+  }
+  // A fuse can be blown but never mended: bits only go from 0 to 1.
+  bool program(uint64_t word, uint32_t value) {
+    if (word >= kWords || is_locked(word)) return false;
+    state.fuses[word] |= value;
+    state.shadow[word] = state.fuses[word];
+    return true;
+  }
+  bool lock(uint64_t word) {
+    if (word >= kWords) return false;
+    state.locked[word / 32] |= 1u << (word % 32);
+    return true;
+  }
+  bool is_locked(uint64_t word) const { return state.locked[word / 32] >> (word % 32) & 1; }
+
+  // As the factory would: sets a word whatever it held.
+  void set_word(uint32_t word, uint32_t value) { state.fuses.at(word) = state.shadow.at(word) = value; }
+
+ private:
+  static BsecState new_module();
+};
+
+}  // namespace tarn::simboard

@@ -1,0 +1,402 @@
+// See cpu.h.
+#include "simboard/cpu.h"
+
+#include <cstring>
+#include <stdexcept>
+
+#include "simboard/load_store.h"
+
+namespace tarn::simboard {
+
+namespace {
+
+constexpr uint64_t kBootRom = 0x0e000000, kNowhere = 0xfffffffffffffff1;
+constexpr uint32_t kExceptionReturn = 0xd69f03e0;
+
+constexpr uint8_t kLevelOp1[] = {0, 0, 4, 6};  // how the encoding of a banked register names its exception level
+constexpr SystemRegister kSpsr{0, 4, 0, 0}, kElr{0, 4, 0, 1}, kEsr{0, 5, 2, 0}, kFar{0, 6, 0, 0}, kVbar{0, 12, 0, 0},
+    kTtbr0{0, 2, 0, 0}, kTcr{0, 2, 0, 2}, kSctlr{0, 1, 0, 0};
+
+constexpr uint32_t kAllMasked = 0x3c0, kOwnStack = 1;
+
+enum EngineException : uint32_t {
+  kUndefined = 1, kSupervisorCall = 2, kInstructionAbort = 3, kDataAbort = 4, kBreakpoint = 7, kHypervisorCall = 11,
+  kTrapped = 12, kSecureMonitorCall = 13,
+};
+
+constexpr uint32_t syndrome(uint32_t exception_class, uint32_t details) {
+  return exception_class << 26 | 1u << 25 | details;
+}
+constexpr uint32_t kUnknownReason = syndrome(0, 0);
+constexpr uint32_t kInstructionAbortClass = 0x21, kPcAlignmentClass = 0x22, kDataAbortClass = 0x25;
+constexpr uint32_t kSupervisorCallClass = 0x15, kBreakpointClass = 0x3c;
+constexpr uint32_t kWriteAccess = 1 << 6, kExternalAbort = 0x10, kAlignment = 0x21;
+
+constexpr uint64_t kMmuOn = 1 << 0, kDataCacheOn = 1 << 2, kInstructionCacheOn = 1 << 12;
+
+void check(uc_err error, const char *what) {
+  if (error != UC_ERR_OK) throw std::runtime_error(std::string(what) + ": " + uc_strerror(error));
+}
+
+uint64_t mmio_read(uc_engine *, uint64_t offset, unsigned width, void *peripheral) {
+  uint64_t mask = width >= 8 ? ~uint64_t(0) : (uint64_t(1) << (width * 8)) - 1;
+  return static_cast<Peripheral *>(peripheral)->read(uint32_t(offset), width) & mask;
+}
+
+void mmio_write(uc_engine *, uint64_t offset, unsigned width, uint64_t value, void *peripheral) {
+  static_cast<Peripheral *>(peripheral)->write(uint32_t(offset), width, uint32_t(value));
+}
+
+}  // namespace
+
+struct Cpu::Saved {
+  explicit Saved(uc_engine *uc) { check(uc_context_alloc(uc, &context), "saving the processor"); }
+  ~Saved() { uc_context_free(context); }
+  uc_context *context = nullptr;
+  uint64_t pc = 0, clock_reads = 0;
+  bool mmu_was_on = false;
+  uint64_t region = 0;
+};
+
+Cpu::Cpu(Clock &clock, Memory &memory, SecureFirmware &firmware) : clock_(clock), memory_(memory), firmware_(firmware) {
+  check(uc_open(UC_ARCH_ARM64, UC_MODE_ARM, &uc_), "processor engine");
+  check(uc_ctl_set_cpu_model(uc_, UC_CPU_ARM64_A57), "processor model");
+  check(uc_mem_map(uc_, kBootRom, 0x1000, UC_PROT_READ | UC_PROT_EXEC), "boot ROM");
+  check(uc_mem_write(uc_, kBootRom, &kExceptionReturn, sizeof kExceptionReturn), "boot ROM");
+  check(uc_mem_map_ptr(uc_, kRamBase, memory.size(), UC_PROT_ALL, memory.data()), "RAM");
+  auto hook = [&](int type, auto function, auto... extra) {
+    uc_hook handle;
+    check(uc_hook_add(uc_, &handle, type, reinterpret_cast<void *>(function), this, 1, 0, extra...), "hook");
+  };
+  hook(UC_HOOK_BLOCK, &Cpu::on_block);
+  hook(UC_HOOK_INTR, &Cpu::on_interrupt);
+  hook(UC_HOOK_MEM_UNMAPPED, &Cpu::on_unmapped);
+  hook(UC_HOOK_INSN, &Cpu::on_mrs, UC_ARM64_INS_MRS);
+  check(uc_context_alloc(uc_, &pristine_), "processor state");
+  check(uc_context_save(uc_, pristine_), "processor state");
+}
+
+Cpu::~Cpu() {
+  uc_context_free(pristine_);
+  uc_close(uc_);
+}
+
+void Cpu::attach(Peripheral &peripheral) {
+  constexpr uint64_t kPage = 4096;
+  uint64_t size = (peripheral.size + kPage - 1) / kPage * kPage;
+  check(uc_mmio_map(uc_, peripheral.base, size, mmio_read, &peripheral, mmio_write, &peripheral),
+        peripheral.name.c_str());
+}
+
+// ---------------------------------------------------------------------------------------------------- registers
+
+uint64_t Cpu::x(unsigned index) const {
+  int id = index < 29 ? UC_ARM64_REG_X0 + int(index) : index == 29 ? UC_ARM64_REG_X29 : UC_ARM64_REG_X30;
+  uint64_t value = 0;
+  uc_reg_read(uc_, id, &value);
+  return value;
+}
+
+void Cpu::set_x(unsigned index, uint64_t value) {
+  int id = index < 29 ? UC_ARM64_REG_X0 + int(index) : index == 29 ? UC_ARM64_REG_X29 : UC_ARM64_REG_X30;
+  uc_reg_write(uc_, id, &value);
+}
+
+uint64_t Cpu::sp() const {
+  uint64_t value = 0;
+  uc_reg_read(uc_, UC_ARM64_REG_SP, &value);
+  return value;
+}
+
+int Cpu::exception_level() const {
+  uint32_t pstate = 0;
+  uc_reg_read(uc_, UC_ARM64_REG_PSTATE, &pstate);
+  return pstate >> 2 & 3;
+}
+
+uint64_t Cpu::read_system_register(SystemRegister r) const {
+  uc_arm64_cp_reg reg{.crn = r.crn, .crm = r.crm, .op0 = 3, .op1 = r.op1, .op2 = r.op2, .val = 0};
+  uc_reg_read(uc_, UC_ARM64_REG_CP_REG, &reg);
+  return reg.val;
+}
+
+void Cpu::write_system_register(SystemRegister r, uint64_t value) {
+  uc_arm64_cp_reg reg{.crn = r.crn, .crm = r.crm, .op0 = 3, .op1 = r.op1, .op2 = r.op2, .val = value};
+  uc_reg_write(uc_, UC_ARM64_REG_CP_REG, &reg);
+}
+
+uint64_t Cpu::read_banked(SystemRegister reg) const {
+  reg.op1 = kLevelOp1[exception_level()];
+  return read_system_register(reg);
+}
+
+void Cpu::write_pstate(uint32_t value) { uc_reg_write(uc_, UC_ARM64_REG_PSTATE, &value); }
+
+// ---------------------------------------------------------------------------------------------------- start
+
+void Cpu::start(int level, uint64_t pc, uint64_t x0, uint64_t x2) {
+  check(uc_context_restore(uc_, pristine_), "processor state");
+  uc_ctl_flush_tlb(uc_);
+  mmu_was_on_ = false;
+  region_ = pc;
+  enter_level(1, level, pc);
+  for (unsigned i = 0; i < 31; i++) set_x(i, 0);
+  set_x(0, x0);
+  set_x(2, x2);
+  pc_ = pc;
+}
+
+// The engine cannot be told its exception level. So the earlier stage does what it does on the board: it returns from
+// an exception at EL3. The engine takes the target from the ELR of the level it believes to be at, the rest from EL3's
+// registers.
+void Cpu::enter_level(int believed_level, int level, uint64_t pc) {
+  constexpr uint64_t kScr = 1 << 0 | 1 << 8 | 1 << 10 | 0x30;  // non-secure, HVC allowed, AArch64 below
+  constexpr uint64_t kHcrAarch64 = uint64_t(1) << 31;
+  write_system_register({6, 1, 1, 0}, kScr);
+  write_system_register({4, 1, 1, 0}, kHcrAarch64);
+  write_system_register({6, 4, 0, 0}, kAllMasked | uint32_t(level) << 2 | kOwnStack);
+  write_system_register({6, 4, 0, 1}, pc);
+  write_system_register({kLevelOp1[believed_level], 4, 0, 1}, pc);
+  write_pstate(kAllMasked | 3 << 2 | kOwnStack);
+  uint64_t instructions = clock_.state.instructions;
+  check(uc_emu_start(uc_, kBootRom, kNowhere, 0, 1), "entering the loader");
+  clock_.state.instructions = instructions;
+  if (exception_level() != level) throw std::runtime_error("the processor did not reach the exception level");
+}
+
+void Cpu::memory_changed(uint64_t address, uint64_t length) { uc_ctl_remove_cache(uc_, address, address + length); }
+
+// ---------------------------------------------------------------------------------------------------- hooks
+
+void Cpu::on_block(uc_engine *, uint64_t address, uint32_t size, void *self) {
+  Cpu &cpu = *static_cast<Cpu *>(self);
+  cpu.block_ = address;
+  cpu.block_size_ = size;
+  cpu.clock_.state.instructions += size >> 2;
+  constexpr uint64_t kNeighbourhood = 4 << 20;
+  if (cpu.clock_.state.instructions >= cpu.check_at_ || address - cpu.region_ + kNeighbourhood >= 2 * kNeighbourhood ||
+      !cpu.trace_.empty())
+    cpu.block_attention(address);
+}
+
+void Cpu::block_attention(uint64_t address) {
+  if (!trace_.empty()) trace_[traced_++ % trace_.size()] = address;
+  if (left_loader(address)) {
+    handover_ = true;
+    stop_requested_ = true;
+  }
+  if (clock_.state.instructions >= next_periodic_) {
+    next_periodic_ = clock_.state.instructions + 1'000'000;
+    if (periodic_check_) periodic_check_();
+  }
+  check_at_ = next_periodic_;
+  if (stop_requested_) uc_emu_stop(uc_);
+}
+
+// The loader works with MMU and caches on, wherever it runs: at its link address, relocated, in programs and UEFI
+// applications it starts. It turns them off only in two places: for an instant while it changes its translation tables,
+// staying in its own code, and for good before it enters an operating system. So the entry is the first block that is
+// executed far from the code before it with MMU and both caches off, after they had been on. This needs no knowledge of
+// the loader's layout or of the system's image format.
+bool Cpu::left_loader(uint64_t address) {
+  constexpr uint64_t kNeighbourhood = 4 << 20;
+  if (address - region_ + kNeighbourhood < 2 * kNeighbourhood) return false;
+  region_ = address;
+  uint64_t control = sctlr();
+  bool was_on = mmu_was_on_;
+  if (control & kMmuOn) mmu_was_on_ = true;
+  return watch_handover_ && was_on && !(control & (kMmuOn | kDataCacheOn | kInstructionCacheOn));
+}
+
+uint32_t Cpu::on_mrs(uc_engine *uc, uc_arm64_reg destination, const uc_arm64_cp_reg *reg, void *self) {
+  if (reg->crn != 14 || reg->op0 != 3 || reg->op1 != 3 || reg->crm != 0) return 0;
+  Cpu &cpu = *static_cast<Cpu *>(self);
+  uint64_t value = Clock::kCounterFrequency;
+  if (reg->op2 != 0) {  // CNTPCT_EL0, CNTVCT_EL0
+    cpu.clock_reads_++;
+    cpu.clock_.firmware_waits();
+    value = cpu.clock_.counter();
+  }
+  uc_reg_write(uc, destination, &value);
+  return 1;
+}
+
+bool Cpu::on_unmapped(uc_engine *, uc_mem_type type, uint64_t address, int size, int64_t, void *self) {
+  static_cast<Cpu *>(self)->unmapped_ = {address, unsigned(size), type};
+  return false;
+}
+
+void Cpu::on_interrupt(uc_engine *uc, uint32_t kind, void *self) {
+  Cpu &cpu = *static_cast<Cpu *>(self);
+  if (kind == kSecureMonitorCall || kind == kHypervisorCall) return cpu.secure_call();
+  uc_reg_read(uc, UC_ARM64_REG_PC, &cpu.pc_);
+  cpu.exception_kind_ = kind;
+  uc_emu_stop(uc);
+}
+
+void Cpu::secure_call() {
+  CallRegisters registers;
+  for (unsigned i = 0; i < registers.size(); i++) registers[i] = x(i);
+  // The calling convention lets the firmware destroy x4-x17; it does, so that nobody comes to rely on them.
+  CallRegisters results = registers;
+  for (unsigned i = 4; i < results.size(); i++) results[i] = 0xdead'0000'0000'0000 | i;
+  Outcome outcome = firmware_.call(registers);
+  for (unsigned i = 0; i < 4; i++) results[i] = registers[i];
+  if (outcome == Outcome::kReset || outcome == Outcome::kPowerOff) {
+    secure_stop_ = true;
+    secure_reason_ = outcome == Outcome::kReset ? Stop::kReset : Stop::kPowerOff;
+    uc_emu_stop(uc_);
+    return;
+  }
+  for (unsigned i = 0; i < results.size(); i++) set_x(i, results[i]);
+}
+
+// ---------------------------------------------------------------------------------------------------- exceptions
+
+uint32_t Cpu::instruction_at(uint64_t address) const {
+  uint32_t word = 0;
+  if (memory_.contains(address, 4)) memcpy(&word, memory_.at(address, 4).data(), 4);
+  return word;
+}
+
+// Walks the stage-1 tables of the current level as the hardware would, to learn at which level and why it failed.
+uint32_t Cpu::fault_status(uint64_t address, unsigned length) const {
+  constexpr uint32_t kTranslation = 0x04, kPermission = 0x0c, kAccessFlag = 0x08;
+  uint64_t control = read_banked(kTcr), table = read_banked(kTtbr0) & 0x0000'ffff'ffff'f000;
+  unsigned input_bits = 64 - (control & 63);
+  if (input_bits < 64 && address >> input_bits) return kTranslation;
+  for (unsigned level = input_bits > 39 ? 0 : input_bits > 30 ? 1 : 2; level <= 3; level++) {
+    unsigned shift = 12 + 9 * (3 - level);
+    uint64_t entry = table + (address >> shift & 511) * 8, descriptor = 0;
+    if (!memory_.contains(entry, 8)) return 0x14 + level;  // external abort on the walk
+    memcpy(&descriptor, memory_.at(entry, 8).data(), 8);
+    if (!(descriptor & 1) || (level == 3 && !(descriptor & 2))) return kTranslation + level;
+    if (level < 3 && (descriptor & 2)) {
+      table = descriptor & 0x0000'ffff'ffff'f000;
+      continue;
+    }
+    if (!(descriptor & 0x400)) return kAccessFlag + level;
+    bool aligned = length && address % length == 0;
+    return aligned ? kPermission + level : kAlignment;
+  }
+  return kTranslation + 3;
+}
+
+Cpu::Fault Cpu::describe(uint32_t kind) {
+  auto general = [this](unsigned index) { return index == 31 ? sp() : x(index); };
+  uint32_t word = instruction_at(pc_);
+  switch (kind) {
+    case kSupervisorCall: return {syndrome(kSupervisorCallClass, word >> 5 & 0xffff), 0, false};
+    case kBreakpoint: return {syndrome(kBreakpointClass, word >> 5 & 0xffff), 0, false};
+    case kInstructionAbort:
+      if (pc_ % 4) return {syndrome(kPcAlignmentClass, 0), pc_, true};
+      return {syndrome(kInstructionAbortClass, fault_status(pc_, 4)), pc_, true};
+    case kDataAbort: {
+      auto access = decode_access(word, pc_, general);
+      if (!access) return {syndrome(kDataAbortClass, 0x04), 0, true};
+      uint32_t status = fault_status(access->address, access->length);
+      return {syndrome(kDataAbortClass, status | (access->write ? kWriteAccess : 0)), access->address, true};
+    }
+    default: return {kUnknownReason, 0, false};
+  }
+}
+
+// The engine stops at an access to nowhere with the registers of that very instruction, but only knows the block it
+// belongs to: the instruction is the first of the block that would make this access.
+Cpu::Fault Cpu::external_abort() {
+  if (unmapped_.type == UC_MEM_FETCH_UNMAPPED) {
+    uc_reg_read(uc_, UC_ARM64_REG_PC, &pc_);
+    return {syndrome(kInstructionAbortClass, kExternalAbort), pc_, true};
+  }
+  auto general = [this](unsigned index) { return index == 31 ? sp() : x(index); };
+  bool write = unmapped_.type == UC_MEM_WRITE_UNMAPPED;
+  pc_ = block_;
+  for (uint64_t pc = block_; pc < block_ + block_size_; pc += 4) {
+    auto access = decode_access(instruction_at(pc), pc, general);
+    if (!access || access->write != write || unmapped_.address - access->address >= access->length) continue;
+    pc_ = pc;
+    break;
+  }
+  return {syndrome(kDataAbortClass, kExternalAbort | (write ? kWriteAccess : 0)), unmapped_.address, true};
+}
+
+void Cpu::take_exception(const Fault &fault) {
+  uint32_t pstate = 0;
+  uc_reg_read(uc_, UC_ARM64_REG_PSTATE, &pstate);
+  int level = pstate >> 2 & 3;
+  auto banked = [&](SystemRegister reg) {
+    reg.op1 = kLevelOp1[level];
+    return reg;
+  };
+  write_system_register(banked(kSpsr), pstate);
+  write_system_register(banked(kElr), pc_);
+  write_system_register(banked(kEsr), fault.syndrome);
+  if (fault.has_address) write_system_register(banked(kFar), fault.address);
+  bool own_stack = pstate & kOwnStack;
+  write_pstate(kAllMasked | uint32_t(level) << 2 | kOwnStack);
+  pc_ = read_system_register(banked(kVbar)) + (own_stack ? 0x200 : 0);
+  exceptions_++;
+  // An exception loop makes progress in time, so that every run can be bounded.
+  clock_.state.instructions += 20;
+  if (periodic_check_) periodic_check_();
+}
+
+// ---------------------------------------------------------------------------------------------------- running
+
+Cpu::Stop Cpu::run() {
+  for (;;) {
+    if (stop_requested_) {
+      stop_requested_ = false;
+      if (!handover_) return Stop::kRequested;
+      handover_ = false;
+      return Stop::kHandover;
+    }
+    exception_kind_ = 0;
+    uc_err error = uc_emu_start(uc_, pc_, kNowhere, 0, 0);
+    if (secure_stop_) {
+      secure_stop_ = false;
+      stop_requested_ = false;
+      return secure_reason_;
+    }
+    if (exception_kind_) {
+      take_exception(describe(exception_kind_));
+    } else if (error == UC_ERR_READ_UNMAPPED || error == UC_ERR_WRITE_UNMAPPED || error == UC_ERR_FETCH_UNMAPPED) {
+      take_exception(external_abort());
+    } else if (error == UC_ERR_OK) {
+      uc_reg_read(uc_, UC_ARM64_REG_PC, &pc_);
+      if (!stop_requested_) clock_.firmware_waits();  // WFI: nothing will interrupt, time passes
+    } else {
+      throw std::runtime_error(std::string("processor engine: ") + uc_strerror(error));
+    }
+  }
+}
+
+std::vector<uint64_t> Cpu::traced_blocks() const {
+  std::vector<uint64_t> blocks;
+  uint64_t count = std::min<uint64_t>(traced_, trace_.size());
+  for (uint64_t i = traced_ - count; i < traced_; i++) blocks.push_back(trace_[i % trace_.size()]);
+  return blocks;
+}
+
+std::shared_ptr<Cpu::Saved> Cpu::save() const {
+  auto saved = std::make_shared<Saved>(uc_);
+  check(uc_context_save(uc_, saved->context), "saving the processor");
+  saved->pc = pc_;
+  saved->clock_reads = clock_reads_;
+  saved->mmu_was_on = mmu_was_on_;
+  saved->region = region_;
+  return saved;
+}
+
+void Cpu::restore(const Saved &saved) {
+  check(uc_context_restore(uc_, saved.context), "restoring the processor");
+  uc_ctl_flush_tlb(uc_);
+  pc_ = saved.pc;
+  clock_reads_ = saved.clock_reads;
+  mmu_was_on_ = saved.mmu_was_on;
+  region_ = saved.region;
+  next_periodic_ = check_at_ = 0;
+  stop_requested_ = secure_stop_ = handover_ = false;
+}
+
+}  // namespace tarn::simboard

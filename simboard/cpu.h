@@ -1,0 +1,127 @@
+// The board's processor core: the Unicorn engine, completed by what it leaves out. It delivers exceptions to the
+// firmware's vectors, turns accesses to nowhere into external aborts, starts at any exception level, and keeps time.
+#pragma once
+
+#include <unicorn/unicorn.h>
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "simboard/clock.h"
+#include "simboard/memory.h"
+#include "simboard/peripheral.h"
+#include "simboard/secure_firmware.h"
+
+namespace tarn::simboard {
+
+struct SystemRegister {
+  uint8_t op1, crn, crm, op2;
+};
+
+class Cpu {
+ public:
+  Cpu(Clock &clock, Memory &memory, SecureFirmware &firmware);
+  ~Cpu();
+  Cpu(const Cpu &) = delete;
+  Cpu &operator=(const Cpu &) = delete;
+
+  void attach(Peripheral &peripheral);
+
+  // Puts the core into its reset state and lets the earlier stage enter the loader.
+  void start(int exception_level, uint64_t pc, uint64_t x0, uint64_t x2);
+
+  enum class Stop { kRequested, kReset, kPowerOff, kHandover };
+  Stop run();
+  // Ends `run` at the next basic block. Peripherals, peers and hooks may call it at any time.
+  void request_stop() {
+    stop_requested_ = true;
+    check_at_ = 0;
+  }
+
+  uint64_t x(unsigned index) const;
+  void set_x(unsigned index, uint64_t value);
+  uint64_t sp() const;
+  uint64_t pc() const { return pc_; }
+  void set_pc(uint64_t pc) { pc_ = pc; }
+  int exception_level() const;
+  uint64_t read_system_register(SystemRegister reg) const;
+  void write_system_register(SystemRegister reg, uint64_t value);
+  // A register that exists once for each exception level, at the current one.
+  uint64_t read_banked(SystemRegister reg) const;
+  uint64_t sctlr() const { return read_banked({0, 1, 0, 0}); }
+
+  // Memory was changed behind the engine's back.
+  void memory_changed(uint64_t address, uint64_t length);
+
+  // Stop where the firmware leaves itself for an operating system; see `left_loader`.
+  void stop_at_handover(bool wanted) { watch_handover_ = wanted; }
+  // Called about once for each million instructions and at each step of a wait.
+  void set_periodic_check(std::function<void()> check) { periodic_check_ = std::move(check); }
+
+  const uint64_t &clock_reads() const { return clock_reads_; }
+
+  // The last basic blocks executed, oldest first; empty unless tracing.
+  void trace(size_t blocks) { trace_.assign(blocks, 0); }
+  std::vector<uint64_t> traced_blocks() const;
+  uint64_t exceptions_taken() const { return exceptions_; }
+
+  struct Saved;
+  std::shared_ptr<Saved> save() const;
+  void restore(const Saved &saved);
+
+ private:
+  struct Fault {
+    uint32_t syndrome;
+    uint64_t address;
+    bool has_address;
+  };
+
+  static void on_block(uc_engine *, uint64_t address, uint32_t size, void *self);
+  static void on_interrupt(uc_engine *, uint32_t kind, void *self);
+  static uint32_t on_mrs(uc_engine *, uc_arm64_reg destination, const uc_arm64_cp_reg *reg, void *self);
+  static bool on_unmapped(uc_engine *, uc_mem_type type, uint64_t address, int size, int64_t value, void *self);
+
+  void block_attention(uint64_t address);
+  bool left_loader(uint64_t address);
+  void secure_call();
+  void enter_level(int believed_level, int level, uint64_t pc);
+  void take_exception(const Fault &fault);
+  Fault describe(uint32_t kind);
+  Fault external_abort();
+  uint32_t fault_status(uint64_t address, unsigned length) const;
+  uint32_t instruction_at(uint64_t address) const;
+  void write_pstate(uint32_t value);
+
+  Clock &clock_;
+  Memory &memory_;
+  SecureFirmware &firmware_;
+  uc_engine *uc_ = nullptr;
+  uc_context *pristine_ = nullptr;
+  uint64_t pc_ = 0;
+
+  uint64_t check_at_ = 0;
+  uint64_t next_periodic_ = 0;
+  bool stop_requested_ = false, secure_stop_ = false, handover_ = false;
+  Stop secure_reason_ = Stop::kReset;
+  uint64_t block_ = 0;
+  uint32_t block_size_ = 0;
+  uint32_t exception_kind_ = 0;
+  uint64_t clock_reads_ = 0, exceptions_ = 0;
+
+  struct {
+    uint64_t address;
+    unsigned length;
+    uc_mem_type type;
+  } unmapped_{};
+
+  bool watch_handover_ = false, mmu_was_on_ = false;
+  uint64_t region_ = 0;  // neighbourhood in which the firmware has been executing
+
+  std::vector<uint64_t> trace_;
+  uint64_t traced_ = 0;
+  std::function<void()> periodic_check_;
+};
+
+}  // namespace tarn::simboard

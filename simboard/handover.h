@@ -1,0 +1,13 @@
+// Writes what another emulator needs to go on where the loader has entered an operating system.
+#pragma once
+
+#include <filesystem>
+
+#include "simboard/board.h"
+
+namespace tarn::simboard {
+
+// DIR/ram.bin (all RAM from 0x80000000, with holes where nothing was written) and DIR/regs.json.
+void write_handover(Board &board, const std::filesystem::path &folder);
+
+}  // namespace tarn::simboard

@@ -1,0 +1,140 @@
+// simboard: runs a loader image on the simulated board, with the board's console in this terminal.
+#include <cstdio>
+#include <fstream>
+#include <iostream>
+#include <string_view>
+
+#include "simboard/handover.h"
+#include "simboard/options.h"
+#include "simboard/terminal.h"
+
+namespace tarn::simboard {
+
+namespace {
+
+enum ExitCode { kDone = 0, kFailed = 1, kWasReset = 2, kLimitReached = 3 };
+
+constexpr std::string_view kPrompt = "VEXOR> ";
+
+// Passes the console on, and notes when it first speaks and when it first shows the prompt.
+class WatchedConsole : public SerialPeer {
+ public:
+  WatchedConsole(Terminal &terminal, Board &board) : terminal_(terminal), board_(board) {}
+  bool has_byte() override { return terminal_.has_byte(); }
+  uint8_t take_byte() override { return terminal_.take_byte(); }
+  void put_byte(uint8_t byte) override {
+    terminal_.put_byte(byte);
+    if (matched_ == kPrompt.size()) return;
+    board_.milestone("console ready");
+    if (char(byte) != kPrompt[matched_]) matched_ = 0;
+    if (char(byte) == kPrompt[matched_]) matched_++;
+    if (matched_ == kPrompt.size()) board_.milestone("prompt");
+  }
+
+ private:
+  Terminal &terminal_;
+  Board &board_;
+  size_t matched_ = 0;
+};
+
+ExitCode run(Board &board, Terminal &terminal, const Options &options) {
+  constexpr Nanoseconds kPatience = 5 * kSecond;
+  const Nanoseconds limit = options.limit ? Nanoseconds(*options.limit * kSecond) : ~Nanoseconds(0);
+  bool gave_up = false, input_over = false;
+  auto look = [&] {
+    gave_up = board.clock.now() >= limit;
+    input_over = terminal.left() || terminal.output_failed() ||
+                 (terminal.at_end() && board.console().waited_for_input() >= kPatience);
+    if (gave_up || input_over) board.cpu.request_stop();
+  };
+  board.cpu.set_periodic_check([&] {
+    terminal.flush();
+    look();
+  });
+  board.clock.set_waiting(look);
+  for (;;) {
+    switch (board.run()) {
+      case Cpu::Stop::kPowerOff: return kDone;
+      case Cpu::Stop::kHandover:
+        board.milestone("hand-over");
+        write_handover(board, *options.handover);
+        return kDone;
+      case Cpu::Stop::kReset:
+        if (!options.reboot) return kWasReset;
+        board.start(Reset::kSystem);
+        break;
+      case Cpu::Stop::kRequested:
+        if (terminal.output_failed()) throw std::runtime_error("cannot write the console to standard output");
+        if (input_over) return kDone;
+        if (gave_up) {
+          terminal.flush();
+          std::cerr << "\r\nsimboard: the time limit is reached\r\n";
+          return kLimitReached;
+        }
+        break;
+    }
+  }
+}
+
+void write_results(Board &board, const Options &options) {
+  for (auto &[address, length, path] : options.dumps) {
+    std::ofstream file(path, std::ios::binary | std::ios::trunc);
+    auto bytes = board.memory.at(address, length);
+    file.write(reinterpret_cast<const char *>(bytes.data()), std::streamsize(bytes.size()));
+    file.close();
+    if (!file) throw std::runtime_error("cannot write " + path.string());
+  }
+  if (options.stats) {
+    board.milestone("end");
+    std::ofstream file(*options.stats, std::ios::trunc);
+    file << "point\tinstructions\tmicroseconds\n";
+    for (auto &[name, instructions, time] : board.milestones())
+      file << name << '\t' << instructions << '\t' << time / kMicrosecond << '\n';
+    file.close();
+    if (!file) throw std::runtime_error("cannot write " + options.stats->string());
+  }
+  if (options.trace) {
+    std::ofstream file(*options.trace, std::ios::trunc);
+    for (uint64_t block : board.cpu.traced_blocks()) file << "0x" << std::hex << block << '\n';
+  }
+}
+
+int main_program(int argc, char **argv) {
+  Options options = parse_options(argc, argv, std::filesystem::read_symlink("/proc/self/exe").parent_path());
+  if (options.help) {
+    std::cout << kUsage;
+    return kDone;
+  }
+  Board board(std::move(options.board));
+  if (options.real_time) board.clock.follow_wall_clock();
+  if (options.trace) board.cpu.trace(65536);
+  board.cpu.stop_at_handover(options.handover.has_value());
+  board.start(Reset::kPowerOn);
+
+  ExitCode code;
+  {
+    Terminal terminal;
+    WatchedConsole console(terminal, board);
+    board.console().connect(&console);
+    board.clock.set_partner([&](Nanoseconds ahead) {
+      if (!terminal.at_end()) terminal.wait(ahead);
+      return !terminal.at_end();
+    });
+    code = run(board, terminal, options);
+  }
+  write_results(board, options);
+  return code;
+}
+
+}  // namespace
+
+}  // namespace tarn::simboard
+
+int main(int argc, char **argv) {
+  try {
+    return tarn::simboard::main_program(argc, argv);
+  } catch (const std::exception &error) {
+    std::cerr << "simboard: " << error.what() << '\n';
+    return 1;
+  }
+}

@@ -1,0 +1,48 @@
+// The board's DRAM. Saving it costs nothing but a change of mapping: from then on the saved pages are shared and only
+// pages written later are copied by the operating system.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+
+namespace tarn::simboard {
+
+constexpr uint64_t kRamBase = 0x80000000;
+
+class Memory {
+ public:
+  explicit Memory(uint64_t size);
+  ~Memory();
+  Memory(const Memory &) = delete;
+  Memory &operator=(const Memory &) = delete;
+
+  uint64_t size() const { return size_; }
+  std::byte *data() { return data_; }
+  bool contains(uint64_t address, uint64_t length) const {
+    return address >= kRamBase && address - kRamBase <= size_ && length <= size_ - (address - kRamBase);
+  }
+  // The bytes at a physical address; throws std::out_of_range where there is no RAM.
+  std::span<std::byte> at(uint64_t address, uint64_t length);
+
+  class Saved;
+  std::shared_ptr<Saved> save();
+  // Calls `changed` for each run of pages whose contents may be different afterwards.
+  void restore(std::shared_ptr<Saved> saved, const std::function<void(uint64_t address, uint64_t length)> &changed);
+
+  // Runs of pages that were ever written; everything else reads as zero.
+  void for_each_used(const std::function<void(uint64_t address, std::span<const std::byte>)> &visit);
+
+ private:
+  void map(int descriptor, bool shared);
+  void for_each_own_page_run(const std::function<void(uint64_t offset, uint64_t length)> &visit);
+
+  uint64_t size_;
+  std::byte *data_ = nullptr;
+  int live_ = -1;                 // file behind the RAM until the first save; afterwards `origin_` is
+  std::shared_ptr<Saved> origin_;
+};
+
+}  // namespace tarn::simboard

@@ -1,0 +1,138 @@
+// See options.h.
+#include "simboard/options.h"
+
+#include <charconv>
+#include <stdexcept>
+#include <string_view>
+
+namespace tarn::simboard {
+
+const char kUsage[] =
+    R"(simboard [options]     the board's console is standard input and output; Ctrl-] leaves
+  --image FILE         loader image (default: the one just built)
+  --dtb FILE           device tree handed over in x0; "appended" puts it at the image's end instead and hands over 0
+  --ram SIZE           512M to 4G (default 1G)
+  --el N               exception level at entry: 1, 2 (default) or 3
+  --reg ADDR=VALUE     preset a 32-bit register or backup register (repeatable)
+  --load FILE@ADDR     put a file into memory before the start (repeatable)
+  --dump ADDR,LEN,FILE write memory to a file at the end (repeatable)
+  --handover DIR       at the entry into an operating system write DIR/ram.bin, DIR/regs.json and end with 0
+  --real-time          follow the wall clock instead of the virtual one
+  --limit SECONDS      give up after so much virtual time (exit 3)
+  --no-reboot          end with 2 at a reset instead of starting again
+  --stats FILE         instructions executed and virtual time at named points
+  --trace FILE         write the addresses of the last basic blocks executed at the end
+
+Ends with 0 after a power-off by the firmware, when the leave key is pressed, or when standard input is at its end and
+the firmware has waited for input for 5 virtual seconds. Waiting takes no real time, unless somebody may still type.
+)";
+
+namespace {
+
+[[noreturn]] void refuse(const std::string &message) { throw std::runtime_error(message); }
+
+uint64_t parse_number(std::string_view text, const char *what) {
+  std::string_view digits = text;
+  int base = 10;
+  if (digits.starts_with("0x") || digits.starts_with("0X")) {
+    digits.remove_prefix(2);
+    base = 16;
+  }
+  uint64_t value = 0;
+  auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), value, base);
+  if (digits.empty() || error != std::errc() || end != digits.data() + digits.size())
+    refuse("\"" + std::string(text) + "\" is no " + what);
+  return value;
+}
+
+uint64_t parse_size(std::string_view text) {
+  uint64_t unit = 1;
+  if (text.ends_with('M') || text.ends_with('m')) unit = 1 << 20;
+  if (text.ends_with('G') || text.ends_with('g')) unit = 1 << 30;
+  std::string_view number = unit == 1 ? text : text.substr(0, text.size() - 1);
+  uint64_t count = parse_number(number, "size");
+  constexpr uint64_t kSmallest = 512ull << 20, kLargest = 4ull << 30, kStep = 2 << 20;
+  if (count > kLargest / unit || count * unit < kSmallest || count * unit % kStep)
+    refuse("the board has 512M to 4G of RAM, not \"" + std::string(text) + "\"");
+  return count * unit;
+}
+
+}  // namespace
+
+Options parse_options(int argc, char **argv, const std::filesystem::path &program_folder) {
+  Options options;
+  std::filesystem::path image = program_folder / "q-tarn.bin", tree = program_folder / "vexor-board.dtb";
+  for (int i = 1; i < argc; i++) {
+    std::string_view option = argv[i];
+    auto is = [&](std::string_view name) { return option == name; };
+    auto value = [&]() -> std::string_view {
+      if (++i == argc) refuse(std::string(option) + " needs a value");
+      return argv[i];
+    };
+    if (is("--help") || is("-h")) {
+      options.help = true;
+      return options;
+    } else if (is("--image")) {
+      image = value();
+    } else if (is("--dtb")) {
+      std::string_view file = value();
+      if (file == "appended")
+        options.board.tree_place = TreePlace::kAppended;
+      else
+        tree = file;
+    } else if (is("--ram")) {
+      options.board.ram = parse_size(value());
+    } else if (is("--el")) {
+      uint64_t level = parse_number(value(), "exception level");
+      if (level < 1 || level > 3) refuse("the exception level is 1, 2 or 3");
+      options.board.exception_level = int(level);
+    } else if (is("--reg")) {
+      std::string_view text = value();
+      size_t equals = text.find('=');
+      if (equals == text.npos) refuse("--reg needs ADDR=VALUE");
+      uint64_t content = parse_number(text.substr(equals + 1), "register value");
+      if (content > 0xffffffff) refuse("a register holds 32 bits");
+      options.board.presets.emplace_back(parse_number(text.substr(0, equals), "address"), uint32_t(content));
+    } else if (is("--load")) {
+      std::string_view text = value();
+      size_t at = text.rfind('@');
+      if (at == text.npos) refuse("--load needs FILE@ADDR");
+      options.board.loads.emplace_back(parse_number(text.substr(at + 1), "address"), read_file(text.substr(0, at)));
+    } else if (is("--dump")) {
+      std::string_view text = value();
+      size_t first = text.find(','), second = first == text.npos ? first : text.find(',', first + 1);
+      if (second == text.npos) refuse("--dump needs ADDR,LEN,FILE");
+      options.dumps.push_back({parse_number(text.substr(0, first), "address"),
+                               parse_number(text.substr(first + 1, second - first - 1), "length"),
+                               text.substr(second + 1)});
+    } else if (is("--handover")) {
+      options.handover = value();
+    } else if (is("--real-time")) {
+      options.real_time = true;
+    } else if (is("--limit")) {
+      std::string_view text = value();
+      double seconds = 0;
+      auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), seconds);
+      if (error != std::errc() || end != text.data() + text.size() || !(seconds > 0) || seconds > 1e9)
+        refuse("\"" + std::string(text) + "\" is no time in seconds");
+      options.limit = seconds;
+    } else if (is("--no-reboot")) {
+      options.reboot = false;
+    } else if (is("--stats")) {
+      options.stats = value();
+    } else if (is("--trace")) {
+      options.trace = value();
+    } else {
+      refuse("unknown option " + std::string(option) + " (--help lists them)");
+    }
+  }
+  for (auto &dump : options.dumps)
+    if (dump.address < kRamBase || dump.address - kRamBase > options.board.ram ||
+        dump.length > options.board.ram - (dump.address - kRamBase))
+      refuse("--dump reaches beyond the board's RAM");
+  options.board.image = read_file(image);
+  options.board.tree = read_file(tree);
+  return options;
+}
+
+}  // namespace tarn::simboard

@@ -1,0 +1,31 @@
+// The command line of the simulated board.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "simboard/board.h"
+
+namespace tarn::simboard {
+
+struct DumpRequest {
+  uint64_t address, length;
+  std::filesystem::path file;
+};
+
+struct Options {
+  BoardOptions board;
+  std::vector<DumpRequest> dumps;
+  std::optional<std::filesystem::path> handover, stats, trace;
+  std::optional<double> limit;
+  bool real_time = false, reboot = true, help = false;
+};
+
+extern const char kUsage[];
+
+// Throws std::runtime_error with a message for the user. Files that are not named are looked for beside the program.
+Options parse_options(int argc, char **argv, const std::filesystem::path &program_folder);
+
+}  // namespace tarn::simboard

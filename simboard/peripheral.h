@@ -1,0 +1,49 @@
+// What every memory-mapped peripheral of the simulated board is to the rest of it.
+#pragma once
+
+#include <any>
+#include <cstdint>
+#include <string>
+
+namespace tarn::simboard {
+
+enum class Reset {
+  kPowerOn,  // everything is lost
+  kSystem,   // the backup domain and fuses keep their contents
+};
+
+class Peripheral {
+ public:
+  Peripheral(std::string name, uint64_t base, uint64_t size) : name(std::move(name)), base(base), size(size) {}
+  virtual ~Peripheral() = default;
+
+  const std::string name;
+  const uint64_t base, size;
+
+  // An access by the processor. `offset` counts from the base; 8-byte accesses arrive as two of 4 bytes.
+  virtual uint32_t read(uint32_t offset, unsigned width) = 0;
+  virtual void write(uint32_t offset, unsigned width, uint32_t value) = 0;
+
+  // Sets a register as the earlier boot stage or the hardware itself would, past the rules for the processor.
+  virtual void preset(uint32_t offset, uint32_t value) { write(offset, 4, value); }
+
+  virtual void reset(Reset kind) = 0;
+
+  // The complete state, for snapshots of the board.
+  virtual std::any save() const = 0;
+  virtual void restore(const std::any &saved) = 0;
+};
+
+// A peripheral that keeps everything that changes in one copyable `State`, which makes snapshots free.
+template <typename State>
+class StatefulPeripheral : public Peripheral {
+ public:
+  using Peripheral::Peripheral;
+  std::any save() const override { return state; }
+  void restore(const std::any &saved) override { state = std::any_cast<const State &>(saved); }
+
+ protected:
+  State state{};
+};
+
+}  // namespace tarn::simboard

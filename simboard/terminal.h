@@ -1,0 +1,44 @@
+// The program's standard input and output as the cable to the board's console.
+#pragma once
+
+#include <array>
+#include <functional>
+#include <string>
+
+#include "simboard/clock.h"
+#include "simboard/usart.h"
+
+namespace tarn::simboard {
+
+class Terminal : public SerialPeer {
+ public:
+  static constexpr uint8_t kLeaveKey = 0x1d;  // Ctrl-]
+
+  // Puts a terminal into raw mode. It is given back at every way out of the program, signals included.
+  Terminal();
+  ~Terminal() override;
+
+  bool has_byte() override;
+  uint8_t take_byte() override;
+  void put_byte(uint8_t byte) override;
+
+  void flush();
+  bool at_end() const { return ended_ && next_ == count_; }
+  bool left() const { return left_; }
+  bool output_failed() const { return output_failed_; }
+
+  // Waits for input until the wall clock has caught up with the board.
+  void wait(Nanoseconds ahead);
+
+ private:
+  bool fill(int timeout_ms);
+
+  const bool interactive_;
+  std::array<uint8_t, 4096> input_;
+  size_t next_ = 0, count_ = 0;
+  unsigned looks_ = 0;
+  std::string output_;
+  bool ended_ = false, left_ = false, output_failed_ = false;
+};
+
+}  // namespace tarn::simboard

@@ -1,0 +1,66 @@
+// A serial port of the SoC (the register layout with separate receive and transmit data registers), and what can be
+// plugged into it.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "simboard/clock.h"
+#include "simboard/peripheral.h"
+
+namespace tarn::simboard {
+
+// The other end of the cable. It hands over the next byte only when the port takes it, so nothing is ever lost.
+class SerialPeer {
+ public:
+  virtual ~SerialPeer() = default;
+  virtual bool has_byte() = 0;
+  virtual uint8_t take_byte() = 0;
+  virtual void put_byte(uint8_t byte) = 0;
+};
+
+struct UsartState {
+  uint32_t cr1 = 0, cr2 = 0, cr3 = 0, brr = 0, gtpr = 0, rtor = 0, presc = 0;
+  uint32_t errors = 0;             // PE, FE, NE, ORE
+  uint32_t error_on_next_byte = 0;
+  uint8_t last_received = 0;
+  // How long the firmware has done nothing but ask for a character that does not come.
+  Nanoseconds waiting_since = 0;
+  uint64_t waiting_clock_reads = 0;
+  bool waiting = false;
+};
+
+class Usart : public StatefulPeripheral<UsartState> {
+ public:
+  Usart(std::string name, uint64_t base, uint32_t kernel_clock, Clock &clock, const uint64_t &clock_reads)
+      : StatefulPeripheral(std::move(name), base, 0x400), kernel_clock_(kernel_clock), clock_(clock),
+        clock_reads_(clock_reads) {}
+
+  uint32_t read(uint32_t offset, unsigned width) override;
+  void write(uint32_t offset, unsigned width, uint32_t value) override;
+  void reset(Reset) override { state = {}; }
+
+  void connect(SerialPeer *peer) { peer_ = peer; }
+
+  bool enabled() const { return state.cr1 & 1; }
+  uint32_t divisor_register() const { return state.brr; }
+  uint32_t baud_rate() const;
+  Nanoseconds waited_for_input() const { return state.waiting ? clock_.now() - state.waiting_since : 0; }
+
+  enum LineError : uint32_t { kParity = 1, kFraming = 2, kNoise = 4, kOverrun = 8 };
+  // The next byte arrives damaged.
+  void damage_next_byte(LineError error) { state.error_on_next_byte |= error; }
+
+ private:
+  uint32_t status();
+
+  const uint32_t kernel_clock_;
+  Clock &clock_;
+  const uint64_t &clock_reads_;
+  SerialPeer *peer_ = nullptr;
+};
+
+}  // namespace tarn::simboard
