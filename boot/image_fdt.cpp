@@ -1,0 +1,284 @@
+// The device tree of the operating system on its way through a boot: found in or beside the images, moved to a place
+// where it can grow, and completed.
+#include <libfdt.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "android_image.h"
+#include "board.h"
+#include "bootm.h"
+#include "cpu.h"
+#include "env.h"
+#include "error_codes.h"
+#include "event.h"
+#include "fdt_support.h"
+#include "fdtdec.h"
+#include "fit.h"
+#include "format.h"
+#include "global_data.h"
+#include "lmb.h"
+#include "ofnode.h"
+#include "soc.h"
+
+namespace tarn {
+namespace {
+
+constexpr ulong kRoomToGrow = 0x3000;
+constexpr ulong kPage = 4096;
+constexpr int kRoomForRamdisk = 0x80;
+
+void fdt_error(const char *message) { printf("ERROR: %s - must RESET the board to recover.\n", message); }
+
+// The outcome of looking for a tree in one place: a tree, none (the boot goes on without), or a failure.
+struct Choice {
+  char *tree = nullptr;
+  bool failed = false;
+};
+constexpr Choice kNoTree{}, kFailed{.failed = true};
+
+Choice tree_at(ulong address) { return {.tree = reinterpret_cast<char *>(address)}; }
+
+// A selector is an address, behind which "#" names a configuration or ":" a sub-image.
+struct Selector {
+  ulong address;
+  const char *configuration = nullptr;
+  const char *image = nullptr;
+};
+
+Selector parse_selector(const char *text, ulong default_address) {
+  Selector result{.address = hextoul(text, nullptr)};
+  const char *separator = strchr(text, '#');
+  if (separator) {
+    result.configuration = separator + 1;
+  } else if ((separator = strchr(text, ':'))) {
+    result.image = separator + 1;
+  }
+  if (separator == text) result.address = default_address;
+  return result;
+}
+
+Choice from_legacy_image(ulong address) {
+  auto *header = reinterpret_cast<const legacy_img_hdr *>(address);
+  printf("## Flattened Device Tree from Legacy Image at %08lx\n", address);
+  image_print_contents(header);
+  printf("   Verifying Checksum ... ");
+  if (!image_check_hcrc(header)) return fdt_error("fdt header checksum invalid"), kNoTree;
+  if (!image_check_dcrc(header)) return fdt_error("fdt checksum invalid"), kNoTree;
+  printf("OK\n");
+  const u8 *data = image_get_data(header);
+  if (header->ih_type != IH_TYPE_FLATDT) return fdt_error("qImage is not a fdt"), kNoTree;
+  if (header->ih_comp != IH_COMP_NONE) return fdt_error("qImage is compressed"), kNoTree;
+  if (header->ih_size < sizeof(fdt_header) || fdt_check_header(data) || fdt_totalsize(data) > header->ih_size) {
+    return fdt_error("qImage data is not a fdt"), kNoTree;
+  }
+
+  // An image to be used where it lies may name either of its two starts.
+  ulong load = header->ih_load, size = header->ih_size;
+  if (load == ulong(data) || load == address) return tree_at(ulong(data));
+  if (load < image_get_end(header) && load + size > address) return fdt_error("fdt overwritten"), kFailed;
+  mmu_map_dram(load, size);
+  memmove(reinterpret_cast<void *>(load), data, size);
+  return tree_at(load);
+}
+
+Choice from_fit(bootm_headers *images, Selector selector, u8 arch) {
+  void *fit = reinterpret_cast<void *>(selector.address);
+  ulong load, length;
+  int node = boot_get_fdt_fit(images, selector.address, &selector.image, &selector.configuration, arch, &load, &length);
+  if (node < 0) return kFailed;
+  images->fit_hdr_fdt = fit;
+  images->fit_uname_fdt = selector.image;
+  images->fit_noffset_fdt = node;
+  return tree_at(load);
+}
+
+Choice from_selector(bootm_headers *images, const char *text, u8 arch) {
+  Selector selector;
+  if (text) {
+    ulong default_address = images->fit_uname_rd   ? ulong(images->fit_hdr_rd)
+                            : images->fit_uname_os ? ulong(images->fit_hdr_os)
+                                                   : image_load_addr;
+    selector = parse_selector(text, default_address);
+  } else {
+    int node = fit_get_node_from_config(images, "fdt", images->fit_hdr_os);
+    if (node < 0) return node == -ENOENT ? kNoTree : kFailed;
+    selector.address = ulong(images->fit_hdr_os);
+  }
+  if (!selector.configuration) selector.configuration = images->fit_uname_cfg;
+
+  void *image = reinterpret_cast<void *>(selector.address);
+  Choice choice;
+  switch (genimg_get_format(image)) {
+    case IMAGE_FORMAT_LEGACY:
+      choice = from_legacy_image(selector.address);
+      break;
+    case IMAGE_FORMAT_FIT:
+      if (!fit_check_format(image, ~0ul)) {
+        choice = from_fit(images, selector, arch);
+      } else {
+        printf("## Flattened Device Tree blob at %08lx\n", selector.address);
+        choice = tree_at(selector.address);
+      }
+      break;
+    default:
+      printf("ERROR: Did not find a cmdline Flattened Device Tree\n");
+      return kFailed;
+  }
+  if (choice.tree) printf("   Booting using the fdt blob at %#08lx\n", ulong(choice.tree));
+  return choice;
+}
+
+// The third part of a multi-file image.
+Choice from_multi_image(const bootm_headers *images) {
+  printf("## Flattened Device Tree from multi component Image at %08lX\n", ulong(images->legacy_hdr_os));
+  ulong data, length;
+  image_multi_getimg(images->legacy_hdr_os, 2, &data, &length);
+  if (!length) return kNoTree;
+  void *tree = reinterpret_cast<void *>(data);
+  printf("   Booting using the fdt at 0x%p\n", tree);
+  if (length < sizeof(fdt_header) || fdt_check_header(tree)) return fdt_error("image is not a fdt"), kFailed;
+  if (fdt_totalsize(tree) != length) return fdt_error("fdt size != image size"), kFailed;
+  return tree_at(data);
+}
+
+Choice from_android_image(ulong image) {
+  ulong address, length;
+  u32 size;
+  if (android_image_get_dtb_by_index(image, ~0ul, u32(env_get_ulong("adtb_idx", 10, 0)), &address, &size)) {
+    return fdt_check_header(reinterpret_cast<void *>(address)) ? kNoTree : tree_at(address);
+  }
+  if (!android_image_get_second(reinterpret_cast<void *>(image), &address, &length) && length >= sizeof(fdt_header) &&
+      !fdt_check_header(reinterpret_cast<void *>(address))) {
+    return fdt_totalsize(reinterpret_cast<void *>(address)) == length ? tree_at(address) : kFailed;
+  }
+  address = env_get_hex("fdtaddr", 0);
+  return !address || fdt_check_header(reinterpret_cast<void *>(address)) ? kNoTree : tree_at(address);
+}
+
+// The highest place that the kernel can reach early on.
+phys_addr_t allocate_low(lmb *lmb, ulong size) {
+  const auto &bank = gd->bd->bi_dram[0];
+  if (bank.start + bank.size < env_get_bootm_low()) return 0;
+  return lmb_alloc_base(lmb, size, kPage, bank.start + std::min(bank.size, env_get_bootm_mapsize()));
+}
+
+int needs_reset() {
+  printf(" - must RESET the board to recover.\n\n");
+  return -1;
+}
+
+int notify_fixup(void *blob, bootm_headers *images) {
+  if (of_live_active()) return 0;
+  oftree tree = oftree_from_fdt(blob);
+  if (!oftree_valid(tree)) return 0;
+  event_ft_fixup fixup = {.tree = tree.fdt, .images = images};
+  int error = event_notify(EVT_FT_FIXUP, &fixup, sizeof fixup);
+  if (error) printf("ERROR: fdt fixup event failed: %d\n", error);
+  return error;
+}
+
+// All that is written before the size of the tree is settled.
+int write_fixups(bootm_headers *images, void *blob) {
+  if (fdt_root(blob) < 0) return printf("ERROR: root node setup failed\n"), -1;
+  if (fdt_chosen(blob) < 0) return printf("ERROR: /chosen node create failed\n"), -1;
+  if (arch_fixup_fdt(blob) < 0) return printf("ERROR: arch-specific fdt fixup failed\n"), -1;
+  if (int error = optee_copy_fdt_nodes(blob)) {
+    return printf("ERROR: transfer of optee nodes to new fdt failed: %s\n", fdt_strerror(error)), -1;
+  }
+  if (images->fit_uname_cfg) {
+    fdt_find_and_setprop(blob, "/chosen", "q-tarn,bootconf", images->fit_uname_cfg,
+                         int(strlen(images->fit_uname_cfg) + 1), 1);
+  }
+  fdt_fixup_ethernet(blob);
+
+  if (env_get_ulong("skip_board_fixup", 10, 0) == 1) {
+    printf("skip board fdt fixup\n");
+  } else if (int error = ft_board_setup(blob, gd->bd)) {
+    return printf("ERROR: board-specific fdt fixup failed: %s\n", fdt_strerror(error)), -1;
+  }
+  if (int error = ft_system_setup(blob, gd->bd)) {
+    return printf("ERROR: system-specific fdt fixup failed: %s\n", fdt_strerror(error)), -1;
+  }
+  return notify_fixup(blob, images);
+}
+
+}  // namespace
+
+int boot_get_fdt(int flag, int argc, char *const argv[], u8 arch, bootm_headers *images, char **treep, ulong *sizep) {
+  *treep = nullptr;
+  *sizep = 0;
+  ulong image = argc ? hextoul(argv[0], nullptr) : image_load_addr;
+  const char *selector = argc > 2 ? argv[2] : nullptr;
+
+  Choice choice;
+  if (selector || genimg_has_config(images)) {
+    choice = from_selector(images, selector, arch);
+  } else if (images->legacy_hdr_valid && images->legacy_hdr_os_copy.ih_type == IH_TYPE_MULTI) {
+    choice = from_multi_image(images);
+  } else if (genimg_get_format(reinterpret_cast<void *>(image)) == IMAGE_FORMAT_ANDROID) {
+    choice = from_android_image(image);
+  }
+  if (choice.failed) return 1;
+  if (choice.tree) {
+    *treep = choice.tree;
+    *sizep = fdt_totalsize(choice.tree);
+  }
+  return 0;
+}
+
+int boot_relocate_fdt(lmb *lmb, char **treep, ulong *sizep) {
+  if (!*sizep) return 0;
+  char *tree = *treep;
+  if (tree && fdt_check_header(tree)) return fdt_error("image is not a fdt"), 1;
+  ulong size = *sizep + kRoomToGrow;
+
+  const char *fdt_high = env_get("fdt_high");
+  ulong limit = fdt_high ? hextoul(fdt_high, nullptr) : 0;
+  if (!tree) {
+    printf("device tree - allocation error\n");
+    return 1;
+  }
+  if (limit == ~0ul) {
+    lmb_reserve(lmb, ulong(tree), size);
+    fdt_set_totalsize(tree, u32(size));
+    printf("   Using Device Tree in place at %p, end %p\n", tree, tree + size - 1);
+  } else {
+    phys_addr_t place = !fdt_high ? allocate_low(lmb, size)
+                        : limit   ? lmb_alloc_base(lmb, size, kPage, limit)
+                                  : lmb_alloc(lmb, size, kPage);
+    if (!place) {
+      printf(limit ? "Failed using fdt_high value for Device Tree" : "device tree - allocation error\n");
+      return 1;
+    }
+    char *target = reinterpret_cast<char *>(place);
+    mmu_map_dram(place, size);
+    printf("   Loading Device Tree to %p, end %p ... ", target, target + size - 1);
+    if (fdt_open_into(tree, target, int(size)) < 0) return fdt_error("fdt move failed"), 1;
+    printf("OK\n");
+    tree = target;
+  }
+  *treep = tree;
+  *sizep = size;
+  set_working_fdt_addr(ulong(tree));
+  return 0;
+}
+
+int image_setup_libfdt(bootm_headers *images, void *blob, int, lmb *lmb) {
+  if (!blob) return 0;
+  if (int error = write_fixups(images, blob)) return needs_reset(), error;
+
+  if (lmb) lmb_free(lmb, ulong(blob), fdt_totalsize(blob));
+  int size = fdt_shrink_to_minimum(blob, 0);
+  if (size < 0) return needs_reset(), size;
+  if (images->initrd_start && images->initrd_end) {
+    size += kRoomForRamdisk;
+    fdt_set_totalsize(blob, u32(size));
+  }
+  if (lmb) lmb_reserve(lmb, ulong(blob), phys_size_t(size));
+
+  fdt_initrd(blob, images->initrd_start, images->initrd_end);
+  return ft_verify_fdt(blob) ? 0 : needs_reset();
+}
+
+}  // namespace tarn

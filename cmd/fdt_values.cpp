@@ -1,0 +1,185 @@
+#include "fdt_values.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "console.h"
+#include "env.h"
+#include "format.h"
+
+namespace tarn {
+namespace {
+
+bool is_printable(char c) { return c >= ' ' && c <= '~'; }
+
+std::span<const be32> cells_of(ByteView value) {
+  return {reinterpret_cast<const be32 *>(value.data()), value.size() / 4};
+}
+
+// The characters of several arguments in a row; a blank separates them.
+class ArgumentText {
+ public:
+  explicit ArgumentText(std::span<char *const> arguments) : arguments_{arguments}, text_{arguments.front()} {}
+
+  char peek() const { return *text_; }
+  const char *text() const { return text_; }
+  void skip() { text_++; }
+  void skip_blanks() {
+    while (true) {
+      while (*text_ == ' ') text_++;
+      if (*text_ || next_ == arguments_.size()) return;
+      text_ = arguments_[next_++];
+    }
+  }
+  bool take_number(uint base, ulong *number) {
+    char *end;
+    *number = simple_strtoul(text_, &end, base);
+    bool found = end != text_;
+    text_ = end;
+    return found;
+  }
+
+ private:
+  std::span<char *const> arguments_;
+  const char *text_;
+  size_t next_ = 1;
+};
+
+class ValueWriter {
+ public:
+  explicit ValueWriter(ByteSpan buffer) : buffer_{buffer} {}
+  int length() const { return int(used_); }
+
+  // A null source keeps what the buffer holds.
+  bool put(const void *data, size_t size) {
+    if (size > buffer_.size() - used_) {
+      printf("The value doesn't fit in %d bytes!\n", int(buffer_.size()));
+      return false;
+    }
+    if (data) memcpy(buffer_.data() + used_, data, size);
+    used_ += size;
+    return true;
+  }
+
+ private:
+  ByteSpan buffer_;
+  size_t used_ = 0;
+};
+
+int finish(const ArgumentText &in, char closing, const ValueWriter &out) {
+  if (in.peek() == closing) return out.length();
+  printf("Unexpected character '%c'\n", in.peek());
+  return -1;
+}
+
+int parse_cells(ArgumentText in, ValueWriter out) {
+  in.skip();
+  for (in.skip_blanks(); in.peek() && in.peek() != '>'; in.skip_blanks()) {
+    if (in.peek() == '?') {
+      in.skip();
+      if (!out.put(nullptr, 4)) return -1;
+      continue;
+    }
+    ulong number;
+    if (!in.take_number(0, &number)) {
+      printf("Sorry, I could not convert \"%s\"\n", in.text());
+      return -1;
+    }
+    be32 cell = u32(number);
+    if (!out.put(&cell, sizeof cell)) return -1;
+  }
+  return finish(in, '>', out);
+}
+
+int parse_bytes(ArgumentText in, ValueWriter out) {
+  in.skip();
+  for (in.skip_blanks(); isxdigit(u8(in.peek())); in.skip_blanks()) {
+    ulong number;
+    if (!in.take_number(16, &number)) break;
+    u8 byte = u8(number);
+    if (!out.put(&byte, 1)) return -1;
+  }
+  return finish(in, ']', out);
+}
+
+}  // namespace
+
+bool is_string_list(ByteView value) {
+  Reader in{value};
+  while (in.left()) {
+    auto text = in.take_string();
+    if (!text || text->empty() || !std::all_of(text->begin(), text->end(), is_printable)) return false;
+  }
+  return !value.empty();
+}
+
+void print_property_value(ByteView value) {
+  if (is_string_list(value)) {
+    const char *separator = "\"";
+    for (Reader in{value}; in.left(); separator = "\", \"") {
+      puts(separator);
+      puts(in.take_string()->data());
+    }
+    puts("\"");
+    return;
+  }
+  if (value.size() > env_get_hex("fdt_max_dump", ~0ul)) {
+    printf("* 0x%p [0x%08x]", value.data(), uint(value.size()));
+    return;
+  }
+  const char *separator = "";
+  if (value.size() % 4 == 0) {
+    puts("<");
+    for (u32 cell : cells_of(value)) {
+      printf("%s0x%08x", separator, cell);
+      separator = " ";
+    }
+    puts(">");
+  } else {
+    puts("[");
+    for (std::byte byte : value) {
+      printf("%s%02x", separator, uint(byte));
+      separator = " ";
+    }
+    puts("]");
+  }
+}
+
+int store_property_value(ByteView value, const char *variable, int index) {
+  if (value.empty()) return env_set(variable, "") ? 1 : 0;
+  if (is_string_list(value)) {
+    Reader in{value};
+    for (int i = 0; i < index && in.left(); i++) in.take_string();
+    auto text = in.take_string();
+    return !text || env_set(variable, text->data()) ? 1 : 0;
+  }
+
+  constexpr size_t kMaxPlainValue = 20;
+  char text[2 * kMaxPlainValue + 1];
+  auto cells = cells_of(value);
+  if (value.size() % 4 == 0 && (index >= 0 || value.size() == 4)) {
+    if (value.size() == 4) index = 0;
+    if (size_t(index) >= cells.size()) return 1;
+    snprintf(text, sizeof text, "0x%08X", u32(cells[size_t(index)]));
+  } else if (value.size() % 4 == 0 && value.size() <= kMaxPlainValue) {
+    // Scripts know these words in the processor's byte order.
+    char *end = text;
+    for (u32 cell : cells) end += sprintf(end, "%08x", __builtin_bswap32(cell));
+  } else {
+    printf("error: unprintable value\n");
+    return 1;
+  }
+  return env_set(variable, text) ? 1 : 0;
+}
+
+int parse_property_value(std::span<char *const> arguments, ByteSpan buffer) {
+  ValueWriter out{buffer};
+  if (arguments.front()[0] == '<') return parse_cells(ArgumentText{arguments}, out);
+  if (arguments.front()[0] == '[') return parse_bytes(ArgumentText{arguments}, out);
+  for (const char *text : arguments) {
+    if (!out.put(text, strlen(text) + 1)) return -1;
+  }
+  return out.length();
+}
+
+}  // namespace tarn
