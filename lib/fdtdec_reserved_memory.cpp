@@ -32,8 +32,12 @@ int set_compatible(void *blob, int node, const char *const *compatibles, uint co
   for (uint i = 0; i < count; i++) length += strlen(compatibles[i]) + 1;
   auto text = HeapPtr<char>::zeroed(length);
   if (!text) return -FDT_ERR_INTERNAL;
-  char *end = text.get();
-  for (uint i = 0; i < count; i++) end = stpcpy(end, compatibles[i]) + 1;
+  size_t at = 0;
+  for (uint i = 0; i < count; i++) {
+    size_t size = strlen(compatibles[i]) + 1;
+    memcpy(text.get() + at, compatibles[i], size);
+    at += size;
+  }
   return fdt_setprop(blob, node, "compatible", text.get(), int(length));
 }
 
