@@ -44,5 +44,6 @@ void flush_dcache_range(ulong, ulong) {}
 u64 clock_us;
 ulong get_tbclk() { return 1'000'000; }
 unsigned long long get_ticks() { return ++clock_us; }
+ulong timer_get_boot_us() { return ++clock_us; }
 
 }  // namespace tarn
