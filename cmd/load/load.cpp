@@ -170,7 +170,6 @@ bool receive_xyz_modem(ulong address, xyzModem_mode mode) {
       memcpy(reinterpret_cast<void *>(target), block, length);
     }
     size += length;
-    if (error) break;
   }
   if (error) {
     xyzModem_stream_terminate(error != xyzModem_cancel, getcxmodem);

@@ -23,7 +23,8 @@ constexpr int kRetries = 20, kRetriesWithCrc = 10, kClosingRetries = 3;
 struct {
   u8 pkt[1024];
   const u8 *bufp;
-  int len;      // bytes left in the block, -1 after an error
+  int len;      // bytes left in the block
+  int error;    // ends the transfer for good
   int padding;  // SUB characters at the end of the last block: data only if another block follows
   int fill;     // such characters that have proved to be data, delivered before the block
   u8 blk, next_blk;
@@ -237,14 +238,10 @@ int xyzModem_stream_open(const connection_info_t *info, int *err) {
 }
 
 int xyzModem_stream_read(char *buf, int size, int *err) {
-  *err = 0;
   int total = 0;
-  while (size > 0 && !xyz.at_eof && xyz.len >= 0) {
+  while (size > 0 && !xyz.at_eof && !xyz.error) {
     if (!xyz.len && !xyz.fill) {
-      if (int status = next_block()) {
-        *err = status;
-        xyz.len = -1;
-      }
+      xyz.error = next_block();
       continue;
     }
     int count = std::min(size, xyz.fill ? xyz.fill : xyz.len);
@@ -260,6 +257,7 @@ int xyzModem_stream_read(char *buf, int size, int *err) {
     size -= count;
     total += count;
   }
+  *err = xyz.error;
   return total;
 }
 

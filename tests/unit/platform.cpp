@@ -26,11 +26,15 @@ void free(void *block) { ::free(block); }
 char *strdup(const char *text) { return ::strdup(text); }
 char *strndup(const char *text, size_t length) { return ::strndup(text, length); }
 
+u64 clock_us;
 std::string console_output, console_input;
 void putc(char c) { console_output += c; }
 void puts(const char *text) { console_output += text; }
 void flush() {}
-int tstc() { return !console_input.empty(); }
+int tstc() {
+  if (console_input.empty()) clock_us += 100;
+  return !console_input.empty();
+}
 int getchar() {
   if (console_input.empty()) return 0;
   int c = u8(console_input.front());
@@ -41,7 +45,6 @@ int ctrlc() { return tstc() && getchar() == 3; }
 
 void flush_dcache_range(ulong, ulong) {}
 
-u64 clock_us;
 ulong get_tbclk() { return 1'000'000; }
 unsigned long long get_ticks() { return ++clock_us; }
 ulong timer_get_boot_us() { return ++clock_us; }
