@@ -2,8 +2,11 @@
 // console in memory and a clock that only moves when it is read.
 #include "platform.h"
 
+#include "command.h"
 #include "console.h"
 #include "cpu.h"
+#include "cyclic.h"
+#include "env.h"
 #include "global_data.h"
 #include "heap.h"
 
@@ -41,12 +44,25 @@ int getchar() {
   console_input.erase(0, 1);
   return c;
 }
-int ctrlc() { return tstc() && getchar() == 3; }
+static bool ctrlc_was_pressed;
+int ctrlc() {
+  bool pressed = tstc() && getchar() == 3;
+  ctrlc_was_pressed |= pressed;
+  return pressed;
+}
+int had_ctrlc() { return ctrlc_was_pressed; }
+void clear_ctrlc() { ctrlc_was_pressed = false; }
 
 void flush_dcache_range(ulong, ulong) {}
 
 ulong get_tbclk() { return 1'000'000; }
 unsigned long long get_ticks() { return ++clock_us; }
+int schedule_calls;
+[[gnu::weak]] void schedule() { ++schedule_calls; }
+
+// Where a test needs these, it adds the real ones.
+[[gnu::weak]] env_location env_get_location(env_operation, int prio) { return prio ? ENVL_UNKNOWN : ENVL_NOWHERE; }
+[[gnu::weak]] int do_bootd(const cmd_tbl *, int, int, char *const[]) { return CMD_RET_FAILURE; }
 ulong timer_get_boot_us() { return ++clock_us; }
 
 }  // namespace tarn
