@@ -22,6 +22,7 @@ constexpr int HASH_MAX_DIGEST_SIZE = 32;
 constexpr int HASHF_VERIFY = 0x1;
 constexpr int HASHF_ENV = 0x2;
 
+// The size counts as unsigned.
 struct image_region {
   const void *data;
   int size;
