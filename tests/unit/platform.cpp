@@ -3,12 +3,11 @@
 #include "platform.h"
 
 #include "command.h"
-#include "console.h"
 #include "cpu.h"
-#include "cyclic.h"
 #include "env.h"
 #include "global_data.h"
 #include "heap.h"
+#include "serial.h"
 
 #include <gtest/gtest.h>
 
@@ -16,9 +15,19 @@
 #include <cstring>
 #include <malloc.h>
 
+// What registers for the whole run of the loader is never given back.
+extern "C" const char *__lsan_default_options() { return "print_suppressions=0"; }
+extern "C" const char *__lsan_default_suppressions() {
+  return "leak:tarn::event_register\n"
+         "leak:tarn::log_init\n"
+         "leak:tarn::log_add_filter_flags\n"
+         "leak:tarn::stdio_register_dev\n"
+         "leak:tarn::iomux_doenv\n";
+}
+
 namespace tarn {
 
-static global_data native_global_data;
+static global_data native_global_data = {.have_console = 1};
 global_data *gd = &native_global_data;
 
 void *malloc(size_t bytes) { return ::malloc(bytes); }
@@ -31,34 +40,25 @@ char *strndup(const char *text, size_t length) { return ::strndup(text, length);
 
 u64 clock_us;
 std::string console_output, console_input;
-void putc(char c) { console_output += c; }
-void puts(const char *text) { console_output += text; }
-void flush() {}
-int tstc() {
+void serial_putc(char c) { console_output += c; }
+void serial_puts(const char *text) { console_output += text; }
+void serial_flush() {}
+int serial_tstc() {
   if (console_input.empty()) clock_us += 100;
   return !console_input.empty();
 }
-int getchar() {
+int serial_getc() {
   if (console_input.empty()) return 0;
   int c = u8(console_input.front());
   console_input.erase(0, 1);
   return c;
 }
-static bool ctrlc_was_pressed;
-int ctrlc() {
-  bool pressed = tstc() && getchar() == 3;
-  ctrlc_was_pressed |= pressed;
-  return pressed;
-}
-int had_ctrlc() { return ctrlc_was_pressed; }
-void clear_ctrlc() { ctrlc_was_pressed = false; }
+int serial_stdio_init() { return 0; }
 
 void flush_dcache_range(ulong, ulong) {}
 
 ulong get_tbclk() { return 1'000'000; }
 unsigned long long get_ticks() { return ++clock_us; }
-int schedule_calls;
-[[gnu::weak]] void schedule() { ++schedule_calls; }
 
 // Where a test needs these, it adds the real ones.
 [[gnu::weak]] env_location env_get_location(env_operation, int prio) { return prio ? ENVL_UNKNOWN : ENVL_NOWHERE; }
