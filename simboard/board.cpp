@@ -91,6 +91,8 @@ void Board::load(uint64_t address, std::span<const std::byte> bytes) {
 }
 
 void Board::start(Reset kind) {
+  if (kind == Reset::kPowerOn)
+    memory.clear([this](uint64_t address, uint64_t length) { cpu.memory_changed(address, length); });
   for (Peripheral *peripheral : peripherals_) peripheral->reset(kind);
   firmware.reset();
 

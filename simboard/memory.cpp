@@ -86,7 +86,16 @@ std::shared_ptr<Memory::Saved> Memory::save() {
   return origin_;
 }
 
-void Memory::restore(std::shared_ptr<Saved> saved, const std::function<void(uint64_t, uint64_t)> &changed) {
+void Memory::clear(const Changed &changed) {
+  for_each_used([&](uint64_t address, std::span<const std::byte> bytes) { changed(address, bytes.size()); });
+  int fresh = create_file(size_);
+  map(fresh, true);
+  if (live_ >= 0) close(live_);
+  live_ = fresh;
+  origin_.reset();
+}
+
+void Memory::restore(std::shared_ptr<Saved> saved, const Changed &changed) {
   auto report = [&](uint64_t offset, uint64_t length) { changed(kRamBase + offset, length); };
   if (live_ >= 0) {
     for_each_data_run(live_, size_, report);

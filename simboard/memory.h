@@ -27,10 +27,15 @@ class Memory {
   // The bytes at a physical address; throws std::out_of_range where there is no RAM.
   std::span<std::byte> at(uint64_t address, uint64_t length);
 
+  // Calls `changed` for each run of pages whose contents may be different afterwards.
+  using Changed = std::function<void(uint64_t address, uint64_t length)>;
+
+  // DRAM without power: everything reads as zero again.
+  void clear(const Changed &changed);
+
   class Saved;
   std::shared_ptr<Saved> save();
-  // Calls `changed` for each run of pages whose contents may be different afterwards.
-  void restore(std::shared_ptr<Saved> saved, const std::function<void(uint64_t address, uint64_t length)> &changed);
+  void restore(std::shared_ptr<Saved> saved, const Changed &changed);
 
   // Runs of pages that were ever written; everything else reads as zero.
   void for_each_used(const std::function<void(uint64_t address, std::span<const std::byte>)> &visit);

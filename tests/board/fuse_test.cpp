@@ -1,0 +1,50 @@
+// Fuses and what is read from them: the module's identity, and the "fuse" command.
+#include "tests/board/session.h"
+
+namespace tarn {
+
+namespace {
+
+TEST(Fuses, IdentifyTheModule) {
+  Session session = Session::booted();
+  EXPECT_NE(session.transcript().find("CPU: VEXOR257CAK Rev.B\r\n"), std::string::npos);
+  EXPECT_EQ(session.run_command("printenv serial#"), "serial#=0031002A3233511938363630\n");
+  EXPECT_EQ(session.run_command("printenv eth4addr"), "eth4addr=02:54:41:52:4e:05\n");
+}
+
+TEST(Fuses, AreReadProgrammedAndOverridden) {
+  Session session = Session::booted();
+  EXPECT_EQ(session.run_command("fuse read 0 9 1"), "Reading bank 0:\n\nWord 0x00000009: 00002000\n");
+  session.run_command("fuse prog -y 0 60 5 a");
+  session.run_command("fuse prog -y 0 60 2");
+  EXPECT_EQ(session.board().bsec.read_fuse(60), 7u);
+  EXPECT_EQ(session.board().bsec.read_fuse(61), 0xau);
+  session.run_command("fuse override 0 60 ff00");
+  EXPECT_EQ(session.run_command("fuse read 0 60"), "Reading bank 0:\n\nWord 0x0000003c: 0000ff00\n");
+  EXPECT_EQ(session.run_command("fuse sense 0 60"), "Sensing bank 0:\n\nWord 0x0000003c: 00000007\n");
+}
+
+TEST(Fuses, LockedWordAndWrongBankAreErrors) {
+  Session session = Session::booted();
+  session.board().bsec.lock(70);
+  EXPECT_NE(session.run_command("fuse prog -y 0 70 1").find("ERROR\n"), std::string::npos);
+  EXPECT_EQ(session.board().bsec.read_fuse(70), 0u);
+  EXPECT_NE(session.run_command("fuse read 1 0").find("wrong value for bank 1"), std::string::npos);
+}
+
+TEST(Fuses, ProgrammingAsksForEveryWord) {
+  Session session = Session::booted();
+  session.type("fuse prog 0 62 1 2\n");
+  session.expect("Really perform this fuse programming? <y/N>");
+  session.type("y\n");
+  session.expect("Really perform this fuse programming? <y/N>");
+  session.type("n\n");
+  session.expect("Fuse programming aborted");
+  session.expect(Session::kPrompt);
+  EXPECT_EQ(session.board().bsec.read_fuse(62), 1u);
+  EXPECT_EQ(session.board().bsec.read_fuse(63), 0u);
+}
+
+}  // namespace
+
+}  // namespace tarn

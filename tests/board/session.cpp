@@ -1,0 +1,260 @@
+// See session.h.
+#include "tests/board/session.h"
+
+#include <algorithm>
+#include <list>
+
+#include "tests/board/host_program.h"
+
+namespace tarn {
+
+using simboard::Cpu;
+using simboard::Reset;
+
+struct Session::Booted {
+  std::string key;
+  std::unique_ptr<Board> board;
+  std::shared_ptr<const Board::Snapshot> snapshot;
+  std::string transcript;
+  bool in_use = false;
+};
+
+namespace {
+
+// A loop that computes without end must not occupy the machine for the whole virtual time.
+constexpr uint64_t kMostInstructions = 6'000'000'000;
+
+BoardOptions with_defaults(BoardOptions options) {
+  static const Bytes image = simboard::read_file(BUILD_DIRECTORY "/q-tarn.bin");
+  static const Bytes tree = simboard::read_file(BUILD_DIRECTORY "/vexor-board.dtb");
+  if (options.image.empty()) options.image = image;
+  if (options.tree.empty()) options.tree = tree;
+  return options;
+}
+
+std::string key_of(const BoardOptions &options) {
+  std::string key;
+  auto add = [&](const void *data, size_t size) { key.append(static_cast<const char *>(data), size); };
+  auto add_bytes = [&](const Bytes &bytes) {
+    size_t size = bytes.size();
+    add(&size, sizeof size);
+    add(bytes.data(), size);
+  };
+  uint64_t numbers[] = {options.ram, uint64_t(options.exception_level), uint64_t(options.tree_place),
+                        uint64_t(options.psci), options.rubbish_behind_image, options.presets.size()};
+  add(numbers, sizeof numbers);
+  for (auto &[address, value] : options.presets) add(&address, sizeof address), add(&value, sizeof value);
+  for (auto &[address, bytes] : options.loads) add(&address, sizeof address), add_bytes(bytes);
+  add_bytes(options.image);
+  add_bytes(options.tree);
+  return key;
+}
+
+std::string plain_line_ends(std::string_view text) {
+  std::string plain(text);
+  std::erase(plain, '\r');
+  return plain;
+}
+
+}  // namespace
+
+void Session::Console::put_byte(uint8_t byte) {
+  output.push_back(char(byte));
+  if (!awaited.empty() && output.size() >= read + awaited.size() && output.ends_with(awaited))
+    board->cpu.request_stop();
+}
+
+Session::Session(BoardOptions options, const std::function<void(Board &)> &prepare)
+    : own_(std::make_unique<Board>(with_defaults(std::move(options)))), board_(own_.get()) {
+  if (prepare) prepare(*board_);
+  connect();
+  board_->start(Reset::kPowerOn);
+}
+
+Session::Session(std::shared_ptr<Booted> booted) : booted_(std::move(booted)), board_(booted_->board.get()) {
+  booted_->in_use = true;
+  board_->restore(*booted_->snapshot);
+  connect();
+  console_.output = booted_->transcript;
+  console_.read = console_.output.size();
+}
+
+Session::~Session() {
+  board_->console().connect(nullptr);
+  board_->cpu.set_periodic_check({});
+  board_->clock.set_waiting({});
+  if (booted_) booted_->in_use = false;
+}
+
+void Session::connect() {
+  console_.board = board_;
+  board_->console().connect(&console_);
+}
+
+Session Session::booted(BoardOptions options) {
+  constexpr size_t kKept = 6;
+  static std::list<std::shared_ptr<Booted>> boards;  // the latest first
+  options = with_defaults(std::move(options));
+  std::string key = key_of(options);
+  auto found = std::ranges::find_if(boards, [&](auto &board) { return board->key == key && !board->in_use; });
+  if (found != boards.end()) {
+    boards.splice(boards.begin(), boards, found);
+    return Session(boards.front());
+  }
+  auto fresh = std::make_shared<Booted>();
+  fresh->key = std::move(key);
+  {
+    Session first(std::move(options));
+    first.boot_to_prompt();
+    // The prompt is complete when the firmware begins to wait for a key.
+    first.run_for(simboard::kMillisecond);
+    fresh->transcript = first.transcript();
+    fresh->snapshot = first.board_->save();
+    first.connect();
+    fresh->board = std::move(first.own_);
+  }
+  boards.push_front(fresh);
+  if (boards.size() > kKept) boards.pop_back();
+  return Session(fresh);
+}
+
+Session::End Session::run_until_stop(Nanoseconds patience, const std::function<bool()> &done) {
+  if (!powered_) return End::kPowerOff;
+  Nanoseconds deadline = board_->clock.now() + patience;
+  uint64_t last_instruction = board_->clock.state.instructions + kMostInstructions;
+  auto expired = [&] {
+    return board_->clock.now() >= deadline || board_->clock.state.instructions >= last_instruction;
+  };
+  auto look = [&] {
+    if (expired()) board_->cpu.request_stop();
+  };
+  board_->cpu.set_periodic_check(look);
+  board_->clock.set_waiting(look);
+  End end = End::kStillRunning;
+  while (!done() && !expired() && end == End::kStillRunning) {
+    switch (board_->run()) {
+      case Cpu::Stop::kRequested: break;
+      case Cpu::Stop::kReset:
+        resets_++;
+        end = End::kReset;
+        break;
+      case Cpu::Stop::kPowerOff:
+        powered_ = false;
+        end = End::kPowerOff;
+        break;
+      case Cpu::Stop::kHandover: end = End::kHandover; break;
+    }
+  }
+  board_->cpu.set_periodic_check({});
+  board_->clock.set_waiting({});
+  return end;
+}
+
+std::string Session::read_until(std::string_view text, Nanoseconds patience) {
+  Nanoseconds deadline = board_->clock.now() + patience;
+  console_.awaited = text;
+  size_t found = std::string::npos;
+  auto look = [&] { return (found = console_.output.find(text, console_.read)) != std::string::npos; };
+  while (!look() && board_->clock.now() < deadline) {
+    End end = run_until_stop(deadline - board_->clock.now(), look);
+    if (end == End::kReset)
+      restart();
+    else if (end != End::kStillRunning)
+      break;
+    else if (!look())
+      break;
+  }
+  console_.awaited.clear();
+  size_t start = console_.read;
+  if (!look()) {
+    size_t shown = std::max(start, console_.output.size() - std::min<size_t>(console_.output.size(), 3000));
+    ADD_FAILURE() << "the board did not print \"" << text << "\" but:\n" << plain_line_ends(console_.output.substr(shown));
+    console_.read = console_.output.size();
+    return console_.output.substr(start);
+  }
+  console_.read = found + text.size();
+  return console_.output.substr(start, console_.read - start);
+}
+
+void Session::boot_to_prompt() {
+  // The countdown may be switched off; then the key is an empty character in the command line, taken back by Ctrl-C.
+  console_.awaited = "Hit any key";
+  auto ready = [&] {
+    return console_.output.find("Hit any key", console_.read) != std::string::npos ||
+           console_.output.find(kPrompt, console_.read) != std::string::npos;
+  };
+  run_until_stop(20 * kSecond, ready);
+  if (console_.output.find(kPrompt, console_.read) == std::string::npos) type(" ");
+  expect(kPrompt);
+}
+
+std::string Session::run_command(std::string_view command, Nanoseconds patience) {
+  type(command);
+  type("\n");
+  std::string output = plain_line_ends(read_until(kPrompt, patience));
+  size_t echo_end = output.find('\n');
+  output.erase(0, echo_end == std::string::npos ? output.size() : echo_end + 1);
+  if (output.ends_with(kPrompt)) output.erase(output.size() - kPrompt.size());
+  return output;
+}
+
+std::string Session::run_ok(std::string_view command, Nanoseconds patience) {
+  std::string output = run_command(command, patience);
+  EXPECT_EQ(run_command("echo $?"), "0\n") << "after: " << command << "\n" << output;
+  return output;
+}
+
+void Session::run_for(Nanoseconds time) {
+  run_until_stop(time, [] { return false; });
+}
+
+Session::End Session::run_to_end(Nanoseconds patience) {
+  return run_until_stop(patience, [] { return false; });
+}
+
+void Session::cycle_power() {
+  powered_ = true;
+  board_->start(Reset::kPowerOn);
+}
+
+void Session::write_memory(uint64_t address, std::span<const std::byte> bytes) {
+  std::ranges::copy(bytes, memory(address, bytes.size()).begin());
+  board_->cpu.memory_changed(address, bytes.size());
+}
+
+uint32_t Session::word(uint64_t address) {
+  uint32_t value;
+  std::ranges::copy(memory(address, 4), reinterpret_cast<std::byte *>(&value));
+  return value;
+}
+
+int Session::run_host_program(const std::vector<std::string> &arguments,
+                              const std::function<SerialPeer &(SerialPeer &)> &cable) {
+  HostProgram program(arguments);
+  SerialPeer &end = cable ? cable(program) : program;
+  board_->console().connect(&end);
+  board_->clock.set_partner([&](Nanoseconds ahead) { return program.wait(ahead); });
+  while (!program.ended()) {
+    End stopped = run_until_stop(kSecond / 10, [&] { return program.ended(); });
+    if (stopped != End::kStillRunning) {
+      ADD_FAILURE() << "the board stopped while it talked to " << arguments.front();
+      break;
+    }
+  }
+  board_->clock.set_partner({});
+  board_->console().connect(&console_);
+  return program.exit_status();
+}
+
+bool DisturbedCable::has_byte() {
+  while (!next_ && end_.has_byte()) next_ = disturb_(Direction::kToBoard, to_board_++, end_.take_byte());
+  return next_.has_value();
+}
+
+uint8_t DisturbedCable::take_byte() { return *std::exchange(next_, std::nullopt); }
+
+void DisturbedCable::put_byte(uint8_t byte) {
+  if (auto arriving = disturb_(Direction::kFromBoard, from_board_++, byte)) end_.put_byte(*arriving);
+}
+
+}  // namespace tarn

@@ -1,0 +1,128 @@
+// The board starts: every way in which the earlier boot stage may enter the loader leads to the prompt, and the loader
+// ends the board as it is told.
+#include "simboard/tamp.h"
+#include "tests/board/session.h"
+
+namespace tarn {
+
+namespace {
+
+constexpr uint64_t kMiB = 1 << 20;
+
+struct Entry {
+  const char *name;
+  BoardOptions options;
+  const char *ram;
+};
+
+class EntryTest : public testing::TestWithParam<Entry> {};
+
+TEST_P(EntryTest, ReachesThePrompt) {
+  Session session{GetParam().options};
+  session.boot_to_prompt();
+  const std::string &printed = session.transcript();
+  EXPECT_NE(printed.find("Q-Tarn "), std::string::npos);
+  EXPECT_NE(printed.find(GetParam().ram), std::string::npos) << printed;
+  EXPECT_EQ(session.run_command("echo alive"), "alive\n");
+  EXPECT_EQ(session.board().cpu.exception_level(), GetParam().options.exception_level);
+  EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Board, EntryTest,
+    testing::Values(
+        Entry{"Level1", {.exception_level = 1}, "1 GiB"}, Entry{"Level2", {}, "1 GiB"},
+        Entry{"Level3", {.exception_level = 3}, "1 GiB"}, Entry{"TreeInX2", {.tree_place = TreePlace::kInX2}, "1 GiB"},
+        Entry{"TreeAppended", {.tree_place = TreePlace::kAppended}, "1 GiB"},
+        Entry{"HalfGigabyte", {.ram = 512 * kMiB}, "512 MiB"}, Entry{"TwoGigabytes", {.ram = 2048 * kMiB}, "2 GiB"},
+        Entry{"FourGigabytes", {.ram = 4096 * kMiB}, "4 GiB"},
+        Entry{"RubbishBehindImage", {.rubbish_behind_image = true}, "1 GiB"}),
+    [](auto &info) { return std::string(info.param.name); });
+
+TEST(Startup, RelocatesItselfToTheTopOfMemory) {
+  Session session = Session::booted();
+  uint64_t pc = session.board().cpu.pc();
+  EXPECT_GT(pc, simboard::kRamBase + 960 * kMiB);
+  // The copy keeps the link address that it was built for.
+  EXPECT_EQ(session.word(simboard::kLoaderAddress + 8), simboard::kLoaderAddress);
+}
+
+TEST(Startup, TheConsoleRunsAtItsBaudRate) {
+  Session session = Session::booted();
+  EXPECT_EQ(session.board().console().divisor_register(), 0x22cu);
+  EXPECT_NEAR(session.board().console().baud_rate(), 115200, 1000);
+}
+
+struct ResetCase {
+  const char *name;
+  PsciVersion firmware;
+  const char *command;
+  uint32_t function;
+};
+
+class ResetTest : public testing::TestWithParam<ResetCase> {};
+
+TEST_P(ResetTest, AsksTheFirmwareForTheRightReset) {
+  auto &[name, firmware, command, function] = GetParam();
+  Session session = Session::booted({.psci = firmware});
+  session.type(std::string(command) + "\n");
+  EXPECT_EQ(session.run_to_end(), Session::End::kReset);
+  EXPECT_EQ(session.board().psci->last_reset_function, function);
+  session.restart();
+  session.boot_to_prompt();
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Board, ResetTest,
+    testing::Values(ResetCase{"Cold", PsciVersion::kVersion1Reset2, "reset", 0x84000009},
+                    ResetCase{"Warm", PsciVersion::kVersion1Reset2, "reset -w", 0xc4000012},
+                    ResetCase{"WarmWithoutReset2", PsciVersion::kVersion1, "reset -w", 0x84000009},
+                    ResetCase{"WarmOnOldFirmware", PsciVersion::kVersion02, "reset -w", 0x84000009}),
+    [](auto &info) { return std::string(info.param.name); });
+
+TEST(Startup, PoweroffSwitchesTheBoardOff) {
+  Session session = Session::booted();
+  session.type("poweroff\n");
+  EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff);
+}
+
+TEST(Startup, FirmwareThatRefusesIsReported) {
+  Session session = Session::booted({.psci = PsciVersion::kRefusing});
+  EXPECT_NE(session.run_command("poweroff").find("Power off not supported on this platform"), std::string::npos);
+  session.type("reset\n");
+  session.expect("System reset not supported on this platform");
+}
+
+// A crash names the place by addresses that can be looked up in the program with symbols, and ends in a reset.
+TEST(Startup, CrashIsDumpedAndResetsTheBoard) {
+  Session session = Session::booted();
+  session.type("md 50000000 1\n");
+  session.expect("\"Synchronous Abort\" handler, esr 0x96000010, far 0x50000000");
+  std::string dump = session.read_until("Resetting CPU ...");
+  size_t elr = dump.find("elr: ");
+  ASSERT_NE(elr, std::string::npos) << dump;
+  uint64_t address = std::stoull(dump.substr(elr + 5, 16), nullptr, 16);
+  EXPECT_GE(address, simboard::kLoaderAddress);
+  EXPECT_LT(address, simboard::kLoaderAddress + session.board().options().image.size());
+  EXPECT_EQ(session.run_to_end(), Session::End::kReset);
+}
+
+// The earlier stage leaves how the board was started in a register that survives a reset; the loader acts on a forced
+// mode once and clears it.
+TEST(Startup, ForcedModeIsTakenOnce) {
+  constexpr uint64_t kBootContext = simboard::Tamp::kBase + simboard::Tamp::kBootContext;
+  Session session({.presets = {{kBootContext, 0xabcd6001}}});
+  session.boot_to_prompt();
+  EXPECT_EQ(session.run_command("printenv boot_device"), "boot_device=usb\n");
+  EXPECT_EQ(session.board().tamp.read(simboard::Tamp::kBootContext, 4), 0xabcd6000u);
+}
+
+TEST(Startup, ModuleVariantPrunesTheTree) {
+  Session session({.presets = {{simboard::Tamp::kBase + simboard::Tamp::kVariantA, 0x00304331}}});  // '1', 'C', '0'
+  session.boot_to_prompt();
+  EXPECT_NE(session.transcript().find("512 MiB"), std::string::npos) << session.transcript();
+}
+
+}  // namespace
+
+}  // namespace tarn
