@@ -36,9 +36,9 @@ TEST(Fuses, ProgrammingAsksForEveryWord) {
   Session session = Session::booted();
   session.type("fuse prog 0 62 1 2\n");
   session.expect("Really perform this fuse programming? <y/N>");
-  session.type("y\n");
+  session.type("y\r");
   session.expect("Really perform this fuse programming? <y/N>");
-  session.type("n\n");
+  session.type("n\r");
   session.expect("Fuse programming aborted");
   session.expect(Session::kPrompt);
   EXPECT_EQ(session.board().bsec.read_fuse(62), 1u);

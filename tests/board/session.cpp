@@ -190,7 +190,7 @@ void Session::boot_to_prompt() {
 
 std::string Session::run_command(std::string_view command, Nanoseconds patience) {
   type(command);
-  type("\n");
+  type("\r");
   std::string output = plain_line_ends(read_until(kPrompt, patience));
   size_t echo_end = output.find('\n');
   output.erase(0, echo_end == std::string::npos ? output.size() : echo_end + 1);
