@@ -78,6 +78,13 @@ char *strcpy(char *to, const char *from) noexcept {
   return to;
 }
 
+// The compiler turns strcpy and strlen of the same text into this.
+char *stpcpy(char *to, const char *from) noexcept {
+  size_t length = strlen(from);
+  memcpy(to, from, length + 1);
+  return to + length;
+}
+
 char *strncpy(char *to, const char *from, size_t size) noexcept {
   for (size_t i = 0; i < size; ++i) {
     to[i] = *from;
