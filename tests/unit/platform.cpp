@@ -4,6 +4,7 @@
 
 #include "command.h"
 #include "cpu.h"
+#include "cyclic.h"
 #include "env.h"
 #include "global_data.h"
 #include "heap.h"
@@ -64,5 +65,9 @@ unsigned long long get_ticks() { return ++clock_us; }
 [[gnu::weak]] env_location env_get_location(env_operation, int prio) { return prio ? ENVL_UNKNOWN : ENVL_NOWHERE; }
 [[gnu::weak]] int do_bootd(const cmd_tbl *, int, int, char *const[]) { return CMD_RET_FAILURE; }
 ulong timer_get_boot_us() { return ++clock_us; }
+
+ScheduleCounter::ScheduleCounter()
+    : entry{cyclic_register([](void *calls) { ++*static_cast<int *>(calls); }, 0, "counter", &calls)} {}
+ScheduleCounter::~ScheduleCounter() { cyclic_unregister(entry); }
 
 }  // namespace tarn

@@ -11,4 +11,12 @@ extern std::string console_output;  // everything printed; clear it as you like
 extern std::string console_input;   // what the user has typed ahead
 extern u64 clock_us;                // time only passes while somebody waits or asks for it
 
+// Counts the calls of schedule() while it lives.
+struct ScheduleCounter {
+  ScheduleCounter();
+  ~ScheduleCounter();
+  int calls = 0;
+  struct cyclic_info *entry;
+};
+
 }  // namespace tarn
