@@ -2,7 +2,9 @@
 #pragma once
 
 #include <errno.h>
-#undef errno
+#ifdef __aarch64__
+#undef errno  // the macro of the C library; nothing in the loader stands behind it
+#endif
 
 namespace tarn {
 
