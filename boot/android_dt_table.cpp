@@ -1,0 +1,88 @@
+// Tables of device trees, as Android images and partitions carry them.
+#include <libfdt.h>
+
+#include "android_image.h"
+#include "bytes.h"
+#include "console.h"
+#include "format.h"
+
+namespace tarn {
+namespace {
+
+constexpr u32 kMagic = 0xd7b7ab1e;
+
+struct dt_table_header {
+  be32 magic;
+  be32 total_size;
+  be32 header_size;
+  be32 dt_entry_size, dt_entry_count, dt_entries_offset;
+  be32 page_size;
+  be32 version;
+};
+
+struct dt_table_entry {
+  be32 dt_size, dt_offset;
+  be32 id, rev;
+  be32 custom[4];
+};
+
+const dt_table_header &header_at(ulong address) { return *reinterpret_cast<const dt_table_header *>(address); }
+
+const dt_table_entry &entry_at(ulong address, u32 index) {
+  const dt_table_header &header = header_at(address);
+  return *reinterpret_cast<const dt_table_entry *>(address + header.dt_entries_offset +
+                                                   ulong{index} * header.dt_entry_size);
+}
+
+void print_tree(const void *fdt) {
+  printf("           (FDT)size = %d\n", fdt_totalsize(fdt));
+  int root = fdt_path_offset(fdt, "/");
+  if (root < 0) {
+    printf("Error: Root node not found\n");
+    return;
+  }
+  const char *compatible = static_cast<const char *>(fdt_getprop(fdt, root, "compatible", nullptr));
+  printf("     (FDT)compatible = %s\n", compatible ? compatible : "(unknown)");
+}
+
+}  // namespace
+
+bool android_dt_check_header(ulong hdr_addr) { return header_at(hdr_addr).magic == kMagic; }
+
+bool android_dt_get_fdt_by_index(ulong hdr_addr, u32 index, ulong *addr, u32 *size) {
+  u32 count = header_at(hdr_addr).dt_entry_count;
+  if (index >= count) {
+    printf("Error: index >= dt_entry_count (%u >= %u)\n", index, count);
+    return false;
+  }
+  const dt_table_entry &entry = entry_at(hdr_addr, index);
+  *addr = hdr_addr + entry.dt_offset;
+  *size = entry.dt_size;
+  return true;
+}
+
+void android_dt_print_contents(ulong hdr_addr) {
+  const dt_table_header &header = header_at(hdr_addr);
+  printf("dt_table_header:\n");
+  printf("               magic = %08x\n", u32{header.magic});
+  printf("          total_size = %d\n", u32{header.total_size});
+  printf("         header_size = %d\n", u32{header.header_size});
+  printf("       dt_entry_size = %d\n", u32{header.dt_entry_size});
+  printf("      dt_entry_count = %d\n", u32{header.dt_entry_count});
+  printf("   dt_entries_offset = %d\n", u32{header.dt_entries_offset});
+  printf("           page_size = %d\n", u32{header.page_size});
+  printf("             version = %d\n", u32{header.version});
+  for (u32 i = 0; i < header.dt_entry_count; i++) {
+    const dt_table_entry &entry = entry_at(hdr_addr, i);
+    printf("dt_table_entry[%d]:\n", i);
+    printf("             dt_size = %d\n", u32{entry.dt_size});
+    printf("           dt_offset = %d\n", u32{entry.dt_offset});
+    printf("                  id = %08x\n", u32{entry.id});
+    printf("                 rev = %08x\n", u32{entry.rev});
+    for (int j = 0; j < 4; j++) printf("           custom[%d] = %08x\n", j, u32{entry.custom[j]});
+    print_tree(reinterpret_cast<const void *>(hdr_addr + entry.dt_offset));
+    if (ctrlc()) return;  // the count comes from the image
+  }
+}
+
+}  // namespace tarn
