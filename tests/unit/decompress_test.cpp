@@ -62,7 +62,7 @@ const Format formats[] = {
      }},
     {"lzop", "lzop -c",
      [](const Bytes &in, u8 *out, size_t *length) { return lzop_decompress(in.data(), in.size(), out, length); }},
-    {"lz4", "lz4 -c -B4 --content-size",
+    {"lz4", "lz4 -q -c -B4 --content-size",
      [](const Bytes &in, u8 *out, size_t *length) { return ulz4fn(in.data(), in.size(), out, length); }},
 };
 
@@ -72,13 +72,14 @@ INSTANTIATE_TEST_SUITE_P(Formats, Decompress, testing::ValuesIn(formats),
 
 TEST_P(Decompress, GivesBackWhatTheHostPacked) {
   for (size_t size : {size_t{1}, size_t{100}, size_t{3000000}}) {
-    Bytes data = sample(size), packed = through(GetParam().command, data), out(size);
+    Bytes data = sample(size), packed = through(GetParam().command, data), out(size), small;
     size_t length = size;
     ASSERT_EQ(GetParam().decode(packed, out.data(), &length), 0) << size;
     EXPECT_EQ(length, size);
     EXPECT_EQ(out, data);
 
-    Bytes small(size - 1);
+    small.reserve(size);  // an address even without room
+    small.resize(size - 1);
     length = small.size();
     EXPECT_NE(GetParam().decode(packed, small.data(), &length), 0) << "one byte too little room";
     EXPECT_LE(length, small.size());
