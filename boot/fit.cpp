@@ -7,12 +7,10 @@
 #include <cstring>
 
 #include "bootm.h"
-#include "bytes.h"
 #include "error_codes.h"
 #include "fit_private.h"
 #include "format.h"
 #include "global_data.h"
-#include "owner.h"
 
 namespace tarn {
 namespace {
@@ -47,7 +45,7 @@ int read_cell(const void *fit, int noffset, const char *property, int *value) {
   return 0;
 }
 
-// External data has no bounds of its own. What claims to run past the end of memory must not be touched.
+// Sizes in a file are claims. What would run past the end of memory must not be touched.
 bool leaves_memory(ulong start, ulong size) {
   ulong ram_end = gd->ram_base + gd->ram_size;
   return start + size < start || (start >= gd->ram_base && start < ram_end && size > ram_end - start);
@@ -73,7 +71,8 @@ int fdt_check_no_at(const void *fit, int parent) {
 
 int fit_check_format(const void *fit, ulong size) {
   if (fdt_check_header(fit)) return -ENOEXEC;
-  if (fdt_check_full(fit, size == kOwnSize ? fdt_totalsize(fit) : size)) return -EINVAL;
+  if (size == kOwnSize) size = fdt_totalsize(fit);
+  if (leaves_memory(ulong(fit), size) || fdt_check_full(fit, size)) return -EINVAL;
   if (int ret = fdt_check_no_at(fit, 0)) return ret;
   if (!fdt_getprop(fit, 0, "description", nullptr)) return -ENOMSG;
   if (!fdt_getprop(fit, 0, "timestamp", nullptr)) return -EBADMSG;

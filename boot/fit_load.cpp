@@ -1,18 +1,370 @@
-// Loads one image of a FIT image.
+// Takes images out of a FIT image for a boot: chooses them through a configuration, checks them, brings them to their
+// load address, and completes a device tree with the overlays of its configuration.
+#include <libfdt.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "bootm.h"
+#include "bootstage.h"
+#include "console.h"
 #include "error_codes.h"
+#include "fdt_support.h"
 #include "fit.h"
+#include "format.h"
 #include "image_signature.h"
+#include "init.h"
+#include "owner.h"
 
 namespace tarn {
+namespace {
 
-int fit_image_load(bootm_headers *, ulong, const char **, const char **, int, int, int, fit_load_op, ulong *, ulong *) {
-  return -ENOSYS;
+constexpr ulong kChunk = 0x10000;
+constexpr ulong kLargestExpansion = 20;  // of a compressed image that the boot itself does not unpack
+constexpr int kOverlayRoom = 4096;
+constexpr char kPrintPrefix[] = "   ";
+
+// What is asked for, and where to report progress.
+struct Request {
+  bootm_headers *images;
+  const void *fit;
+  int type, phase, arch;
+  int stage;
+  fit_load_op load_op;
+  const char *role;  // the property of a configuration that names such an image
+
+  void reached(int step) const { bootstage_mark_name(stage + step, "fit_image_load"); }
+  int fail(int step, int error) const {
+    bootstage_error_name(stage + step, "fit_image_load");
+    return error;
+  }
+};
+
+struct Loaded {
+  int node = -1;
+  ulong data = 0, length = 0;
+  HeapPtr<std::byte> buffer;  // owns the data when it was unpacked without a place of its own
+  bool at_load_address = false;
+};
+
+const char *role_of(int type) {
+  switch (type) {
+    case IH_TYPE_STANDALONE: return "standalone";
+    case IH_TYPE_KERNEL: return "kernel";
+    case IH_TYPE_RAMDISK: return "ramdisk";
+    case IH_TYPE_FIRMWARE: return "firmware";
+    case IH_TYPE_FLATDT: return "fdt";
+    case IH_TYPE_X86_SETUP: return "setup";
+    case IH_TYPE_LOADABLE: return "loadables";
+    case IH_TYPE_FPGA: return "fpga";
+  }
+  return "unknown";
 }
-int boot_get_fdt_fit(bootm_headers *, ulong, const char **, const char **, int, ulong *, ulong *) { return -ENOSYS; }
-int boot_get_setup_fit(bootm_headers *, u8, ulong *, ulong *) { return -ENOSYS; }
-int fit_image_verify(const void *, int) { return 0; }
-int fit_all_image_verify(const void *) { return 0; }
-void fit_print_contents(const void *) {}
-int fit_config_verify(const void *, int) { return -1; }
+
+bool overlaps_fit(const void *fit, ulong start, ulong size) {
+  return start < fit_get_end(fit) && start + size > ulong(fit);
+}
+
+// Prints the outcome of a check that has already announced itself.
+int verified(const Request &request, bool good) {
+  puts(good ? "OK\n" : "Bad Data Hash\n");
+  return good ? 0 : request.fail(5, -EACCES);
+}
+
+int check_container(const Request &request) {
+  int error = fit_check_format(request.fit, ~0ul);
+  if (!error) return 0;
+  printf("Bad FIT %s image format! (err=%d)\n", request.role, error);
+  if (error == -EADDRNOTAVAIL) puts("Signature checking prevents use of unit addresses (@) in nodes\n");
+  return request.fail(0, error);
+}
+
+// The node of the image that the configuration gives this role, or a negative error. `name` becomes the node's name
+// when it is null.
+int find_in_configuration(const Request &request, const char *&name, int &image) {
+  request.reached(2);
+  int config = fit_conf_get_node(request.fit, name);
+  if (config < 0) {
+    puts("Could not find configuration node\n");
+    return request.fail(2, -ENOENT);
+  }
+  const char *node_name = fdt_get_name(request.fit, config, nullptr);
+  if (!name) name = node_name;
+  printf("   Using '%s' configuration\n", node_name);
+  if (request.type == IH_TYPE_KERNEL) request.images->fit_uname_cfg = node_name;
+  if (request.images->verify) {
+    puts("   Verifying Hash Integrity ... ");
+    if (int ret = verified(request, !fit_config_verify(request.fit, config))) return ret;
+  }
+  bootstage_mark_name(BOOTSTAGE_ID_FIT_CONFIG, "fit_image_load");
+  image = fit_conf_get_prop_node(request.fit, config, request.role, request.phase);
+  return 0;
+}
+
+// Firmware and secure-world images may take any role.
+bool suits(const Request &request, int node) {
+  if (request.type == IH_TYPE_LOADABLE) return true;
+  u8 type, os;
+  fit_image_get_type(request.fit, node, &type);
+  fit_image_get_os(request.fit, node, &os);
+  bool right_type = type == request.type || type == IH_TYPE_FIRMWARE || type == IH_TYPE_TEE ||
+                    (request.type == IH_TYPE_KERNEL && type == IH_TYPE_KERNEL_NOLOAD);
+  if (!right_type) return false;
+  if (request.type == IH_TYPE_FLATDT || request.type == IH_TYPE_FPGA) return true;
+  constexpr int systems[] = {IH_OS_LINUX, IH_OS_QTARN, IH_OS_TEE, IH_OS_OPENRTOS, IH_OS_EFI, IH_OS_VXWORKS};
+  return std::ranges::find(systems, int(os)) != std::end(systems);
+}
+
+int check_image(const Request &request, int node) {
+  printf("   Trying '%s' %s subimage\n", fdt_get_name(request.fit, node, nullptr), request.role);
+  fit_image_print(request.fit, node, kPrintPrefix);
+  if (request.images->verify) {
+    puts("   Verifying Hash Integrity ... ");
+    if (int ret = verified(request, fit_image_verify(request.fit, node))) return ret;
+  }
+  request.reached(5);
+
+  // Only the kernel decides in which state the processor enters the operating system.
+  if (request.type == IH_TYPE_KERNEL) fit_image_get_arch(request.fit, node, &request.images->os.arch);
+  request.reached(6);
+  if (suits(request, node)) return 0;
+  u8 os;
+  fit_image_get_os(request.fit, node, &os);
+  printf("No %s %s %s Image\n", genimg_get_os_name(os), genimg_get_arch_name(request.arch),
+         genimg_get_type_name(request.type));
+  return request.fail(6, -EIO);
+}
+
+int choose_destination(const Request &request, Loaded &image) {
+  if (request.load_op == FIT_LOAD_IGNORED) return 0;
+  ulong load;
+  if (fit_image_get_load(request.fit, image.node, &load)) {
+    if (request.load_op != FIT_LOAD_REQUIRED) return 0;
+    printf("Can't get %s subimage load address!\n", request.role);
+    return request.fail(9, -EBADF);
+  }
+  if (!load && request.load_op == FIT_LOAD_OPTIONAL_NON_ZERO) return 0;
+  bool refused = load + image.length < load ||
+                 (request.type != IH_TYPE_KERNEL && overlaps_fit(request.fit, load, image.length));
+  if (refused || !dram_make_usable(load, image.length)) {
+    printf("Error: %s overwritten\n", request.role);
+    return -EXDEV;
+  }
+  printf("   Loading %s from 0x%08lx to 0x%08lx\n", request.role, image.data, load);
+  image.at_load_address = load != image.data;
+  image.data = load;
+  return 0;
+}
+
+int unpack(const Request &request, int comp, const void *payload, Loaded &image) {
+  ulong room = std::min<ulong>(image.length * kLargestExpansion, ~0u);
+  if (!image.at_load_address) {
+    image.buffer.reset(static_cast<std::byte *>(malloc(room)));
+    if (!image.buffer) {
+      printf("Error decompressing %s\n", request.role);
+      return -ENOMEM;
+    }
+    image.data = ulong(image.buffer.get());
+  } else {
+    // The FIT image behind the destination is still needed.
+    if (image.data < ulong(request.fit)) room = std::min(room, ulong(request.fit) - image.data);
+    dram_make_usable(image.data, room);
+  }
+  ulong end;
+  if (image_decomp(comp, image.data, ulong(payload), request.type, reinterpret_cast<void *>(image.data),
+                   const_cast<void *>(payload), image.length, room, &end)) {
+    printf("Error decompressing %s\n", request.role);
+    return -ENOEXEC;
+  }
+  image.length = end - image.data;
+  return 0;
+}
+
+int bring_in(const Request &request, const void *payload, Loaded &image) {
+  u8 comp = IH_COMP_NONE;
+  fit_image_get_comp(request.fit, image.node, &comp);
+  bool unpacked_later = request.type == IH_TYPE_KERNEL || request.type == IH_TYPE_KERNEL_NOLOAD ||
+                        request.type == IH_TYPE_RAMDISK;
+  if (comp != IH_COMP_NONE && !unpacked_later) return unpack(request, comp, payload, image);
+  if (image.at_load_address) memmove_wd(reinterpret_cast<void *>(image.data), payload, image.length, kChunk);
+  if (comp != IH_COMP_NONE && request.type == IH_TYPE_RAMDISK)
+    puts("WARNING: 'compression' nodes for ramdisks are deprecated, please fix your .its file!\n");
+  return 0;
+}
+
+bool holds_tree(const Loaded &image) {
+  const void *tree = reinterpret_cast<const void *>(image.data);
+  return image.length >= sizeof(fdt_header) && !fdt_check_header(tree) && fdt_totalsize(tree) <= image.length;
+}
+
+// `uname` and `config` are taken as a wish when they are set, and tell what was used afterwards.
+int load_image(const Request &request, const char *&uname, const char *&config, Loaded &image) {
+  printf("## Loading %s from FIT Image at %08lx ...\n", request.role, ulong(request.fit));
+  request.reached(0);
+  if (int ret = check_container(request)) return ret;
+  request.reached(1);
+  if (uname) {
+    request.reached(3);
+    image.node = fit_image_get_node(request.fit, uname);
+  } else if (int ret = find_in_configuration(request, config, image.node)) {
+    return ret;
+  }
+  if (image.node < 0) {
+    printf("Could not find subimage node type '%s'\n", request.role);
+    return request.fail(4, -ENOENT);
+  }
+  if (int ret = check_image(request, image.node)) return ret;
+
+  request.reached(7);
+  const void *payload;
+  if (fit_image_get_data_and_size(request.fit, image.node, &payload, &image.length)) {
+    printf("Could not find %s subimage data!\n", request.role);
+    return request.fail(7, -ENOENT);
+  }
+  request.reached(8);
+  image.data = ulong(payload);
+  if (int ret = choose_destination(request, image)) return ret;
+  if (int ret = bring_in(request, payload, image)) return ret;
+  if (request.type == IH_TYPE_FLATDT && !holds_tree(image)) {
+    puts("Subimage data is not a FDT");
+    return -ENOEXEC;
+  }
+  request.reached(9);
+  uname = fdt_get_name(request.fit, image.node, nullptr);
+  return 0;
+}
+
+// Completes a device tree. A tree that lies in memory of its own grows there; any other has neighbours, and every
+// overlay moves it to a larger buffer.
+class GrowingTree {
+ public:
+  GrowingTree(const Request &request, Loaded &tree) : request_{request}, tree_{tree} {}
+
+  int apply(const Loaded &overlay) {
+    const void *source = reinterpret_cast<const void *>(overlay.data);
+    size_t size = align_up(size_t{fdt_totalsize(source)}, 4096);
+    HeapPtr<std::byte> copy{static_cast<std::byte *>(malloc(size))};
+    if (!copy) {
+      puts("failed to duplicate DTO before application\n");
+      return -ENOMEM;
+    }
+    if (int error = fdt_open_into(source, copy.get(), int(size)); error < 0) {
+      puts("failed on fdt_open_into for DTO\n");
+      return error;
+    }
+    if (int error = make_room(overlay.length + kOverlayRoom); error < 0) {
+      puts("failed on fdt_open_into\n");
+      return error;
+    }
+    void *tree = reinterpret_cast<void *>(tree_.data);
+    if (int error = fdt_overlay_apply_verbose(tree, copy.get()); error < 0) return error;
+    fdt_pack(tree);
+    tree_.length = fdt_totalsize(tree);
+    return 0;
+  }
+
+ private:
+  int make_room(ulong more) {
+    void *old = reinterpret_cast<void *>(tree_.data);
+    ulong size = fdt_totalsize(old) + more;
+    if (tree_.at_load_address) {
+      if (overlaps_fit(request_.fit, tree_.data, size) || !dram_make_usable(tree_.data, size)) return -FDT_ERR_NOSPACE;
+      return fdt_open_into(old, old, int(size));
+    }
+    HeapPtr<std::byte> larger{static_cast<std::byte *>(malloc(size))};
+    if (!larger) return -ENOMEM;
+    if (int error = fdt_open_into(old, larger.get(), int(size)); error < 0) return error;
+    tree_.data = ulong(larger.get());
+    tree_.buffer = std::move(larger);
+    return 0;
+  }
+
+  const Request &request_;
+  Loaded &tree_;
+};
+
+// Applies the trees that a configuration lists from `first` on. Those that cannot be loaded are left out. The first
+// tree of a further configuration is looked up through it, which checks the configuration's signature.
+int apply_overlays(Request request, GrowingTree &tree, int config, int first, const char *further_config) {
+  request.load_op = FIT_LOAD_IGNORED;
+  for (int i = first;; i++) {
+    const char *name = config < 0 ? nullptr : fdt_stringlist_get(request.fit, config, "fdt", i, nullptr);
+    if (!name && (i || !further_config)) return 0;
+    const char *wanted = further_config && !i ? nullptr : name, *through = further_config;
+    Loaded overlay;
+    if (load_image(request, wanted, through, overlay) < 0) {
+      printf("load of %s failed\n", name ? name : further_config);
+      if (further_config && !i) return 0;
+      continue;
+    }
+    if (int error = tree.apply(overlay); error < 0) return error;
+  }
+}
+
+Request request_for(bootm_headers *images, ulong addr, int arch, int ph_type, int stage, fit_load_op load_op) {
+  int type = ph_type & ((1 << FIT_LOADABLE_PHASE_SHIFT) - 1);
+  return {.images = images, .fit = reinterpret_cast<const void *>(addr), .type = type,
+          .phase = ph_type >> FIT_LOADABLE_PHASE_SHIFT, .arch = arch, .stage = stage, .load_op = load_op,
+          .role = role_of(type)};
+}
+
+}  // namespace
+
+int fit_image_load(bootm_headers *images, ulong addr, const char **fit_unamep, const char **fit_uname_configp, int arch,
+                   int ph_type, int bootstage_id, fit_load_op load_op, ulong *datap, ulong *lenp) {
+  const char *uname = fit_unamep ? *fit_unamep : nullptr, *config = fit_uname_configp ? *fit_uname_configp : nullptr;
+  Loaded image;
+  int ret = load_image(request_for(images, addr, arch, ph_type, bootstage_id, load_op), uname, config, image);
+  if (ret < 0) return ret;
+  image.buffer.release();  // the caller's from now on
+  *datap = image.data;
+  *lenp = image.length;
+  if (fit_unamep) *fit_unamep = uname;
+  if (fit_uname_configp) *fit_uname_configp = config;
+  return image.node;
+}
+
+int boot_get_fdt_fit(bootm_headers *images, ulong addr, const char **fit_unamep, const char **fit_uname_configp,
+                     int arch, ulong *datap, ulong *lenp) {
+  // "configuration#overlays#overlays..."
+  const char *wanted = fit_uname_configp ? *fit_uname_configp : nullptr;
+  HeapPtr<char> names{wanted ? strdup(wanted) : nullptr};
+  if (wanted && !names) return -ENOMEM;
+  char *further = names.get();
+  if (further) strsep(&further, "#");
+
+  const char *uname = fit_unamep ? *fit_unamep : nullptr, *config_name = names && names[0] ? names.get() : nullptr;
+  Request request = request_for(images, addr, arch, IH_TYPE_FLATDT, BOOTSTAGE_ID_FIT_FDT_START, FIT_LOAD_OPTIONAL);
+  Loaded image;
+  if (int ret = load_image(request, uname, config_name, image); ret < 0) return ret;
+
+  // A tree chosen by its own name belongs to no configuration.
+  int config = config_name ? fit_conf_get_node(request.fit, config_name) : -FDT_ERR_NOTFOUND;
+  if (fdt_stringlist_count(request.fit, config, "fdt") > 1 || further) {
+    if (overlaps_fit(request.fit, image.data, 1)) {
+      puts("Overlayed FDT requires relocation\n");
+      return -EBADF;
+    }
+    GrowingTree tree{request, image};
+    if (int error = apply_overlays(request, tree, config, 1, nullptr); error < 0) return error;
+    while (const char *name = strsep(&further, "#")) {
+      if (!*name) continue;
+      int node = fit_conf_get_node(request.fit, name);
+      if (int error = apply_overlays(request, tree, node, 0, name); error < 0) return error;
+    }
+  }
+
+  image.buffer.release();
+  *datap = image.data;
+  *lenp = image.length;
+  if (fit_unamep) *fit_unamep = uname;
+  if (fit_uname_configp) *fit_uname_configp = config < 0 ? nullptr : fdt_get_name(request.fit, config, nullptr);
+  return image.node;
+}
+
+int boot_get_setup_fit(bootm_headers *images, u8 arch, ulong *setup_start, ulong *setup_len) {
+  return fit_image_load(images, ulong(images->fit_hdr_os), &images->fit_uname_setup, &images->fit_uname_cfg, arch,
+                        IH_TYPE_X86_SETUP, BOOTSTAGE_ID_FIT_SETUP_START, FIT_LOAD_REQUIRED, setup_start, setup_len);
+}
 
 }  // namespace tarn

@@ -1,6 +1,8 @@
 // Shared by the files that read FIT images.
 #pragma once
 
+#include <libfdt.h>
+
 #include "types.h"
 
 namespace tarn {
@@ -8,8 +10,16 @@ namespace tarn {
 // A text property; null also when it does not end within the property.
 const char *fit_text(const void *fit, int noffset, const char *property);
 
-// Whose name begins with "hash" or "signature".
+// The name, or an empty text when there is no such node.
+const char *fit_node_name(const void *fit, int noffset);
+
 bool fit_is_hash_node(const char *name);
 bool fit_is_signature_node(const char *name);
+
+// How a walk over children ended: at their end, or because the tree makes no sense.
+inline bool fit_tree_is_corrupt(int noffset) { return noffset == -FDT_ERR_TRUNCATED || noffset == -FDT_ERR_BADSTRUCTURE; }
+
+// `parent` is an "image" or "config" node, as `kind` says.
+void fit_report_node_error(const void *fit, const char *message, int noffset, int parent, const char *kind);
 
 }  // namespace tarn

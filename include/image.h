@@ -33,6 +33,8 @@ enum image_os : int {
   IH_OS_RTEMS = 18,
   IH_OS_OSE = 22,
   IH_OS_PLAN9 = 23,
+  IH_OS_OPENRTOS = 24,
+  IH_OS_TEE = 26,
   IH_OS_EFI = 28,
   IH_OS_COUNT = 29,
 };
@@ -56,6 +58,8 @@ enum image_type : int {
   IH_TYPE_KERNEL_NOLOAD = 14,
   IH_TYPE_X86_SETUP = 20,
   IH_TYPE_LOADABLE = 22,
+  IH_TYPE_FPGA = 29,
+  IH_TYPE_TEE = 31,
   IH_TYPE_FIRMWARE_IVT = 32,
 };
 

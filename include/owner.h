@@ -22,7 +22,7 @@ class HeapPtr {
     reset(other.release());
     return *this;
   }
-  ~HeapPtr() { free(const_cast<std::remove_const_t<T> *>(block_)); }
+  ~HeapPtr() { tarn::free(const_cast<std::remove_const_t<T> *>(block_)); }
 
   static HeapPtr zeroed(size_t count = 1) { return HeapPtr{static_cast<T *>(calloc(count, sizeof(T)))}; }
 
@@ -32,7 +32,7 @@ class HeapPtr {
   T &operator*() const { return *block_; }
   T &operator[](size_t index) const { return block_[index]; }
   T *release() { return std::exchange(block_, nullptr); }
-  void reset(T *block = nullptr) { free(const_cast<std::remove_const_t<T> *>(std::exchange(block_, block))); }
+  void reset(T *block = nullptr) { tarn::free(const_cast<std::remove_const_t<T> *>(std::exchange(block_, block))); }
 
  private:
   T *block_ = nullptr;

@@ -1,0 +1,43 @@
+// RSA signatures: a public key prepared for fast arithmetic, and the checks that use it.
+#pragma once
+
+#include "image_signature.h"
+#include "types.h"
+
+namespace tarn {
+
+struct udevice;
+
+constexpr int kSmallestRsaKey = 2048, kLargestRsaKey = 4096;  // bits
+
+// Numbers are big-endian bytes.
+struct key_prop {
+  const void *rr;               // (2 ^ num_bits) squared, modulo the modulus
+  const void *modulus;
+  const void *public_exponent;  // 8 bytes; null means 65537
+  u32 n0inv;                    // -1 / modulus, modulo 2 ^ 32
+  int num_bits;
+  u32 exp_len;
+};
+
+int rsa_verify(image_sign_info *info, const image_region region[], int region_count, const u8 *sig, uint sig_len);
+int rsa_verify_hash(image_sign_info *info, const u8 *hash, const u8 *sig, uint sig_len);
+int rsa_verify_with_keynode(image_sign_info *info, const u8 *hash, const u8 *sig, uint sig_len, int node);
+int rsa_verify_with_pkey(image_sign_info *info, const u8 *hash, const u8 *sig, uint sig_len);
+int rsa_verify_key(image_sign_info *info, const key_prop *prop, const u8 *sig, u32 sig_len, const u8 *hash,
+                   u32 key_len);
+// -EINVAL for a wrong format, -EACCES for another digest.
+int padding_pkcs_15_verify(image_sign_info *info, const u8 *msg, int msg_len, const u8 *hash, int hash_len);
+
+// From a key in its standard encoding; released with rsa_free_key_prop.
+int rsa_gen_key_prop(const void *key, u32 keylen, key_prop **propp);
+void rsa_free_key_prop(key_prop *prop);
+
+// `sig` to the power of the public exponent, modulo the modulus: by a device, and by plain code.
+struct mod_exp_ops {
+  int (*mod_exp)(udevice *dev, const u8 *sig, u32 sig_len, const key_prop *node, u8 *out);
+};
+int rsa_mod_exp(udevice *dev, const u8 *sig, u32 sig_len, const key_prop *node, u8 *out);
+int rsa_mod_exp_sw(const u8 *sig, u32 sig_len, const key_prop *node, u8 *out);
+
+}  // namespace tarn
