@@ -48,7 +48,9 @@ class OfnodeTest : public testing::TestWithParam<bool> {
     gd->of_root = nullptr;
     gd->flags = GD_FLG_RELOC;
     oftree_reset();
-    if (live()) EXPECT_EQ(of_live_build(blob_.data(), &gd->of_root), 0);
+    if (live()) {
+      EXPECT_EQ(of_live_build(blob_.data(), &gd->of_root), 0);
+    }
   }
   ~OfnodeTest() override {
     free(gd->of_root);
@@ -318,7 +320,9 @@ TEST_P(OfnodeTest, ReadsDisplayTimings) {
   gd->of_root = nullptr;
   gd->fdt_blob = blob.data();
   oftree_reset();
-  if (live()) ASSERT_EQ(of_live_build(blob.data(), &gd->of_root), 0);
+  if (live()) {
+    ASSERT_EQ(of_live_build(blob.data(), &gd->of_root), 0);
+  }
 
   display_timing timing;
   ofnode panel = ofnode_path("/panel");
