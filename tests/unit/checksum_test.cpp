@@ -1,5 +1,5 @@
 #include "checksum.h"
-#include "platform.h"
+#include "watchdog_counter.h"
 
 #include <gtest/gtest.h>
 
@@ -21,9 +21,9 @@ TEST(Checksum, PublishedCheckValues) {
 }
 
 TEST(Checksum, InPiecesWithTheWatchdogServed) {
-  schedule_calls = 0;
+  WatchdogCounter watchdog;
   EXPECT_EQ(crc32_wd(0, digits, 9, 4), 0xcbf43926u);
-  EXPECT_EQ(schedule_calls, 3);
+  EXPECT_EQ(watchdog.calls, 3);
   EXPECT_EQ(crc32_wd(0, digits, 9, 0), 0xcbf43926u);
   u8 output[4];
   crc32_wd_buf(digits, 9, output, 1);

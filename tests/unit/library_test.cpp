@@ -11,6 +11,7 @@
 #include "text.h"
 #include "timing.h"
 #include "uuid.h"
+#include "watchdog_counter.h"
 
 #include <gtest/gtest.h>
 
@@ -21,20 +22,21 @@ namespace tarn {
 namespace {
 
 TEST(Timing, DelaysServeTheWatchdog) {
-  schedule_calls = 0;
-  clock_us = 0;
+  WatchdogCounter watchdog;
+  u64 start = clock_us;
   udelay(25'000);
-  EXPECT_EQ(schedule_calls, 1);
-  EXPECT_GE(clock_us, 25'000u);
+  EXPECT_EQ(watchdog.calls, 1);
+  EXPECT_GE(clock_us - start, 25'000u);
   udelay(0);
-  EXPECT_EQ(schedule_calls, 2);
+  EXPECT_EQ(watchdog.calls, 2);
 }
 
 TEST(Timing, MicrosecondsDoNotWrapWithinYears) {
+  u64 now = clock_us;
   clock_us = 1ull << 56;
   u64 before = timer_get_us();
   EXPECT_GE(before, 1ull << 56);
-  clock_us = 0;
+  clock_us = now;
 }
 
 std::string options(std::vector<const char *> arguments, const char *declared) {

@@ -6,7 +6,6 @@
 #include "cpu.h"
 #include "cyclic.h"
 #include "env.h"
-#include "cyclic.h"
 #include "efi_loader.h"
 #include "global_data.h"
 #include "heap.h"
@@ -67,8 +66,6 @@ unsigned long long get_ticks() { return ++clock_us; }
 [[gnu::weak]] env_location env_get_location(env_operation, int prio) { return prio ? ENVL_UNKNOWN : ENVL_NOWHERE; }
 [[gnu::weak]] int do_bootd(const cmd_tbl *, int, int, char *const[]) { return CMD_RET_FAILURE; }
 ulong timer_get_boot_us() { return ++clock_us; }
-int schedule_calls;
-[[gnu::weak]] void schedule() { ++schedule_calls; }
 
 // There is no memory for the text of a device path.
 [[gnu::weak]] u16 *efi_dp_str(const efi_device_path *) { return nullptr; }

@@ -10,7 +10,6 @@ namespace tarn {
 extern std::string console_output;  // everything printed; clear it as you like
 extern std::string console_input;   // what the user has typed ahead
 extern u64 clock_us;                // time only passes while somebody waits or asks for it
-extern int schedule_calls;
 
 // Counts the calls of schedule() while it lives.
 struct ScheduleCounter {
