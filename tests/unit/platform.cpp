@@ -49,7 +49,9 @@ int serial_tstc() {
   if (console_input.empty()) clock_us += 100;
   return !console_input.empty();
 }
+void (*on_idle_console)();
 int serial_getc() {
+  if (console_input.empty() && on_idle_console) on_idle_console();
   if (console_input.empty()) return 0;
   int c = u8(console_input.front());
   console_input.erase(0, 1);
