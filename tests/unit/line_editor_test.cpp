@@ -46,7 +46,9 @@ int complete_group(int argc, char *const argv[], char last_char, int maxv, char 
   return complete_subcmdv(kGroup, std::size(kGroup), argc - 1, argv + 1, last_char, maxv, cmdv);
 }
 
-COMMAND(test_group) = {"group", 16, nullptr, nullptr, "", "", complete_group};
+int do_group(const cmd_tbl *, int, int, char *const[]) { return 0; }
+
+COMMAND(test_group) = {"group", 16, cmd_always_repeatable, do_group, "", "", complete_group};
 
 class LineEditor : public testing::Test {
  protected:

@@ -1,5 +1,6 @@
 // The shell with the commands that scripts are made of, up to the scripts of the default environment. Commands of
 // subsystems that scripts call are stand-ins that print how they were called.
+#include "../../common/shell_parser.h"
 #include "cli.h"
 #include "command.h"
 #include "console.h"
@@ -20,10 +21,21 @@ namespace {
 std::set<std::string> failing;  // calls that fail, as they are printed
 std::set<std::string> files;
 
-int do_recorded(const cmd_tbl *, int, int argc, char *const argv[]) {
+bool recording;
+
+// Stands before the real command of the same name, which some tests of other subsystems want.
+int do_recorded(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[], int *repeatable) {
+  if (!recording) {
+    for (const cmd_tbl &entry : cmd_entries()) {
+      if (&entry != cmdtp && std::string_view{entry.name} == cmdtp->name) {
+        return entry.cmd_rep(&entry, flag, argc, argv, repeatable);
+      }
+    }
+  }
   std::string call;
   for (int i = 0; i < argc; ++i) call += std::string{i ? " " : ""} + argv[i];
   console_output += call + "\n";
+  *repeatable = 0;
   return failing.contains(call) ? 1 : 0;
 }
 
@@ -47,7 +59,7 @@ int do_repeated(const cmd_tbl *, int flag, int, char *const[]) {
   return 0;
 }
 
-#define RECORDED(word) COMMAND(test_##word) = {#word, 16, cmd_never_repeatable, do_recorded, "", ""}
+#define RECORDED(word) COMMAND(A_##word) = {#word, 16, do_recorded, cmd_discard_repeatable, "", ""}
 RECORDED(bootefi);
 RECORDED(dhcp);
 RECORDED(fdt);
@@ -78,9 +90,11 @@ class Shell : public testing::Test {
     q_tarn_hush_start();
     failing.clear();
     files.clear();
+    recording = true;
     console_input.clear();
     console_output.clear();
   }
+  ~Shell() { recording = false; }
 
   std::string run(const std::string &script) {
     console_output.clear();
@@ -387,6 +401,38 @@ TEST_F(Shell, DefaultEnvironmentChoosesTheRedundantSystem) {
   EXPECT_STREQ(env_get("uuidrootfs"), "b-b-b");
 }
 
+// Mutated scripts must not get at commands that would touch the memory of the test.
+bool only_harmless_commands(const Command *command) {
+  static const std::set<std::string_view> harmless = {"echo", "exit", "false", "run", "showvar", "test", "true", "words"};
+  for (; command; command = command->next) {
+    if (command->block) {
+      for (const Clause *clause = command->block->clauses; clause; clause = clause->next) {
+        bool commands = clause->keyword != Keyword::for_ && clause->keyword != Keyword::in;
+        if (commands && !only_harmless_commands(clause->commands)) return false;
+      }
+    }
+    const Word *word = command->words;
+    while (word && std::strchr(word->text, '=')) word = word->next;
+    if (!word) continue;
+    const cmd_tbl *found = find_cmd(word->text);
+    if (std::strchr(word->text, kReferenceMarker)) return false;
+    if (found && found->cmd_rep != do_recorded && !harmless.contains(found->name)) return false;
+  }
+  return true;
+}
+
+bool is_harmless(const std::string &script) {
+  ShellInput input{.next = script.c_str()};
+  for (;;) {
+    Pool pool;
+    ShellParser parser{input, PARSEF_SEMICOLON, " \t\n", pool};
+    ShellParser::Result result = parser.parse();
+    if (result == ShellParser::Result::syntax_error) return true;
+    if (!only_harmless_commands(parser.commands())) return false;
+    if (result == ShellParser::Result::end_of_input) return true;
+  }
+}
+
 TEST_F(Shell, SurvivesMutatedScripts) {
   std::string corpus;
   for (const char *entry = default_environment; *entry; entry += std::strlen(entry) + 1) {
@@ -397,7 +443,8 @@ TEST_F(Shell, SurvivesMutatedScripts) {
   std::mt19937 random{1};
   on_idle_console = [] { console_input = "\r"; };
   const char alphabet[] = "\\\"'$;&|#{}()\n :=-+?\1\3\4ifthendo ";
-  for (int round = 0; round < 3000; ++round) {
+  int executed = 0;
+  for (int round = 0; round < 10000; ++round) {
     size_t start = random() % corpus.size();
     std::string script = corpus.substr(start, 1 + random() % 400);
     for (int changes = int(random() % 8); changes > 0; --changes) {
@@ -407,11 +454,13 @@ TEST_F(Shell, SurvivesMutatedScripts) {
       else script.insert(at, 1, c);
     }
     console_input = std::string(50, 'x') + "\3";  // ends loops
+    if (!is_harmless(script)) continue;
+    ++executed;
     run_command(script.c_str(), round % 2 ? CMDF_FROM_ENV : 0);
     run(script);
     clear_ctrlc();
-    if (round % 50 == 0) env_set_default(nullptr, 0);
   }
+  EXPECT_GT(executed, 1000);
   on_idle_console = nullptr;
 }
 
