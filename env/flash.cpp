@@ -1,0 +1,23 @@
+// The environment on memory-mapped NOR flash. No flash is driven yet, so the default environment is used.
+#include "env.h"
+#include "error_codes.h"
+#include "global_data.h"
+
+namespace tarn {
+namespace {
+
+int env_flash_load() {
+  env_set_default("bad CRC", 0);
+  return -EIO;
+}
+
+int env_flash_init() {
+  gd->env_valid = ENV_INVALID;
+  return 0;
+}
+
+}  // namespace
+
+ENV_DRIVER(flash) = {.name = "Flash", .location = ENVL_FLASH, .load = env_flash_load, .init = env_flash_init};
+
+}  // namespace tarn
