@@ -136,7 +136,7 @@ void Cpu::write_pstate(uint32_t value) { uc_reg_write(uc_, UC_ARM64_REG_PSTATE, 
 
 void Cpu::start(int level, uint64_t pc, uint64_t x0, uint64_t x2) {
   check(uc_context_restore(uc_, pristine_), "processor state");
-  uc_ctl_flush_tlb(uc_);
+  forget_translations();
   mmu_was_on_ = false;
   region_ = pc;
   enter_level(1, level, pc);
@@ -159,9 +159,22 @@ void Cpu::enter_level(int believed_level, int level, uint64_t pc) {
   write_system_register({kLevelOp1[believed_level], 4, 0, 1}, pc);
   write_pstate(kAllMasked | 3 << 2 | kOwnStack);
   uint64_t instructions = clock_.state.instructions;
-  check(uc_emu_start(uc_, kBootRom, kNowhere, 0, 1), "entering the loader");
+  // Stopped by `block_attention` in front of the loader's first block. (A limit of one instruction would do the same,
+  // but makes the engine clear its whole code buffer of a gigabyte.)
+  entering_ = true;
+  check_at_ = 0;
+  check(uc_emu_start(uc_, kBootRom, kNowhere, 0, 0), "entering the loader");
+  entering_ = false;
   clock_.state.instructions = instructions;
   if (exception_level() != level) throw std::runtime_error("the processor did not reach the exception level");
+}
+
+// Forgets the addresses that the old state had looked up. The engine does this whenever its memory map grows; its own
+// request for it throws away all translated code instead, which then has to be made anew.
+void Cpu::forget_translations() {
+  constexpr uint64_t kSpare = kBootRom + 0x1000;
+  check(uc_mem_map(uc_, kSpare, 0x1000, UC_PROT_NONE), "flushing address translations");
+  check(uc_mem_unmap(uc_, kSpare, 0x1000), "flushing address translations");
 }
 
 void Cpu::memory_changed(uint64_t address, uint64_t length) { uc_ctl_remove_cache(uc_, address, address + length); }
@@ -180,6 +193,10 @@ void Cpu::on_block(uc_engine *, uint64_t address, uint32_t size, void *self) {
 }
 
 void Cpu::block_attention(uint64_t address) {
+  if (entering_) {
+    if (address != kBootRom) uc_emu_stop(uc_);
+    return;
+  }
   if (!trace_.empty()) trace_[traced_++ % trace_.size()] = address;
   if (left_loader(address)) {
     handover_ = true;
@@ -390,7 +407,7 @@ std::shared_ptr<Cpu::Saved> Cpu::save() const {
 
 void Cpu::restore(const Saved &saved) {
   check(uc_context_restore(uc_, saved.context), "restoring the processor");
-  uc_ctl_flush_tlb(uc_);
+  forget_translations();
   pc_ = saved.pc;
   clock_reads_ = saved.clock_reads;
   mmu_was_on_ = saved.mmu_was_on;

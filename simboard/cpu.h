@@ -86,6 +86,7 @@ class Cpu {
   void block_attention(uint64_t address);
   bool left_loader(uint64_t address);
   void secure_call();
+  void forget_translations();
   void enter_level(int believed_level, int level, uint64_t pc);
   void take_exception(const Fault &fault);
   Fault describe(uint32_t kind);
@@ -103,7 +104,7 @@ class Cpu {
 
   uint64_t check_at_ = 0;
   uint64_t next_periodic_ = 0;
-  bool stop_requested_ = false, secure_stop_ = false, handover_ = false;
+  bool stop_requested_ = false, secure_stop_ = false, handover_ = false, entering_ = false;
   Stop secure_reason_ = Stop::kReset;
   uint64_t block_ = 0;
   uint32_t block_size_ = 0;
