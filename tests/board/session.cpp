@@ -150,6 +150,12 @@ Session::End Session::run_until_stop(Nanoseconds patience, const std::function<b
   return end;
 }
 
+void Session::type(std::string_view text) {
+  constexpr Nanoseconds kReactionTime = 300 * simboard::kMicrosecond;
+  if (console_.next == console_.input.size()) console_.reaction = board_->clock.now() + kReactionTime;
+  console_.input.append(text);
+}
+
 std::string Session::read_until(std::string_view text, Nanoseconds patience) {
   Nanoseconds deadline = board_->clock.now() + patience;
   console_.awaited = text;

@@ -50,8 +50,9 @@ class Session {
   // Fails the test when that does not happen in the virtual time given, or when the board switches itself off.
   std::string read_until(std::string_view text, Nanoseconds patience = 60 * kSecond);
   void expect(std::string_view text, Nanoseconds patience = 60 * kSecond) { read_until(text, patience); }
-  // Characters go out as fast as the firmware takes them.
-  void type(std::string_view text) { console_.input.append(text); }
+  // The first character comes a moment later, as from a person who has read what was expected; the others as fast as
+  // the firmware takes them.
+  void type(std::string_view text);
 
   // From power-on to the prompt, through the countdown.
   void boot_to_prompt();
@@ -87,12 +88,13 @@ class Session {
 
  private:
   struct Console : SerialPeer {
-    bool has_byte() override { return next < input.size(); }
+    bool has_byte() override { return next < input.size() && board->clock.now() >= reaction; }
     uint8_t take_byte() override { return uint8_t(input[next++]); }
     void put_byte(uint8_t byte) override;
 
     std::string input, output, awaited;
     size_t next = 0, read = 0;  // positions in `input` and `output`
+    Nanoseconds reaction = 0;
     Board *board = nullptr;
   };
   struct Booted;
