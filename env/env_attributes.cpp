@@ -168,6 +168,22 @@ int on_callbacks(const char *, const char *value, env_op, int) {
 }
 ENV_CALLBACK(callbacks, on_callbacks);
 
+// 1 when the whole name matches the expression, 0 when not, or an error. Most entries are plain names: every variable is
+// compared with all of them, so those must cost little.
+int name_matches(const char *name, const char *pattern) {
+  size_t length = strlen(pattern);
+  if (strcspn(pattern, "^$.*+?[]()|\\") == length) return !strcmp(name, pattern);
+  auto anchored = HeapPtr<char>::zeroed(length + 3);
+  if (!anchored) return -ENOMEM;
+  snprintf(anchored.get(), length + 3, "^%s$", pattern);
+  slre expression;
+  if (!slre_compile(&expression, anchored.get())) {
+    printf("Error compiling regex: %s\n", expression.err_str);
+    return -EINVAL;
+  }
+  return slre_match(&expression, name, strlen(name), nullptr) != 0;
+}
+
 }  // namespace
 
 int env_attr_walk(const char *attr_list, int (*callback)(const char *name, const char *attributes, void *priv),
@@ -200,16 +216,8 @@ int env_attr_lookup(const char *attr_list, const char *name, char *attributes) {
 
   int result = env_attr_walk(attr_list, [](const char *pattern, const char *found, void *priv) {
     Search &search = *static_cast<Search *>(priv);
-    size_t size = strlen(pattern) + 3;
-    auto anchored = HeapPtr<char>::zeroed(size);
-    if (!anchored) return -ENOMEM;
-    snprintf(anchored.get(), size, "^%s$", pattern);
-    slre expression;
-    if (!slre_compile(&expression, anchored.get())) {
-      printf("Error compiling regex: %s\n", expression.err_str);
-      return -EINVAL;
-    }
-    if (!slre_match(&expression, search.name, strlen(search.name), nullptr)) return 0;
+    int matches = name_matches(search.name, pattern);
+    if (matches <= 0) return matches;
     if (!found) return -EINVAL;
     strcpy(search.attributes, found);  // the last match counts
     search.found = true;

@@ -183,6 +183,19 @@ u64 set_one_region(u64 start, u64 size, u64 attribute_index, int level) {
   return 0;
 }
 
+// Whether all of a region has a memory type already, whatever the size of its blocks.
+bool has_attributes(u64 start, u64 size, u64 attribute_index) {
+  for (u64 address = start; address < start + size;) {
+    int level = address_space().start_level();
+    u64 *entry = find_entry(gd->arch.tlb_addr, address, level);
+    while (level < kLastLevel && (*entry & kEntryMask) == kTable)
+      entry = find_entry(gd->arch.tlb_addr, address, ++level);
+    if (!(*entry & kEntryMask) || (*entry & kAttributeIndex) != attribute_index) return false;
+    address = align_down(address, level_size(level)) + level_size(level);
+  }
+  return true;
+}
+
 }  // namespace
 
 uint current_el() {
@@ -204,6 +217,7 @@ void mmu_set_region_dcache_behaviour(phys_addr_t start, size_t size, dcache_opti
   if (!gd->arch.tlb_emerg) panic("Emergency page table not setup.");
   // A page is the smallest piece that has attributes of its own.
   u64 address = align_down(start, kTableSize), left = align_up(start + size, kTableSize) - address;
+  if (has_attributes(address, left, option & kAttributeIndex)) return;
   __asm_switch_ttbr(gd->arch.tlb_emerg);
   while (left)
     for (int level = 1; level <= kLastLevel; level++)
