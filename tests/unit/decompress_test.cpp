@@ -1,11 +1,12 @@
 // Streams come from the ordinary host tools; damaged ones must be refused without a byte written outside the destination.
 #include "decompress.h"
 
-#include "blk.h"
 #include "error_codes.h"
+#include "fake_disk.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -109,38 +110,16 @@ TEST(Gunzip, TellsWhyAHeaderIsRefused) {
   EXPECT_EQ(gzip_parse_header(reserved_flag, 3), -1);
 }
 
-// A device that can be told to fail.
-struct Disk {
-  Bytes data;
-  lbaint_t good_blocks;
-};
-Disk disk;
-
-}  // namespace
-
-// The block layer, played for gzwrite.
-ulong blk_dwrite(blk_desc *desc, lbaint_t start, lbaint_t count, const void *buffer) {
-  lbaint_t done = start + count <= disk.good_blocks ? count : start < disk.good_blocks ? disk.good_blocks - start : 0;
-  memcpy(disk.data.data() + start * desc->blksz, buffer, done * desc->blksz);
-  return done;
-}
-
-namespace {
-
 class GzWrite : public testing::Test {
  protected:
   static constexpr size_t kBlock = 512, kBlocks = 200;
-  void SetUp() override {
-    disk = {Bytes(kBlock * kBlocks, 0xee), kBlocks};
-    device.lba = kBlocks;
-    device.blksz = kBlock;
-  }
-  blk_desc device{};
+  void SetUp() override { std::ranges::fill(disk.data, 0xee); }
+  FakeDisk disk{"mmc", 0, kBlocks};
   Bytes content = sample(30 * kBlock + 100), packed = through("gzip -c", content);
 };
 
 TEST_F(GzWrite, FillsTheLastBlockWithZerosAndTouchesNothingElse) {
-  ASSERT_EQ(gzwrite(packed.data(), packed.size(), &device, 8 * kBlock, 2 * kBlock, 0), 0);
+  ASSERT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 8 * kBlock, 2 * kBlock, 0), 0);
   Bytes expected(kBlock * kBlocks, 0xee);
   std::copy(content.begin(), content.end(), expected.begin() + 2 * kBlock);
   std::fill(expected.begin() + 2 * kBlock + content.size(), expected.begin() + 33 * kBlock, 0);
@@ -149,22 +128,22 @@ TEST_F(GzWrite, FillsTheLastBlockWithZerosAndTouchesNothingElse) {
 
 TEST_F(GzWrite, ReportsWhatWentWrong) {
   disk.good_blocks = 20;
-  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &device, 8 * kBlock, 0, 0), -1) << "short write";
+  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 8 * kBlock, 0, 0), -1) << "short write";
   disk.good_blocks = kBlocks;
-  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &device, 0x300, 0, 0), -1) << "buffer not in blocks";
-  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &device, 8 * kBlock, 100, 0), -1) << "offset not in blocks";
-  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &device, 8 * kBlock, 190 * kBlock, 0), -1) << "too large";
-  EXPECT_EQ(gzwrite(packed.data(), 12, &device, 8 * kBlock, 0, 0), -1) << "shorter than its trailer";
+  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 0x300, 0, 0), -1) << "buffer not in blocks";
+  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 8 * kBlock, 100, 0), -1) << "offset not in blocks";
+  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 8 * kBlock, 190 * kBlock, 0), -1) << "too large";
+  EXPECT_EQ(gzwrite(packed.data(), 12, &disk.device, 8 * kBlock, 0, 0), -1) << "shorter than its trailer";
   Bytes wrong_crc = packed;
   wrong_crc[wrong_crc.size() - 8] ^= 1;
-  EXPECT_EQ(gzwrite(wrong_crc.data(), wrong_crc.size(), &device, 8 * kBlock, 0, 0), -1);
+  EXPECT_EQ(gzwrite(wrong_crc.data(), wrong_crc.size(), &disk.device, 8 * kBlock, 0, 0), -1);
 }
 
 TEST_F(GzWrite, NeverWritesBehindTheExpectedSize) {
   Bytes lying = packed;
   u32 claimed = 4 * kBlock;
   memcpy(&lying[lying.size() - 4], &claimed, 4);
-  EXPECT_EQ(gzwrite(lying.data(), lying.size(), &device, kBlock, 0, 0), -1);
+  EXPECT_EQ(gzwrite(lying.data(), lying.size(), &disk.device, kBlock, 0, 0), -1);
   EXPECT_EQ(disk.data[4 * kBlock], 0xee);
 }
 
