@@ -92,6 +92,7 @@ class Shell : public testing::Test {
     files.clear();
     recording = true;
     console_input.clear();
+    clear_ctrlc();
     console_output.clear();
   }
   ~Shell() { recording = false; }
