@@ -1,7 +1,9 @@
 #include "env_attributes.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
+#include <string_view>
 
 #include "env.h"
 #include "error_codes.h"
@@ -168,11 +170,23 @@ int on_callbacks(const char *, const char *value, env_op, int) {
 }
 ENV_CALLBACK(callbacks, on_callbacks);
 
+constexpr std::array<bool, 128> kExpressionCharacters = [] {
+  std::array<bool, 128> set{};
+  for (char c : std::string_view{"^$.*+?[]()|\\"}) set[c] = true;
+  return set;
+}();
+
+bool is_plain(std::string_view pattern) {
+  for (u8 c : pattern)
+    if (c < 128 && kExpressionCharacters[c]) return false;
+  return true;
+}
+
 // 1 when the whole name matches the expression, 0 when not, or an error. Most entries are plain names: every variable is
 // compared with all of them, so those must cost little.
 int name_matches(const char *name, const char *pattern) {
   size_t length = strlen(pattern);
-  if (strcspn(pattern, "^$.*+?[]()|\\") == length) return !strcmp(name, pattern);
+  if (is_plain({pattern, length})) return !strcmp(name, pattern);
   auto anchored = HeapPtr<char>::zeroed(length + 3);
   if (!anchored) return -ENOMEM;
   snprintf(anchored.get(), length + 3, "^%s$", pattern);

@@ -23,20 +23,26 @@ __asm_dcache_all:
 	and	x2, x6, #7
 	add	x2, x2, #4			/* log2 of the line size */
 	ubfx	x3, x6, #3, #10			/* highest way */
-	clz	w5, w3
+	clz	w5, w3				/* the way is counted from the top bit down */
+	cmp	w3, #0
+	mov	w7, #31
+	csel	w5, w7, w5, eq
+	mov	w8, #1
+	lsl	w8, w8, w5			/* one way */
+	lsl	w9, w3, w5
+	orr	w9, w9, w12			/* highest way at this level */
 	ubfx	x4, x6, #13, #15		/* highest set */
-2:	mov	x9, x3
-3:	lsl	x7, x9, x5
-	orr	x7, x7, x12
-	lsl	x8, x4, x2
-	orr	x7, x7, x8
+2:	lsl	w7, w4, w2
+	orr	w7, w7, w9
 	tbz	w1, #0, 6f
-	dc	isw, x7
+3:	dc	isw, x7
+	subs	w7, w7, w8
+	b.hs	3b
 	b	7f
 6:	dc	cisw, x7
-7:	subs	x9, x9, #1
-	b.ge	3b
-	subs	x4, x4, #1
+	subs	w7, w7, w8
+	b.hs	6b
+7:	subs	x4, x4, #1
 	b.ge	2b
 4:	add	x0, x0, #1
 	cmp	x0, x11
