@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "bootm.h"
+#include "checksum.h"
 #include "cli.h"
 #include "device_tree.h"
 #include "env.h"
@@ -133,6 +134,54 @@ TEST_F(FdtSupport, PreparesTheTreeOfTheOperatingSystem) {
 
   images.fit_uname_cfg = nullptr;
   EXPECT_EQ(image_setup_libfdt(&images, nullptr, 0, &lmb), 0) << "a boot without a tree";
+}
+
+TEST_F(FdtSupport, FindsTheTreeThatTheUserNames) {
+  bootm_headers images = {};
+  char *tree;
+  ulong size;
+  auto choose = [&](const void *place) {
+    std::string address = hex(place);
+    char *arguments[] = {nullptr, nullptr, address.data()};
+    char zero[] = "0", dash[] = "-";
+    arguments[0] = zero;
+    arguments[1] = dash;
+    console_output.clear();
+    return boot_get_fdt(0, 3, arguments, IH_ARCH_ARM64, &images, &tree, &size);
+  };
+  auto *image = reinterpret_cast<legacy_img_hdr *>(memory_);
+  char *data = reinterpret_cast<char *>(image + 1);
+  load("x {};", sizeof *image);
+  size_t length = fdt_totalsize(data);
+  auto seal = [&](const void *load_address, int type = IH_TYPE_FLATDT) {
+    *image = {.ih_magic = IH_MAGIC, .ih_size = u32(length), .ih_load = u32(ulong(load_address)), .ih_type = u8(type)};
+    image->ih_dcrc = crc32(0, data, uint(length));
+    image->ih_hcrc = crc32(0, image, sizeof *image);
+  };
+
+  EXPECT_EQ(choose(data), 0) << "a tree by itself";
+  EXPECT_EQ(tree, data);
+  EXPECT_EQ(size, length);
+  for (const void *in_place : {static_cast<void *>(data), static_cast<void *>(image)}) {
+    seal(in_place);
+    EXPECT_EQ(choose(image), 0);
+    EXPECT_EQ(tree, data);
+  }
+  seal(memory_ + 0x8000);
+  EXPECT_EQ(choose(image), 0);
+  EXPECT_EQ(ulong(tree), ulong(memory_ + 0x8000));
+  EXPECT_EQ(fdt_totalsize(tree), length);
+  seal(data + 8);
+  EXPECT_EQ(choose(image), 1) << "would overwrite its own image";
+  seal(data, IH_TYPE_KERNEL);
+  EXPECT_EQ(choose(image), 0);
+  EXPECT_EQ(tree, nullptr);
+  EXPECT_NE(console_output.find("ERROR: qImage is not a fdt - must RESET the board to recover.\n"), std::string::npos);
+  seal(data);
+  data[length - 1] ^= 1;
+  EXPECT_EQ(choose(image), 0);
+  EXPECT_EQ(tree, nullptr) << "damaged";
+  EXPECT_EQ(choose(memory_ + 0x3f000), 1) << "nothing there";
 }
 
 TEST_F(FdtSupport, RelocatesWhereItIsTold) {
