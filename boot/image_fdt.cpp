@@ -8,7 +8,6 @@
 #include "android_image.h"
 #include "board.h"
 #include "bootm.h"
-#include "cpu.h"
 #include "env.h"
 #include "error_codes.h"
 #include "event.h"
@@ -17,6 +16,7 @@
 #include "fit.h"
 #include "format.h"
 #include "global_data.h"
+#include "init.h"
 #include "lmb.h"
 #include "ofnode.h"
 #include "soc.h"
@@ -77,7 +77,7 @@ Choice from_legacy_image(ulong address) {
   ulong load = header->ih_load, size = header->ih_size;
   if (load == ulong(data) || load == address) return tree_at(ulong(data));
   if (load < image_get_end(header) && load + size > address) return fdt_error("fdt overwritten"), kFailed;
-  mmu_map_dram(load, size);
+  if (!dram_make_usable(load, size)) return fdt_error("fdt load address is reserved"), kFailed;
   memmove(reinterpret_cast<void *>(load), data, size);
   return tree_at(load);
 }
@@ -252,7 +252,7 @@ int boot_relocate_fdt(lmb *lmb, char **treep, ulong *sizep) {
       return 1;
     }
     char *target = reinterpret_cast<char *>(place);
-    mmu_map_dram(place, size);
+    dram_make_usable(place, size);
     printf("   Loading Device Tree to %p, end %p ... ", target, target + size - 1);
     if (fdt_open_into(tree, target, int(size)) < 0) return fdt_error("fdt move failed"), 1;
     printf("OK\n");

@@ -18,7 +18,7 @@
 namespace tarn {
 
 // The neighbours below the device tree's part of a boot.
-[[gnu::weak]] void mmu_map_dram(phys_addr_t, phys_size_t) {}
+[[gnu::weak]] bool dram_make_usable(phys_addr_t, phys_size_t) { return true; }
 [[gnu::weak]] int ft_system_setup(void *, bd_info *) { return 0; }
 [[gnu::weak]] int ft_board_setup(void *blob, bd_info *) { return fdt_setprop_u32(blob, 0, "board", 1); }
 [[gnu::weak]] int arch_fixup_fdt(void *blob) { return fdt_fixup_memory(blob, 0x80000000, 0x10000000); }
