@@ -118,6 +118,16 @@ void Board::start(Reset kind) {
   milestone("entry");
 }
 
+uint64_t Board::link_address(uint64_t address) {
+  // The copy begins on a page with the head of the image, which relocation does not change.
+  constexpr uint64_t kPage = 4096, kHead = 0x28;
+  uint64_t pages = options_.image.size() / kPage;
+  for (uint64_t start = address & ~(kPage - 1), n = 0; n <= pages && memory.contains(start, kHead); start -= kPage, n++)
+    if (std::ranges::equal(memory.at(start, kHead), std::span(options_.image).first(kHead)))
+      return address - start + kLoaderAddress;
+  return address;
+}
+
 void Board::milestone(const std::string &name) {
   if (std::ranges::find(milestones_, name, &Milestone::name) != milestones_.end()) return;
   milestones_.push_back({name, clock.state.instructions, clock.now()});

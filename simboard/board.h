@@ -72,6 +72,9 @@ class Board {
   void start(Reset kind);
   Cpu::Stop run() { return cpu.run(); }
 
+  // The address in the program file of code that runs from the loader's relocated copy; others stay as they are.
+  uint64_t link_address(uint64_t address);
+
   void milestone(const std::string &name);  // only the first time counts
   const std::vector<Milestone> &milestones() const { return milestones_; }
 

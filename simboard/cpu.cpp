@@ -188,7 +188,7 @@ void Cpu::on_block(uc_engine *, uint64_t address, uint32_t size, void *self) {
   cpu.clock_.state.instructions += size >> 2;
   constexpr uint64_t kNeighbourhood = 4 << 20;
   if (cpu.clock_.state.instructions >= cpu.check_at_ || address - cpu.region_ + kNeighbourhood >= 2 * kNeighbourhood ||
-      !cpu.trace_.empty())
+      !cpu.trace_.empty() || cpu.profiling_)
     cpu.block_attention(address);
 }
 
@@ -197,6 +197,7 @@ void Cpu::block_attention(uint64_t address) {
     if (address != kBootRom) uc_emu_stop(uc_);
     return;
   }
+  if (profiling_) profile_[address] += block_size_ >> 2;
   if (!trace_.empty()) trace_[traced_++ % trace_.size()] = address;
   if (left_loader(address)) {
     handover_ = true;

@@ -7,6 +7,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "simboard/clock.h"
@@ -65,6 +66,9 @@ class Cpu {
   // The last basic blocks executed, oldest first; empty unless tracing.
   void trace(size_t blocks) { trace_.assign(blocks, 0); }
   std::vector<uint64_t> traced_blocks() const;
+  // Instructions executed in each basic block, by its address; empty unless profiling.
+  void profile() { profiling_ = true; }
+  const std::unordered_map<uint64_t, uint64_t> &block_profile() const { return profile_; }
   uint64_t exceptions_taken() const { return exceptions_; }
 
   struct Saved;
@@ -122,6 +126,8 @@ class Cpu {
 
   std::vector<uint64_t> trace_;
   uint64_t traced_ = 0;
+  bool profiling_ = false;
+  std::unordered_map<uint64_t, uint64_t> profile_;
   std::function<void()> periodic_check_;
 };
 

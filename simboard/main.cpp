@@ -95,7 +95,12 @@ void write_results(Board &board, const Options &options) {
   }
   if (options.trace) {
     std::ofstream file(*options.trace, std::ios::trunc);
-    for (uint64_t block : board.cpu.traced_blocks()) file << "0x" << std::hex << block << '\n';
+    for (uint64_t block : board.cpu.traced_blocks()) file << "0x" << std::hex << board.link_address(block) << '\n';
+  }
+  if (options.profile) {
+    std::ofstream file(*options.profile, std::ios::trunc);
+    for (auto [block, instructions] : board.cpu.block_profile())
+      file << "0x" << std::hex << board.link_address(block) << ' ' << std::dec << instructions << '\n';
   }
 }
 
@@ -108,6 +113,7 @@ int main_program(int argc, char **argv) {
   Board board(std::move(options.board));
   if (options.real_time) board.clock.follow_wall_clock();
   if (options.trace) board.cpu.trace(65536);
+  if (options.profile) board.cpu.profile();
   board.cpu.stop_at_handover(options.handover.has_value());
   board.start(Reset::kPowerOn);
 

@@ -22,6 +22,7 @@ const char kUsage[] =
   --no-reboot          end with 2 at a reset instead of starting again
   --stats FILE         instructions executed and virtual time at named points
   --trace FILE         write the addresses of the last basic blocks executed at the end
+  --profile FILE       write how many instructions each basic block executed (see scripts/profile)
 
 Ends with 0 after a power-off by the firmware, when the leave key is pressed, or when standard input is at its end and
 the firmware has waited for input for 5 virtual seconds. Waiting takes no real time, unless somebody may still type.
@@ -122,6 +123,8 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
       options.stats = value();
     } else if (is("--trace")) {
       options.trace = value();
+    } else if (is("--profile")) {
+      options.profile = value();
     } else {
       refuse("unknown option " + std::string(option) + " (--help lists them)");
     }

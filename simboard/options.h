@@ -18,7 +18,7 @@ struct DumpRequest {
 struct Options {
   BoardOptions board;
   std::vector<DumpRequest> dumps;
-  std::optional<std::filesystem::path> handover, stats, trace;
+  std::optional<std::filesystem::path> handover, stats, trace, profile;
   std::optional<double> limit;
   bool real_time = false, reboot = true, help = false;
 };
