@@ -9,6 +9,7 @@
 #include "efi_loader.h"
 #include "global_data.h"
 #include "heap.h"
+#include "panic.h"
 #include "serial.h"
 
 #include <gtest/gtest.h>
@@ -41,6 +42,11 @@ char *strdup(const char *text) { return ::strdup(text); }
 char *strndup(const char *text, size_t length) { return ::strndup(text, length); }
 
 u64 clock_us;
+void panic(const char *format, ...) {
+  ADD_FAILURE() << "panic: " << format;
+  abort();
+}
+
 std::string console_output, console_input;
 void serial_putc(char c) { console_output += c; }
 void serial_puts(const char *text) { console_output += text; }

@@ -35,6 +35,28 @@ void remove_graphics(void *fdt) {
   remove_node(fdt, BUS "/gpu@48280000", "Cannot remove /%s : %d\n");
 }
 
+void remove_single_core_nodes(void *fdt) {
+  remove_node(fdt, "/cpus/cpu@1");
+  remove_node(fdt, "/psci/power-domain-cpu1");
+  for (int offset : {8, 20, 32, 44}) set_cell(fdt, "/timer", "interrupts", offset, kInterruptToCpu0);
+  remove_node(fdt, "/soc@0/cpu-debug@4a310000");
+  remove_node(fdt, "/soc@0/cti@4a320000");
+  remove_node(fdt, "/soc@0/etm@4a340000");
+  remove_node(fdt, "/soc@0/funnel@4a020000/in-ports/port@1");
+  set_cell(fdt, "/interrupt-controller@4ac00000", "interrupts", 8, kInterruptToCpu0);
+  set_cell(fdt, "/firmware/optee", "interrupts", 8, kInterruptToCpu0);
+  remove_node(fdt, BUS "/can@402d0000");
+  remove_node(fdt, BUS "/can@402e0000");
+  remove_node(fdt, BUS "/can@402f0000");
+  remove_node(fdt, BUS "/eth2@482d0000");
+}
+
+void set_memory_size(void *fdt, u64 size) {
+  int node = fdt_path_offset(fdt, "/memory@80000000");
+  be64 reg[] = {0x80000000, size};
+  if (node >= 0) fdt_setprop(fdt, node, "reg", reg, sizeof(reg));
+}
+
 }  // namespace
 
 ModuleVariant ModuleVariant::read() {
@@ -85,25 +107,20 @@ void remove_absent_hardware(void *fdt, const ModuleVariant &variant) {
   }
 }
 
-void remove_single_core_nodes(void *fdt) {
-  remove_node(fdt, "/cpus/cpu@1");
-  remove_node(fdt, "/psci/power-domain-cpu1");
-  for (int offset : {8, 20, 32, 44}) set_cell(fdt, "/timer", "interrupts", offset, kInterruptToCpu0);
-  remove_node(fdt, "/soc@0/cpu-debug@4a310000");
-  remove_node(fdt, "/soc@0/cti@4a320000");
-  remove_node(fdt, "/soc@0/etm@4a340000");
-  remove_node(fdt, "/soc@0/funnel@4a020000/in-ports/port@1");
-  set_cell(fdt, "/interrupt-controller@4ac00000", "interrupts", 8, kInterruptToCpu0);
-  set_cell(fdt, "/firmware/optee", "interrupts", 8, kInterruptToCpu0);
-  remove_node(fdt, BUS "/can@402d0000");
-  remove_node(fdt, BUS "/can@402e0000");
-  remove_node(fdt, BUS "/can@402f0000");
-  remove_node(fdt, BUS "/eth2@482d0000");
-}
-
 void disable_second_ethernet(void *fdt) {
   remove_node(fdt, BUS "/eth1@482c0000/mdio1");
   disable_node(fdt, BUS "/eth1@482c0000");
+}
+
+void fit_loader_tree(void *fdt, const ModuleVariant &variant) {
+  if (u64 size = variant.ram_size()) set_memory_size(fdt, size);
+  remove_absent_hardware(fdt, variant);
+  if (variant.has_one_core()) {
+    // In place: the tree has no room to grow, and drivers remember offsets in it.
+    for (int offset : {12, 16, 20}) set_cell(fdt, "/arm-pmu", "interrupts", offset, 0);
+    set_cell(fdt, "/arm-pmu", "interrupt-affinity", 4, 0);
+  }
+  if (!variant.has_second_phy()) disable_second_ethernet(fdt);
 }
 
 }  // namespace tarn

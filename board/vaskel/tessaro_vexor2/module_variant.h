@@ -7,6 +7,7 @@ namespace tarn {
 
 class ModuleVariant {
  public:
+  ModuleVariant(u32 a, u32 b) : a_{a}, b_{b} {}
   static ModuleVariant read();
 
   // One character each.
@@ -29,14 +30,16 @@ class ModuleVariant {
   u64 ram_size() const;
 
  private:
-  ModuleVariant(u32 a, u32 b) : a_{a}, b_{b} {}
   static char code(u32 word, int index) { return char(word >> index * 8); }
   u32 a_, b_;
 };
 
-// Changes common to the loader's own tree and the operating system's. Failures are logged and passed over.
+// Fit a device tree to the module. Failures are logged and passed over.
+void fit_loader_tree(void *fdt, const ModuleVariant &variant);
+void fit_os_tree(void *fdt, const ModuleVariant &variant);
+
+// Their parts.
 void remove_absent_hardware(void *fdt, const ModuleVariant &variant);
-void remove_single_core_nodes(void *fdt);
 void disable_second_ethernet(void *fdt);
 // A node that does not exist counts as removed. `message` may use the path without its slash and the error.
 void remove_node(void *fdt, const char *path, const char *message = "Cannot remove %s\n");

@@ -3,12 +3,9 @@
 
 #include <algorithm>
 
-#include "board.h"
 #include "bytes.h"
-#include "fdt_support.h"
 #include "log.h"
 #include "module_variant.h"
-#include "video.h"
 
 namespace tarn {
 namespace {
@@ -67,21 +64,16 @@ void use_combined_phy_for_usb3(void *fdt) {
 
 }  // namespace
 
-int ft_board_setup(void *blob, bd_info *bd) {
-  fdt_copy_fixed_partitions(blob);
-  fdt_simplefb_enable_and_mem_rsv(blob);
-
-  ModuleVariant variant = ModuleVariant::read();
-  remove_absent_hardware(blob, variant);
+void fit_os_tree(void *fdt, const ModuleVariant &variant) {
+  remove_absent_hardware(fdt, variant);
   if (variant.has_one_core()) {
-    truncate_property(blob, "/arm-pmu", "interrupts", 12);
-    truncate_property(blob, "/arm-pmu", "interrupt-affinity", 4);
+    truncate_property(fdt, "/arm-pmu", "interrupts", 12);
+    truncate_property(fdt, "/arm-pmu", "interrupt-affinity", 4);
   }
-  if (variant.has_usb3_instead_of_pcie()) use_combined_phy_for_usb3(blob);
-  if (!variant.has_rtc()) remove_node(blob, BUS "/i2c@46040000/rtc@52");
-  if (!variant.has_temperature_sensor()) remove_node(blob, BUS "/i2c@46040000/tmp102@48");
-  if (!variant.has_second_phy()) disable_second_ethernet(blob);
-  return 0;
+  if (variant.has_usb3_instead_of_pcie()) use_combined_phy_for_usb3(fdt);
+  if (!variant.has_rtc()) remove_node(fdt, BUS "/i2c@46040000/rtc@52");
+  if (!variant.has_temperature_sensor()) remove_node(fdt, BUS "/i2c@46040000/tmp102@48");
+  if (!variant.has_second_phy()) disable_second_ethernet(fdt);
 }
 
 }  // namespace tarn

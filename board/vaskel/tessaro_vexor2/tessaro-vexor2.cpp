@@ -6,7 +6,6 @@
 
 #include "board.h"
 #include "button.h"
-#include "bytes.h"
 #include "device.h"
 #include "efi_loader.h"
 #include "env.h"
@@ -34,12 +33,6 @@ struct BackupRegisters {
 };
 
 #define BUS "/soc@0/bus@42080000"
-
-void set_memory_size(void *fdt, u64 size) {
-  int node = fdt_path_offset(fdt, "/memory@80000000");
-  be64 reg[] = {0x80000000, size};
-  if (node >= 0) fdt_setprop(fdt, node, "reg", reg, sizeof(reg));
-}
 
 // Names the medium that holds the metadata of firmware updates.
 int fdt_update_fwu_properties(void *blob, int node, const char *compatible, const char *storage) {
@@ -127,17 +120,8 @@ constexpr u16 kProductDfu = 1, kProductFastboot = 2, kProductOther = 3;
 constinit const efi_capsule_update_info update_info = {.dfu_string = nullptr, .num_images = 1, .images = fw_images};
 
 int checkboard() {
-  void *fdt = gd->fdt_blob;
   log_info(LOGC_BOARD, "Board: vexor2 (%s)\n", root_compatible());
-  ModuleVariant variant = ModuleVariant::read();
-  if (u64 size = variant.ram_size()) set_memory_size(fdt, size);
-  remove_absent_hardware(fdt, variant);
-  if (variant.has_one_core()) {
-    // In place: the tree has no room to grow, and drivers remember offsets in it.
-    for (int offset : {12, 16, 20}) set_cell(fdt, "/arm-pmu", "interrupts", offset, 0);
-    set_cell(fdt, "/arm-pmu", "interrupt-affinity", 4, 0);
-  }
-  if (!variant.has_second_phy()) disable_second_ethernet(fdt);
+  fit_loader_tree(gd->fdt_blob, ModuleVariant::read());
   return 0;
 }
 
@@ -158,6 +142,13 @@ int board_late_init() {
   uint bank;
   fwu_plat_get_bootidx(&bank);
   env_set("bootslot", bank ? "system1" : "system0");
+  return 0;
+}
+
+int ft_board_setup(void *blob, bd_info *bd) {
+  fdt_copy_fixed_partitions(blob);
+  fdt_simplefb_enable_and_mem_rsv(blob);
+  fit_os_tree(blob, ModuleVariant::read());
   return 0;
 }
 
