@@ -139,6 +139,8 @@ void Cpu::start(int level, uint64_t pc, uint64_t x0, uint64_t x2) {
   forget_translations();
   mmu_was_on_ = false;
   region_ = pc;
+  constexpr uint64_t kSctlrAfterReset[] = {0, 0x30d00800, 0x30c50830, 0x30c50830};  // MMU and caches off
+  for (int each = 1; each <= 3; each++) write_system_register({kLevelOp1[each], 1, 0, 0}, kSctlrAfterReset[each]);
   enter_level(1, level, pc);
   for (unsigned i = 0; i < 31; i++) set_x(i, 0);
   set_x(0, x0);
