@@ -1,0 +1,89 @@
+// From start-up to the prompt, and what a user does there.
+#include <variant>
+
+#include "tests/board/session.h"
+
+extern "C" {
+#include <libfdt.h>
+}
+
+namespace tarn {
+
+namespace {
+
+struct Setting {
+  const char *name;
+  std::variant<int, const char *> value;
+};
+
+// The tree of this build with settings in its configuration node.
+Bytes configured_tree(const std::vector<Setting> &settings) {
+  Bytes tree = simboard::read_file(BUILD_DIRECTORY "/vexor-board.dtb");
+  tree.resize(tree.size() + 4096);
+  EXPECT_EQ(fdt_open_into(tree.data(), tree.data(), int(tree.size())), 0);
+  int config = fdt_path_offset(tree.data(), "/config");
+  if (config < 0) config = fdt_add_subnode(tree.data(), 0, "config");
+  for (const auto &[name, value] : settings) {
+    if (auto number = std::get_if<int>(&value)) fdt_setprop_u32(tree.data(), config, name, uint32_t(*number));
+    else fdt_setprop_string(tree.data(), config, name, std::get<const char *>(value));
+  }
+  return tree;
+}
+
+TEST(Autoboot, DelayOfTheConfiguration) {
+  struct {
+    int delay;
+    bool countdown, boots;
+  } cases[] = {{-1, false, false}, {-2, false, true}, {0, true, true}, {2, true, true}};
+  for (auto [delay, countdown, boots] : cases) {
+    Session session{{.tree = configured_tree({{"bootdelay", delay}, {"bootcmd", "echo boot${kernaddr}; false"},
+                                              {"kernel-offset", 0x100}})}};
+    session.expect(Session::kPrompt);
+    const std::string &printed = session.transcript();
+    EXPECT_EQ(printed.find("Hit any key to stop autoboot: ") != std::string::npos, countdown) << delay;
+    EXPECT_EQ(printed.find("boot89800100") != std::string::npos, boots) << delay;
+    if (delay == 2) EXPECT_NE(printed.find("autoboot:  2 \b\b\b 1 \b\b\b 0 \r\n"), std::string::npos) << printed;
+  }
+}
+
+TEST(Autoboot, KeyStopsTheCountdown) {
+  Session session{{.tree = configured_tree({{"bootdelay", 5}, {"bootcmd", "echo booted"}})}};
+  session.expect("autoboot:  5 \b\b\b 4 ");
+  session.type("x");
+  session.expect("\b\b\b 0 \r\nVEXOR> ");
+  EXPECT_EQ(session.run_command("echo $ver").substr(0, 7), "Q-Tarn ");
+}
+
+TEST(Autoboot, SecureBootNeverReachesThePrompt) {
+  for (auto [command, message] : {std::pair{"false", "## Error: \"false\" returned (code 1)"},
+                                  std::pair{"echo a; echo b", "## Error: \"echo a; echo b\" not defined"}}) {
+    Session session{{.tree = configured_tree({{"bootsecure", 1}, {"bootcmd", command}})}};
+    session.expect(message);
+    session.expect("### ERROR ### Please RESET the board ###");
+    session.type("\3\r\r");
+    session.run_for(simboard::kMillisecond * 50);
+    EXPECT_EQ(session.transcript().find(Session::kPrompt), std::string::npos);
+  }
+}
+
+TEST(Prompt, EditsRepeatsAndInterrupts) {
+  Session session = Session::booted();
+  EXPECT_EQ(session.run_command("ecyxo\x1b[D\x1b[D\x7f\x1b[3~h\x1b[F one"), "one\n");
+  session.type("\x1b[A\x7f\x7f\x7ftwo\r");
+  session.expect("\r\ntwo\r\nVEXOR> ");
+  session.run_command("md 90000000 4");
+  session.type("\r");
+  session.expect("\r\n90000010: ");
+  session.expect(Session::kPrompt);
+  session.type("if true\rthen echo yes\rfi\r");
+  session.expect("\r\n> then echo yes\r\n> fi\r\nyes\r\nVEXOR> ");
+  session.type("while true; do sleep 1; done\r");
+  session.run_for(3 * kSecond);
+  session.type("\3");
+  session.expect(Session::kPrompt);
+  EXPECT_EQ(session.run_command("echo $?"), "1\n");
+}
+
+}  // namespace
+
+}  // namespace tarn
