@@ -1,0 +1,129 @@
+// What the loader makes of the medium it was started from: variables for the boot scripts, the place of the environment,
+// the metadata of firmware updates, and silence on a line that a host tool uses.
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "simboard/tamp.h"
+#include "tests/board/session.h"
+
+namespace tarn {
+
+namespace {
+
+BoardOptions started_from(uint32_t context) {
+  return {.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, context}}};
+}
+
+// The board's tree with more in its root node.
+Bytes tree_with(const std::string &nodes) {
+  auto folder = std::filesystem::temp_directory_path() / ("q-tarn-" + std::to_string(getpid()));
+  std::filesystem::create_directory(folder);
+  std::string source = folder / "tree.dts", blob = folder / "tree.dtb";
+  EXPECT_EQ(system(("dtc -q -I dtb -O dts -o " + source + " " BUILD_DIRECTORY "/vexor-board.dtb").c_str()), 0);
+  std::ofstream(source, std::ios::app) << "/ {" << nodes << "};";
+  EXPECT_EQ(system(("dtc -q -I dts -O dtb -o " + blob + " " + source).c_str()), 0);
+  Bytes tree = simboard::read_file(blob);
+  std::filesystem::remove_all(folder);
+  return tree;
+}
+
+TEST(BootSource, IsToldToTheBootScripts) {
+  struct {
+    uint32_t context;
+    const char *device, *instance, *environment;
+  } cases[] = {
+      {0x3100, "nand", "0", "UBI"},       {0x4100, "nor", "1", "SPIFlash"}, {0x6200, "usb", "0", "nowhere"},
+      {0x7100, "spi-nand", "0", "UBI"},   {0x8100, "nor", "0", "Flash"},    {0x5600, "serial", "1", ""},
+      {0x4103, "usb", "0", "SPIFlash"},  // a download asked for by key or by the last run
+  };
+  for (auto &c : cases) {
+    Session session{started_from(c.context)};
+    session.boot_to_prompt();
+    // Started over a serial port, the loader speaks only once it knows that this is not the console's.
+    std::string environment = *c.environment ? std::string("Loading Environment from ") + c.environment : "";
+    EXPECT_NE(session.transcript().find(environment), std::string::npos) << std::hex << c.context;
+    EXPECT_EQ(session.run_command("echo $boot_device $boot_instance"),
+              std::string(c.device) + " " + c.instance + "\n")
+        << std::hex << c.context;
+  }
+}
+
+TEST(BootSource, ForcedModesRunOneCommand) {
+  Session session{started_from(0x6011)};
+  session.boot_to_prompt();
+  // The command itself comes with the USB device stack.
+  EXPECT_NE(session.transcript().find("Unknown command 'ums'"), std::string::npos) << session.transcript();
+  EXPECT_EQ(session.run_command("echo x$preboot"), "x\n");
+}
+
+TEST(BootSource, TheConsoleIsSilentWhileAHostToolUsesIt) {
+  Session session{started_from(0x5200)};
+  session.run_for(5 * kSecond);
+  EXPECT_EQ(session.transcript(), "");
+}
+
+TEST(BootSource, UpdateMetadataLivesOnTheBootMedium) {
+  struct {
+    uint32_t context;
+    const char *compatible;
+  } cases[] = {
+      {0x4100, "compatible = \"q-tarn,fwu-mdata-mtd\""},
+      {0x1100, "compatible = \"unset\""},
+      {0x6200, nullptr},
+  };
+  Bytes tree = tree_with(R"(fwu-mdata { compatible = "unset"; };
+      soc@0 { ommanager@40500000 { spi@40430000 { flash@0 { }; }; }; };)");
+  for (auto &c : cases) {
+    BoardOptions options = started_from(c.context);
+    options.tree = tree;
+    Session session{options};
+    session.boot_to_prompt();
+    session.run_command("fdt addr $fdtcontroladdr");
+    std::string node = session.run_command("fdt list /fwu-mdata");
+    EXPECT_EQ(node.find("fwu-mdata {") != std::string::npos, c.compatible != nullptr) << node;
+    if (c.compatible) EXPECT_NE(node.find(c.compatible), std::string::npos) << node;
+  }
+}
+
+TEST(BootSource, AMissingStoreForUpdateMetadataStopsTheBoard) {
+  BoardOptions options = started_from(0x4100);
+  options.tree = tree_with("fwu-mdata { compatible = \"unset\"; };");
+  Session session{options};
+  session.expect("initcall sequence");
+  session.expect("Please RESET the board");
+}
+
+TEST(Diagnostics, CommandsShowTheBoard) {
+  Session session = Session::booted();
+  std::string info = session.run_command("bdinfo");
+  for (const char *line : {"-> size     = 0x0000000040000000\n", "Build       = 64-bit\n", "devicetree  = board\n"})
+    EXPECT_NE(info.find(line), std::string::npos) << line << info;
+  EXPECT_EQ(session.run_command("dcache off"), "");
+  EXPECT_EQ(session.run_command("dcache"), "Data (writethrough) Cache is OFF\n");
+  EXPECT_EQ(session.run_command("dcache on"), "");
+  EXPECT_EQ(session.run_command("icache"), "Instruction Cache is ON\n");
+  EXPECT_NE(session.run_command("icache nothing").find("Usage:"), std::string::npos);
+  session.run_command("timer start");
+  session.run_command("sleep 1.5");
+  EXPECT_EQ(session.run_command("timer get").substr(0, 3), "1.5");
+}
+
+TEST(Diagnostics, TheStashAreaMustBeMapped) {
+  Session session = Session::booted();
+  EXPECT_EQ(session.run_command("bootstage stash"), "No bootstage stash area defined\n");
+  session.run_ok("bootstage stash 90000000");
+  session.run_ok("bootstage unstash 90000000");
+  EXPECT_NE(session.run_command("bootstage stash 90000000 x").find("Usage:"), std::string::npos);
+}
+
+TEST(Diagnostics, APanicPrintsItsMessageAsItIs) {
+  Session session = Session::booted();
+  session.type("panic %s%s%s%n\n");
+  session.expect("\n%s%s%s%n");
+  EXPECT_EQ(session.run_to_end(), Session::End::kReset);
+}
+
+}  // namespace
+
+}  // namespace tarn
