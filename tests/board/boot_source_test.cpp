@@ -82,7 +82,9 @@ TEST(BootSource, UpdateMetadataLivesOnTheBootMedium) {
     session.run_command("fdt addr $fdtcontroladdr");
     std::string node = session.run_command("fdt list /fwu-mdata");
     EXPECT_EQ(node.find("fwu-mdata {") != std::string::npos, c.compatible != nullptr) << node;
-    if (c.compatible) EXPECT_NE(node.find(c.compatible), std::string::npos) << node;
+    if (c.compatible) {
+      EXPECT_NE(node.find(c.compatible), std::string::npos) << node;
+    }
   }
 }
 

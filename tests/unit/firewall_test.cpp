@@ -65,7 +65,9 @@ TEST_F(Firewall, OnlyPeripheralsThatWeMayUseAreBound) {
     start(tree());
     udevice *dev = find();
     EXPECT_EQ(dev != nullptr, c.bound) << std::hex << c.secure << " " << c.rules << " " << c.semaphore;
-    if (dev) EXPECT_STREQ(dev->name, "device");
+    if (dev) {
+      EXPECT_STREQ(dev->name, "device");
+    }
     stop();
   }
 }
