@@ -45,10 +45,10 @@ int read_cell(const void *fit, int noffset, const char *property, int *value) {
   return 0;
 }
 
-// Sizes in a file are claims. What would run past the end of memory must not be touched.
-bool leaves_memory(ulong start, ulong size) {
+// Places and sizes in a file are claims. What lies behind the end of memory must not be touched.
+bool leaves_memory(const void *fit, ulong end) {
   ulong ram_end = gd->ram_base + gd->ram_size;
-  return start + size < start || (start >= gd->ram_base && start < ram_end && size > ram_end - start);
+  return ulong(fit) >= gd->ram_base && ulong(fit) < ram_end && end > ram_end;
 }
 
 }  // namespace
@@ -72,7 +72,7 @@ int fdt_check_no_at(const void *fit, int parent) {
 int fit_check_format(const void *fit, ulong size) {
   if (fdt_check_header(fit)) return -ENOEXEC;
   if (size == kOwnSize) size = fdt_totalsize(fit);
-  if (leaves_memory(ulong(fit), size) || fdt_check_full(fit, size)) return -EINVAL;
+  if (leaves_memory(fit, ulong(fit) + size) || fdt_check_full(fit, size)) return -EINVAL;
   if (int ret = fdt_check_no_at(fit, 0)) return ret;
   if (!fdt_getprop(fit, 0, "description", nullptr)) return -ENOMSG;
   if (!fdt_getprop(fit, 0, "timestamp", nullptr)) return -EBADMSG;
@@ -196,7 +196,7 @@ int fit_image_get_data_and_size(const void *fit, int noffset, const void **data,
     return fit_image_get_data(fit, noffset, data, size);
   }
   if (int ret = fit_image_get_data_size(fit, noffset, &length)) return ret;
-  if (leaves_memory(start, u32(length))) return -EFAULT;
+  if (leaves_memory(fit, start + u32(length))) return -EFAULT;
   *data = reinterpret_cast<const void *>(start);
   *size = u32(length);
   return 0;

@@ -234,6 +234,16 @@ int load_image(const Request &request, const char *&uname, const char *&config, 
   return 0;
 }
 
+// Gives a tree room up to `size`, in memory that begins with `room`. A tree from a file must make sense before it is
+// changed.
+int open_tree(const void *tree, void *room, size_t size) {
+  size_t length = fdt_totalsize(tree);
+  if (length > size) return -FDT_ERR_NOSPACE;
+  memmove(room, tree, length);
+  int error = fdt_check_full(room, length);
+  return error ? error : fdt_open_into(room, room, int(size));
+}
+
 // Completes a device tree. A tree that lies in memory of its own grows there; any other has neighbours, and every
 // overlay moves it to a larger buffer.
 class GrowingTree {
@@ -248,7 +258,7 @@ class GrowingTree {
       puts("failed to duplicate DTO before application\n");
       return -ENOMEM;
     }
-    if (int error = fdt_open_into(source, copy.get(), int(size)); error < 0) {
+    if (int error = open_tree(source, copy.get(), size); error < 0) {
       puts("failed on fdt_open_into for DTO\n");
       return error;
     }
@@ -269,11 +279,11 @@ class GrowingTree {
     ulong size = fdt_totalsize(old) + more;
     if (tree_.at_load_address) {
       if (overlaps_fit(request_.fit, tree_.data, size) || !dram_make_usable(tree_.data, size)) return -FDT_ERR_NOSPACE;
-      return fdt_open_into(old, old, int(size));
+      return open_tree(old, old, size);
     }
     HeapPtr<std::byte> larger{static_cast<std::byte *>(malloc(size))};
     if (!larger) return -ENOMEM;
-    if (int error = fdt_open_into(old, larger.get(), int(size)); error < 0) return error;
+    if (int error = open_tree(old, larger.get(), size); error < 0) return error;
     tree_.data = ulong(larger.get());
     tree_.buffer = std::move(larger);
     return 0;
