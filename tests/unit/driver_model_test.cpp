@@ -262,6 +262,9 @@ TEST_F(DriverModel, TagsHoldOnePointerEach) {
 
 TEST_F(DriverModel, DumpsTheTree) {
   start(kTwoBuses);
+  udevice *dev;  // the one that every program has
+  ASSERT_EQ(uclass_find_device(UCLASS_MOD_EXP, 0, &dev), 0);
+  ASSERT_EQ(device_unbind(dev), 0);
   device_probe(bound("bus@2"));
   take_output();
   dm_dump_tree(false);
@@ -275,7 +278,6 @@ TEST_F(DriverModel, DumpsTheTree) {
  widget        2  [ + ]   test_widget               `-- c
 )");
 
-  udevice *dev;
   ASSERT_EQ(device_bind_driver(dm_root(), "test_widget", "last", &dev), 0);
   dm_dump_tree(true);
   EXPECT_EQ(take_output(), R"( Class     Index  Probed  Driver                Name

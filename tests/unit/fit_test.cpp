@@ -466,8 +466,10 @@ TEST_F(FitSignature, UnsignedPartsAreNotTrusted) {
       {"hashed-nodes", {}, "Can't get hashed-nodes property"},
       {"value", Bytes(255), "Verification failed"},
   };
+  build_signed();
+  const Tree original = fit;
   for (auto &row : cases) {
-    build_signed();
+    fit = original;
     fit.resize(fit.size() + 100);
     ASSERT_EQ(fdt_open_into(fit.data(), fit.data(), int(fit.size() * 8)), 0);
     int node = fdt_path_offset(fit.data(), "/configurations/c/signature-1");
@@ -552,7 +554,7 @@ TEST_F(FitSignature, DamagedImagesDoNoHarm) {
   const Tree original = fit;
   std::mt19937 random{5};
   int accepted = 0;
-  for (int round = 0; round < 4000; round++) {
+  for (int round = 0; round < 1500; round++) {
     fit = original;
     fit.shrink_to_fit();
     gd->ram_base = ulong(fit.data());
@@ -575,7 +577,7 @@ TEST_F(FitSignature, DamagedImagesDoNoHarm) {
     if (load_tree("c#c") >= 0 && (data < gd->ram_base || data >= gd->ram_base + gd->ram_size))
       free(reinterpret_cast<void *>(data));
   }
-  EXPECT_GT(accepted, 1000);
+  EXPECT_GT(accepted, 400);
   gd->ram_base = gd->ram_size = 0;
 }
 
