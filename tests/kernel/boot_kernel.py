@@ -1,0 +1,191 @@
+#!/usr/bin/env python3
+"""Boots the distribution's own Linux kernel through the loader, each way a kernel can be packed.
+
+The loader runs on the simulated board up to the hand-over. Memory and registers of that moment go on in the system
+emulator, whose devices the kernel knows, until the first program of the kernel has told what it was given.
+"""
+import argparse
+import gzip
+import json
+import os
+import re
+import shutil
+import struct
+import subprocess
+import sys
+import time
+import zlib
+
+KERNEL, RAMDISK, TREE = 0x90000000, 0x98000000, 0x9A000000
+LOAD = 0x8A000000  # where packed kernels are loaded to
+ARGUMENTS = "earlycon=pl011,0x9000000 console=ttyAMA0 panic=-1 greeting=hello"
+EMULATOR = ["qemu-system-aarch64", "-M", "virt,virtualization=on", "-cpu", "cortex-a57", "-m", "1536", "-nic", "none"]
+
+
+def run(*command, **options):
+    return subprocess.run(command, check=True, capture_output=True, timeout=120, **options).stdout
+
+
+def make_ramdisk(build, folder):
+    """An archive with one program, built from init.c."""
+    source = os.path.join(os.path.dirname(__file__), "init.c")
+    run("aarch64-linux-gnu-gcc", "-static", "-O2", source, "-o", f"{folder}/init")
+    archive = run("cpio", "-o", "-H", "newc", "--quiet", input=b"init\n", cwd=folder)
+    with open(f"{folder}/ramdisk", "wb") as file:
+        file.write(gzip.compress(archive))
+
+
+def make_tree(folder):
+    """The emulator's own device tree, with another model to recognise it by."""
+    machine = EMULATOR.copy()
+    machine[2] += f",dumpdtb={folder}/machine.dtb"
+    run(*machine)
+    source = run("dtc", "-q", "-I", "dtb", "-O", "dts", f"{folder}/machine.dtb").decode()
+    source = re.sub(r'model = "[^"]*"', 'model = "Q-Tarn test machine"', source, count=1)
+    run("dtc", "-q", "-O", "dtb", "-o", f"{folder}/tree", input=source.encode())
+
+
+def legacy_image(data, load, name):
+    """A kernel behind the loader's single header: Linux, arm64, not compressed."""
+    fields = [0x27051956, 0, int(time.time()), len(data), load, load, zlib.crc32(data), 5, 22, 2, 0, name]
+    pack = lambda: struct.pack(">7I4B32s", *fields)
+    fields[1] = zlib.crc32(pack())
+    return pack() + data
+
+
+def make_key(folder):
+    """An RSA key, and the control tree of a board that requires it."""
+    run("openssl", "genrsa", "-out", f"{folder}/key.pem", "2048")
+    modulus = int(run("openssl", "rsa", "-in", f"{folder}/key.pem", "-noout", "-modulus").split(b"=")[1], 16)
+    squared = (1 << 2048) ** 2 % modulus
+    inverse = -pow(modulus, -1, 1 << 32) % (1 << 32)
+    return f"""/ {{ signature {{ key-test {{
+        algo = "sha256,rsa2048"; required = "image"; key-name-hint = "test";
+        rsa,num-bits = <2048>; rsa,n0-inverse = <{inverse}>; rsa,exponent = <0 65537>;
+        rsa,modulus = [{modulus:0512x}]; rsa,r-squared = [{squared:0512x}]; }}; }}; }};"""
+
+
+def make_fit(folder, kernel):
+    """Kernel, ramdisk and tree in one image, each with its hash and the kernel signed."""
+    with open(f"{folder}/kernel.gz", "wb") as file:
+        file.write(gzip.compress(kernel, 1))
+    nodes = ""
+    for name, file, kind, more in (
+            ("kernel", "kernel.gz", "kernel", f'os = "linux"; load = <{LOAD}>; entry = <{LOAD}>; compression = "gzip";'),
+            ("ramdisk", "ramdisk", "ramdisk", 'os = "linux"; compression = "none";'),
+            ("tree", "tree", "flat_dt", 'compression = "none";')):
+        path = f"{folder}/{file}"
+        run("openssl", "dgst", "-sha256", "-binary", "-out", f"{path}.hash", path)
+        run("openssl", "dgst", "-sha256", "-sign", f"{folder}/key.pem", "-out", f"{path}.signature", path)
+        nodes += f"""{name} {{ description = "{name}"; type = "{kind}"; arch = "arm64"; {more}
+            data = /incbin/("{path}");
+            hash-1 {{ algo = "sha256"; value = /incbin/("{path}.hash"); }};
+            signature-1 {{ algo = "sha256,rsa2048"; key-name-hint = "test"; value = /incbin/("{path}.signature"); }}; }};"""
+    source = f"""/dts-v1/; / {{ description = "Linux"; timestamp = <1>; #address-cells = <1>;
+        images {{ {nodes} }};
+        configurations {{ default = "linux"; linux {{ kernel = "kernel"; ramdisk = "ramdisk"; fdt = "tree"; }}; }}; }};"""
+    run("dtc", "-q", "-O", "dtb", "-o", f"{folder}/fit", input=source.encode())
+
+
+def board_with_key(build, folder, key):
+    source = run("dtc", "-q", "-I", "dtb", "-O", "dts", f"{build}/vexor-board.dtb").decode()
+    run("dtc", "-q", "-O", "dtb", "-o", f"{folder}/board.dtb", input=(source + key).encode())
+
+
+def hand_over(build, folder, way, command, files, *options):
+    """Runs the loader; returns whether it entered a kernel, and what it printed."""
+    place = f"{folder}/{way}"
+    shutil.rmtree(place, ignore_errors=True)
+    loads = [word for name, address in files for word in ("--load", f"{folder}/{name}@{address:#x}")]
+    console = f"x\nsetenv bootargs '{ARGUMENTS}'\n{command}\n"
+    board = subprocess.run([f"{build}/simboard", "--ram", "512M", "--limit", "60", "--no-reboot", "--handover", place,
+                            *loads, *options], input=console.encode(), capture_output=True, timeout=120)
+    return os.path.exists(f"{place}/regs.json"), (board.stdout + board.stderr).decode(errors="replace")
+
+
+def go_on(folder, way):
+    """Continues at the hand-over in the system emulator; returns the kernel's log."""
+    with open(f"{folder}/{way}/regs.json") as file:
+        registers = json.load(file)
+    assert registers["exception_level"] == 2 and not registers["sctlr"] & 5, registers
+    # ldr x0..x3 and x4 from behind the code, then br x4
+    code = struct.pack("<6I5Q", 0x580000C0, 0x580000E1, 0x58000102, 0x58000123, 0x58000144, 0xD61F0080,
+                       *(registers[name] for name in ("x0", "x1", "x2", "x3", "pc")))
+    with open(f"{folder}/{way}/start", "wb") as file:
+        file.write(code)
+    log = subprocess.run(
+        [*EMULATOR, "-nographic", "-no-reboot",
+         "-device", f"loader,file={folder}/{way}/ram.bin,addr=0x80000000,force-raw=on",
+         "-device", f"loader,file={folder}/{way}/start,addr=0x50000000,force-raw=on",
+         "-device", "loader,addr=0x50000000,cpu-num=0"],
+        stdin=subprocess.DEVNULL, capture_output=True, timeout=240)
+    os.unlink(f"{folder}/{way}/ram.bin")
+    return log.stdout.decode(errors="replace").replace("\r", "") + log.stderr.decode()
+
+
+def prepare(build, folder):
+    os.makedirs(folder, exist_ok=True)
+    with open(f"{build}/kernel/Image", "rb") as file:
+        kernel = file.read()
+    make_ramdisk(build, folder)
+    make_tree(folder)
+    key = make_key(folder)
+    make_fit(folder, kernel)
+    board_with_key(build, folder, key)
+    for name, data in (("Image", kernel), ("legacy", legacy_image(kernel, LOAD, b"Linux"))):
+        with open(f"{folder}/{name}", "wb") as file:
+            file.write(data)
+    with open(f"{folder}/fit", "rb") as file:
+        fit = bytearray(file.read())
+    fit[len(fit) // 4] ^= 1  # inside the kernel
+    with open(f"{folder}/damaged", "wb") as file:
+        file.write(fit)
+
+
+def ways(folder):
+    ramdisk = f"{RAMDISK:x}:{os.path.getsize(f'{folder}/ramdisk'):x}"
+    apart = [("ramdisk", RAMDISK), ("tree", TREE)]
+    board = ["--dtb", f"{folder}/board.dtb"]
+    return {
+        "booti": (f"booti {KERNEL:x} {ramdisk} {TREE:x}", [("Image", KERNEL), *apart]),
+        "booti-gzip": (f"booti {KERNEL:x} {ramdisk} {TREE:x}", [("kernel.gz", KERNEL), *apart]),
+        "bootm-legacy": (f"bootm {KERNEL:x} {ramdisk} {TREE:x}", [("legacy", KERNEL), *apart]),
+        "bootm-fit": (f"bootm {KERNEL:x}", [("fit", KERNEL)], *board),
+        "bootm-damaged": (f"bootm {KERNEL:x}", [("damaged", KERNEL)], *board),
+    }
+
+
+def check(way, entered, console, log):
+    if way == "bootm-damaged":
+        assert not entered, "a damaged kernel was started"
+        assert "Failed to verify required signature 'key-test'" in console or "Bad hash value" in console, console
+        return
+    for expected in (f"cmdline: {ARGUMENTS}\n", "model: Q-Tarn test machine", "version: 2023.10-vexor-r3.1-vsk1",
+                     "init is done"):
+        assert expected in log, f"{way}: the kernel did not say {expected!r}\n{console}\n{log[-3000:]}"
+    memory = int(re.search(r"memory: (\d+) MiB", log)[1])
+    assert 400 < memory < 512, f"{memory} MiB of 512"
+
+
+def main():
+    parser = argparse.ArgumentParser(description=__doc__.split("\n")[0])
+    parser.add_argument("--build", default="build")
+    parser.add_argument("--show", action="store_true", help="print what the loader and the kernel print")
+    parser.add_argument("way", nargs="?", help="booti (default with --show), booti-gzip, bootm-legacy, bootm-fit, bootm-damaged")
+    options = parser.parse_args()
+    folder = f"{options.build}/kernel/test"
+    prepare(options.build, folder)
+    every = ways(folder)
+    chosen = [options.way] if options.way else ["booti"] if options.show else list(every)
+    for way in chosen:
+        command, files, *more = every[way]
+        entered, console = hand_over(options.build, folder, way, command, files, *more)
+        log = go_on(folder, way) if entered else ""
+        if options.show:
+            print(console + log)
+        check(way, entered, console, log)
+        print(f"{way}: ok")
+
+
+if __name__ == "__main__":
+    sys.exit(main())
