@@ -1,0 +1,64 @@
+#!/usr/bin/env python3
+"""Counts the loader's instructions for the expensive parts of a boot. usage: benchmark.py [build folder]"""
+import os
+import random
+import struct
+import subprocess
+import sys
+import tempfile
+
+SIZE = 30 << 20
+SOURCE, DESTINATION, TREE = 0x90000000, 0x98000000, 0x8A000000
+
+
+def kernel():
+    """An arm64 Image header in front of data that packs about as well as a kernel."""
+    header = struct.pack("<2I6Q2I", 0, 0, 0, SIZE, 8, 0, 0, 0, 0x644D5241, 0)
+    chance = random.Random(1)
+    words = [chance.randbytes(8) for _ in range(4096)]
+    body = b"".join(chance.choices(words, k=(SIZE - len(header)) // 8))
+    return header + body
+
+
+def instructions(build, folder, command, file=None, tree=None):
+    """Instructions at each named point of a run that executes one command."""
+    loads = [word for name, address in ((file, SOURCE), (tree, TREE)) if name
+             for word in ("--load", f"{folder}/{name}@{address:#x}")]
+    subprocess.run([f"{build}/simboard", "--limit", "600", "--no-reboot", "--stats", f"{folder}/stats", "--handover",
+                    f"{folder}/handover", *loads], input=f"x\n{command}\npoweroff\n".encode(), timeout=300, check=True,
+                   stdout=subprocess.DEVNULL)
+    with open(f"{folder}/stats") as stats:
+        return {name: int(count) for name, count, _ in (line.rsplit(maxsplit=2) for line in stats.readlines()[1:])}
+
+
+def main():
+    build = sys.argv[1] if len(sys.argv) > 1 else "build"
+    with tempfile.TemporaryDirectory(dir=build) as folder:
+        data = kernel()
+        with open(f"{folder}/Image", "wb") as file:
+            file.write(data)
+        for command in (f"gzip -k {folder}/Image", f"lz4 -q -B4 {folder}/Image {folder}/Image.lz4",
+                        f"openssl dgst -sha256 -binary -out {folder}/hash {folder}/Image"):
+            subprocess.run(command.split(), check=True)
+        fit = f"""/dts-v1/; / {{ description = "benchmark"; timestamp = <1>; images {{ data {{ description = "data";
+            type = "firmware"; data = /incbin/("{folder}/Image");
+            hash {{ algo = "sha256"; value = /incbin/("{folder}/hash"); }}; }}; }}; configurations {{ }}; }};"""
+        subprocess.run(["dtc", "-q", "-O", "dtb", "-o", f"{folder}/fit"], input=fit.encode(), check=True)
+        subprocess.run(["dtc", "-q", "-O", "dtb", "-o", f"{folder}/tree"], input=b"/dts-v1/; / { };", check=True)
+
+        nothing = instructions(build, folder, "true")["end"]
+        for name, command, file in (
+                ("CRC-32", f"crc32 {SOURCE:x} {SIZE:x}", "Image"),
+                ("SHA-256", f"iminfo {SOURCE:x}", "fit"),
+                ("gzip", f"unzip {SOURCE:x} {DESTINATION:x}", "Image.gz"),
+                ("LZ4", f"unlz4 {SOURCE:x} {DESTINATION:x} {SIZE:x}", "Image.lz4"),
+                ("memory copy", f"cp.b {SOURCE:x} {DESTINATION:x} {SIZE:x}", "Image")):
+            count = instructions(build, folder, command, file)["end"] - nothing
+            print(f"{name:12} {count / SIZE:8.3f} instructions per byte")
+        points = instructions(build, folder, f"booti {SOURCE:x} - {TREE:x}", "Image", "tree")
+        print(f"booti        {points['hand-over'] - points['prompt']:,} instructions to the hand-over of a 30 MiB kernel")
+
+
+if __name__ == "__main__":
+    os.environ["LC_ALL"] = "C"
+    main()
