@@ -1,0 +1,90 @@
+// A signed FIT image on the board, whose processor has instructions for the digests; the unit tests run the plain code.
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "tests/board/session.h"
+
+namespace tarn {
+namespace {
+
+namespace fs = std::filesystem;
+
+class SignedScript : public testing::Test {
+ protected:
+  SignedScript() {
+    fs::create_directory(folder_);
+    tool("openssl genrsa -out key 2048 2>/dev/null");
+  }
+  ~SignedScript() override { fs::remove_all(folder_); }
+
+  std::string tool(const std::string &command) {
+    FILE *pipe = popen(("cd " + folder_.string() + " && " + command).c_str(), "r");
+    std::string output;
+    for (int c; (c = fgetc(pipe)) != EOF;) output += char(c);
+    EXPECT_EQ(pclose(pipe), 0) << command;
+    return output;
+  }
+  std::string signer(const std::string &arguments) {
+    return tool("python3 " + (fs::path{__FILE__}.parent_path().parent_path() / "unit/fit_signer.py").string() + " " + arguments);
+  }
+  void write(const std::string &name, const std::string &text) { std::ofstream{folder_ / name} << text; }
+
+  Bytes control_tree() {
+    tool("dtc -q -I dtb -O dts -o tree.dts " BUILD_DIRECTORY "/vexor-board.dtb");
+    std::ofstream(folder_ / "tree.dts", std::ios::app)
+        << "/ { signature { " << signer("key key key sha256,rsa2048 'required = \"conf\";'") << " }; };";
+    tool("dtc -q -O dtb -o tree.dtb tree.dts");
+    return simboard::read_file(folder_ / "tree.dtb");
+  }
+
+  Bytes image(const std::string &script) {
+    write("script", script);
+    auto hash = [&](const std::string &algo) {
+      return "hash-" + algo + " { algo = \"" + algo + "\"; value = [" + tool("openssl dgst -r -" + algo + " script | cut -d' ' -f1") +
+             "]; };";
+    };
+    const std::string nodes[] = {"/", "/configurations/c", "/images/s", "/images/s/hash-sha1", "/images/s/hash-sha256"};
+    std::string hashed, signed_nodes;
+    for (const std::string &node : nodes) {
+      hashed += (hashed.empty() ? "\"" : ", \"") + node + "\"";
+      signed_nodes += " " + node;
+    }
+    write("image.dts", "/dts-v1/; / { description = \"\"; timestamp = <1>; images { s { type = \"script\"; data = /incbin/(\"script\"); " +
+                           hash("sha1") + hash("sha256") + " }; }; configurations { default = \"c\"; c { script = \"s\"; "
+                           "signature-1 { algo = \"sha256,rsa2048\"; key-name-hint = \"key\"; hashed-nodes = " + hashed +
+                           "; hashed-strings = <0 0>; value = [" + std::string(512, '0') + "]; }; }; }; };");
+    tool("dtc -q -O dtb -o image image.dts");
+    signer("sign image key sha256 /configurations/c/signature-1" + signed_nodes);
+    return simboard::read_file(folder_ / "image");
+  }
+
+  fs::path folder_ = fs::temp_directory_path() / ("q-tarn-fit-" + std::to_string(getpid()));
+};
+
+TEST_F(SignedScript, RunsOnlyUnchanged) {
+  Bytes fit = image("echo the script runs\n#" + std::string(100'000, 'x') + "\n");
+  Session session{{.tree = control_tree()}};
+  session.boot_to_prompt();
+  session.write_memory(0x90000000, fit);
+  std::string output = session.run_command("source 90000000#c");
+  EXPECT_NE(output.find("sha256,rsa2048:key+ sha1+ sha256+ "), output.npos) << output;
+  EXPECT_NE(output.find("the script runs\n"), output.npos) << output;
+  output = session.run_ok("iminfo 90000000");
+  EXPECT_NE(output.find("Image 0 (s)"), output.npos) << output;
+
+  // One letter of the script, then also its hash.
+  std::string_view text{reinterpret_cast<char *>(fit.data()), fit.size()};
+  fit[text.find("runs")] = std::byte{'R'};
+  session.write_memory(0x90000000, fit);
+  output = session.run_command("source 90000000#c");
+  EXPECT_NE(output.find("Bad hash value for 'hash-sha1'"), output.npos) << output;
+  fit[text.find("sha256")] = std::byte{'S'};
+  session.write_memory(0x90000000, fit);
+  output = session.run_command("source 90000000#c");
+  EXPECT_NE(output.find("Verification failed"), output.npos) << output;
+}
+
+}  // namespace
+}  // namespace tarn
