@@ -16,8 +16,16 @@ bool has_instructions(uint field) {
   return features >> field & 0xf;
 }
 
-[[gnu::target("+crypto"), gnu::always_inline]] inline void load_block(uint32x4_t words[4], const u8 *block) {
-  for (int i = 0; i < 4; i++) words[i] = vreinterpretq_u32_u8(vrev32q_u8(vld1q_u8(block + 16 * i)));
+// The program is built for strict alignment, for which the compiler would gather a vector from single words. This
+// instruction asks for none.
+[[gnu::always_inline]] inline uint8x16_t load_vector(const void *address) {
+  uint8x16_t vector;
+  asm("ld1 {%0.16b}, [%1]" : "=w"(vector) : "r"(address), "m"(*static_cast<const u8(*)[16]>(address)));
+  return vector;
+}
+
+[[gnu::always_inline]] inline void load_block(uint32x4_t words[4], const u8 *block) {
+  for (int i = 0; i < 4; i++) words[i] = vreinterpretq_u32_u8(vrev32q_u8(load_vector(block + 16 * i)));
 }
 
 }  // namespace
@@ -59,7 +67,7 @@ bool has_instructions(uint field) {
     load_block(w, blocks);
 #pragma GCC unroll 16
     for (int i = 0; i < 16; i++) {
-      uint32x4_t sum = vaddq_u32(w[i % 4], vld1q_u32(sha256_constants + 4 * i)), before = abcd;
+      uint32x4_t sum = vaddq_u32(w[i % 4], vreinterpretq_u32_u8(load_vector(sha256_constants + 4 * i))), before = abcd;
       abcd = vsha256hq_u32(abcd, efgh, sum);
       efgh = vsha256h2q_u32(efgh, before, sum);
       if (i < 12)
