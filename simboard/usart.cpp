@@ -1,6 +1,8 @@
 // See usart.h.
 #include "simboard/usart.h"
 
+#include <utility>
+
 namespace tarn::simboard {
 
 namespace {
@@ -36,6 +38,8 @@ uint32_t Usart::status() {
   if (state.cr1 & kTransmitterEnable) value |= kTransmitterReady;
   if (!(state.cr1 & kReceiverEnable)) return value;
   value |= kReceiverReady;
+  // Bytes take time on the line: a firmware that empties the receiver in one go finds it empty after each byte.
+  if (std::exchange(state.between_bytes, false)) return value;
   if (peer_ && peer_->has_byte()) {
     state.waiting = false;
     state.errors |= state.error_on_next_byte;
@@ -66,6 +70,7 @@ uint32_t Usart::read(uint32_t offset, unsigned) {
     case kRdr:
       if (enabled() && peer_ && peer_->has_byte()) {
         state.last_received = peer_->take_byte();
+        state.between_bytes = true;
         clock_.end_of_wait();
       }
       return state.last_received;

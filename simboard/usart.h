@@ -27,6 +27,7 @@ struct UsartState {
   uint32_t errors = 0;             // PE, FE, NE, ORE
   uint32_t error_on_next_byte = 0;
   uint8_t last_received = 0;
+  bool between_bytes = false;
   // How long the firmware has done nothing but ask for a character that does not come.
   Nanoseconds waiting_since = 0;
   uint64_t waiting_clock_reads = 0;

@@ -18,18 +18,21 @@ using simboard::kMillisecond;
 
 HostProgram::HostProgram(std::vector<std::string> arguments, std::chrono::seconds patience)
     : deadline_(std::chrono::steady_clock::now() + patience) {
-  int program_side;
   char path[64];
   termios raw{};
   cfmakeraw(&raw);
   raw.c_cflag |= CREAD | CLOCAL;
   cfsetspeed(&raw, B115200);
-  if (openpty(&terminal_, &program_side, path, &raw, nullptr) != 0) throw std::runtime_error("no pseudo terminal");
+  if (openpty(&terminal_, &program_side_, path, &raw, nullptr) != 0) throw std::runtime_error("no pseudo terminal");
   fcntl(terminal_, F_SETFL, O_NONBLOCK);
   fcntl(terminal_, F_SETFD, FD_CLOEXEC);
   std::vector<char *> argv;
+  bool opens_terminal = false;
   for (std::string &argument : arguments) {
-    if (size_t at = argument.find("{tty}"); at != std::string::npos) argument.replace(at, 5, path);
+    if (size_t at = argument.find("{tty}"); at != std::string::npos) {
+      argument.replace(at, 5, path);
+      opens_terminal = true;
+    }
     argv.push_back(argument.data());
   }
   argv.push_back(nullptr);
@@ -37,13 +40,13 @@ HostProgram::HostProgram(std::vector<std::string> arguments, std::chrono::second
   if (process_ < 0) throw std::runtime_error("cannot start " + arguments.front());
   if (process_ == 0) {
     setsid();
-    dup2(program_side, STDIN_FILENO);
-    dup2(program_side, STDOUT_FILENO);
-    close(program_side);
+    int standard = opens_terminal ? open("/dev/null", O_RDWR) : program_side_;
+    dup2(standard, STDIN_FILENO);
+    dup2(standard, STDOUT_FILENO);
+    close(program_side_);
     execvp(argv[0], argv.data());
     _exit(127);
   }
-  close(program_side);
 }
 
 HostProgram::~HostProgram() {
@@ -51,6 +54,7 @@ HostProgram::~HostProgram() {
     kill(process_, SIGKILL);
     waitpid(process_, &status_, 0);
   }
+  close(program_side_);
   close(terminal_);
 }
 
@@ -61,6 +65,12 @@ bool HostProgram::ended() {
   if (waitpid(process_, &status, WNOHANG) != process_) return false;
   status_ = status;
   return true;
+}
+
+bool HostProgram::finished() {
+  if (!ended() || next_ < count_) return false;
+  fill();  // its last words may still be on the line
+  return next_ == count_;
 }
 
 int HostProgram::exit_status() { return WIFSIGNALED(status_) ? 128 + WTERMSIG(status_) : WEXITSTATUS(status_); }

@@ -23,6 +23,7 @@ class HostProgram : public simboard::SerialPeer {
   void put_byte(uint8_t byte) override;
 
   bool ended();
+  bool finished();    // ended, and everything it has sent was taken
   int exit_status();  // of the ended program; 128 + signal when it was ended by one
   // Gives the program real time, until it sends something. False when there is nobody left to wait for.
   bool wait(simboard::Nanoseconds ahead);
@@ -33,6 +34,7 @@ class HostProgram : public simboard::SerialPeer {
 
   pid_t process_ = -1;
   int terminal_ = -1;
+  int program_side_ = -1;  // kept open: a line that nobody has opened yet is silent, not broken
   int status_ = -1;
   std::chrono::steady_clock::time_point deadline_;
   std::array<uint8_t, 4096> input_;

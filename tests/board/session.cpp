@@ -239,9 +239,10 @@ int Session::run_host_program(const std::vector<std::string> &arguments,
   HostProgram program(arguments);
   SerialPeer &end = cable ? cable(program) : program;
   board_->console().connect(&end);
+  for (; console_.read < console_.output.size(); console_.read++) end.put_byte(uint8_t(console_.output[console_.read]));
   board_->clock.set_partner([&](Nanoseconds ahead) { return program.wait(ahead); });
-  while (!program.ended()) {
-    End stopped = run_until_stop(kSecond / 10, [&] { return program.ended(); });
+  while (!program.finished()) {
+    End stopped = run_until_stop(kSecond / 10, [&] { return program.finished(); });
     if (stopped != End::kStillRunning) {
       ADD_FAILURE() << "the board stopped while it talked to " << arguments.front();
       break;

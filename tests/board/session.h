@@ -82,7 +82,9 @@ class Session {
   const std::string &transcript() const { return console_.output; }
 
   // Connects a program of the host to the console, lets both run until the program ends, and gives back the console.
-  // The program talks through its standard input and output; "{tty}" in an argument becomes the terminal's path.
+  // What the board has printed beyond the last text read is still on the line for it.
+  // The program talks through its standard input and output, or opens the terminal itself: "{tty}" in an argument
+  // becomes its path.
   // Returns its exit status. `cable`, if given, may damage or drop what passes.
   int run_host_program(const std::vector<std::string> &arguments, const std::function<SerialPeer &(SerialPeer &)> &cable = {});
 
