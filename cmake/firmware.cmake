@@ -30,9 +30,10 @@ set_source_files_properties(${CMAKE_SOURCE_DIR}/cmd/version.cpp PROPERTIES COMPI
 
 set(script ${CMAKE_SOURCE_DIR}/arch/arm/cpu/armv8/q-tarn.lds)
 set(libraries /usr/lib/aarch64-linux-gnu)
+include(${CMAKE_SOURCE_DIR}/cmake/libfdt.cmake)
 target_link_options(q-tarn PRIVATE
   -nostdlib -static-pie -Wl,--no-dynamic-linker -Wl,--gc-sections -Wl,-T,${script} -Wl,--build-id=none
-  -Wl,--wrap=fdt_check_header,--wrap=fdt_ro_probe_ -Wl,-z,norelro -Wl,-z,noseparate-code -Wl,--no-warn-rwx-segments -Wl,-Map=${QTARN_OUTPUT}/q-tarn.map
+  ${libfdt_replacements} -Wl,-z,norelro -Wl,-z,noseparate-code -Wl,--no-warn-rwx-segments -Wl,-Map=${QTARN_OUTPUT}/q-tarn.map
   -L${CMAKE_SOURCE_DIR}/arch/arm/cpu/armv8)
 target_link_libraries(q-tarn PRIVATE
   ${libraries}/libfdt.a ${libraries}/libz.a ${libraries}/liblz4.a ${libraries}/liblzo2.a gcc)

@@ -10,6 +10,7 @@
 #include "error_codes.h"
 #include "global_data.h"
 #include "heap.h"
+#include "owner.h"
 
 namespace tarn {
 namespace {
@@ -24,6 +25,7 @@ class Arena {
  public:
   explicit Arena(std::byte *memory = nullptr) : memory_{memory} {}
   size_t used() const { return used_; }
+  bool counts_only() const { return !memory_; }
 
   // A record with `text_size` bytes right behind it.
   template <class T>
@@ -130,6 +132,11 @@ class Unflattener {
     Level &level = levels_[depth_ - 1];
     // The flat tree does not show properties that follow a subnode either.
     if (level.properties_done) return true;
+    // Only old blobs need room that depends on the names.
+    if (arena_.counts_only() && !level.old_format) {
+      arena_.take<property>();
+      return true;
+    }
     const char *name;
     int length;
     const void *value = fdt_getprop_by_offset(blob_, offset, &name, &length);
@@ -214,11 +221,12 @@ int unflatten_device_tree(const void *blob, device_node **rootp) {
   Arena measure;
   if (!Unflattener{blob, measure}.run()) return -EFAULT;
 
-  auto *memory = static_cast<std::byte *>(calloc(1, measure.used()));
+  auto memory = HeapPtr<std::byte>::zeroed(measure.used());
   if (!memory) return -ENOMEM;
-  Arena arena{memory};
+  Arena arena{memory.get()};
   Unflattener unflattener{blob, arena};
-  unflattener.run();
+  if (!unflattener.run()) return -EFAULT;
+  memory.release();
   *rootp = unflattener.root();
   return 0;
 }
