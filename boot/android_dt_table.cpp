@@ -5,6 +5,7 @@
 #include "bytes.h"
 #include "console.h"
 #include "format.h"
+#include "image.h"
 
 namespace tarn {
 namespace {
@@ -28,26 +29,42 @@ struct dt_table_entry {
 
 const dt_table_header &header_at(ulong address) { return *reinterpret_cast<const dt_table_header *>(address); }
 
-const dt_table_entry &entry_at(ulong address, u32 index) {
+// Null when the entry or its tree would lie where no memory is.
+const dt_table_entry *entry_at(ulong address, u32 index) {
   const dt_table_header &header = header_at(address);
-  return *reinterpret_cast<const dt_table_entry *>(address + header.dt_entries_offset +
-                                                   ulong{index} * header.dt_entry_size);
+  const void *table = reinterpret_cast<const void *>(address);
+  u64 offset = header.dt_entries_offset + u64{index} * header.dt_entry_size;
+  if (header.dt_entry_size < sizeof(dt_table_entry) || !image_fits_memory(table, offset + sizeof(dt_table_entry))) return nullptr;
+  auto *entry = reinterpret_cast<const dt_table_entry *>(address + offset);
+  return image_fits_memory(table, u64{entry->dt_offset} + entry->dt_size) ? entry : nullptr;
 }
 
-void print_tree(const void *fdt) {
-  printf("           (FDT)size = %d\n", fdt_totalsize(fdt));
-  int root = fdt_path_offset(fdt, "/");
+bool refuse_entry(u32 index) {
+  printf("Error: dt_table_entry[%u] is damaged\n", index);
+  return false;
+}
+
+void print_tree(const void *fdt, u32 size) {
+  int root = -FDT_ERR_TRUNCATED;
+  if (size >= sizeof(fdt_header)) {
+    u32 own_size = static_cast<const be32 *>(fdt)[1];  // the place may not suit a header
+    printf("           (FDT)size = %d\n", own_size);
+    if (own_size <= size && !fdt_check_header(fdt)) root = fdt_path_offset(fdt, "/");
+  }
   if (root < 0) {
     printf("Error: Root node not found\n");
     return;
   }
-  const char *compatible = static_cast<const char *>(fdt_getprop(fdt, root, "compatible", nullptr));
+  const char *compatible = fdt_stringlist_get(fdt, root, "compatible", 0, nullptr);
   printf("     (FDT)compatible = %s\n", compatible ? compatible : "(unknown)");
 }
 
 }  // namespace
 
-bool android_dt_check_header(ulong hdr_addr) { return header_at(hdr_addr).magic == kMagic; }
+bool android_dt_check_header(ulong hdr_addr) {
+  return image_fits_memory(reinterpret_cast<const void *>(hdr_addr), sizeof(dt_table_header)) &&
+         header_at(hdr_addr).magic == kMagic;
+}
 
 bool android_dt_get_fdt_by_index(ulong hdr_addr, u32 index, ulong *addr, u32 *size) {
   u32 count = header_at(hdr_addr).dt_entry_count;
@@ -55,9 +72,10 @@ bool android_dt_get_fdt_by_index(ulong hdr_addr, u32 index, ulong *addr, u32 *si
     printf("Error: index >= dt_entry_count (%u >= %u)\n", index, count);
     return false;
   }
-  const dt_table_entry &entry = entry_at(hdr_addr, index);
-  *addr = hdr_addr + entry.dt_offset;
-  *size = entry.dt_size;
+  const dt_table_entry *entry = entry_at(hdr_addr, index);
+  if (!entry) return refuse_entry(index);
+  *addr = hdr_addr + entry->dt_offset;
+  *size = entry->dt_size;
   return true;
 }
 
@@ -73,14 +91,19 @@ void android_dt_print_contents(ulong hdr_addr) {
   printf("           page_size = %d\n", u32{header.page_size});
   printf("             version = %d\n", u32{header.version});
   for (u32 i = 0; i < header.dt_entry_count; i++) {
-    const dt_table_entry &entry = entry_at(hdr_addr, i);
+    const dt_table_entry *found = entry_at(hdr_addr, i);
+    if (!found) {
+      refuse_entry(i);
+      return;
+    }
+    const dt_table_entry &entry = *found;
     printf("dt_table_entry[%d]:\n", i);
     printf("             dt_size = %d\n", u32{entry.dt_size});
     printf("           dt_offset = %d\n", u32{entry.dt_offset});
     printf("                  id = %08x\n", u32{entry.id});
     printf("                 rev = %08x\n", u32{entry.rev});
     for (int j = 0; j < 4; j++) printf("           custom[%d] = %08x\n", j, u32{entry.custom[j]});
-    print_tree(reinterpret_cast<const void *>(hdr_addr + entry.dt_offset));
+    print_tree(reinterpret_cast<const void *>(hdr_addr + entry.dt_offset), entry.dt_size);
     if (ctrlc()) return;  // the count comes from the image
   }
 }

@@ -140,6 +140,10 @@ bool read_v0(const andr_boot_img_hdr_v0 &hdr, andr_image_data &data) {
     data.dtb_load_addr = hdr.dtb_addr;
   }
   data.boot_img_total_size = areas.end() - ulong(&hdr);
+  if (!image_fits_memory(&hdr, data.boot_img_total_size)) {
+    printf("Incorrect boot image header\n");
+    return false;
+  }
   return true;
 }
 
@@ -295,8 +299,9 @@ ulong android_image_get_kcomp(const void *hdr, const void *vendor_boot_img) {
   if (!android_image_get_data(hdr, vendor_boot_img, data)) return -EINVAL;
   const u8 *kernel = reinterpret_cast<const u8 *>(data.kernel_ptr);
   const auto *legacy = reinterpret_cast<const legacy_img_hdr *>(kernel);
-  if (image_check_magic(legacy)) return legacy->ih_comp;
+  if (data.kernel_size > sizeof *legacy && image_check_magic(legacy)) return legacy->ih_comp;
   le32 magic;
+  if (data.kernel_size < sizeof magic) return IH_COMP_NONE;
   memcpy(&magic, kernel, sizeof magic);
   return magic == kLz4FrameMagic ? IH_COMP_LZ4 : image_decomp_type(kernel, sizeof magic);
 }

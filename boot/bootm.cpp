@@ -2,7 +2,9 @@
 // the function that its kind of system needs.
 #include "bootm.h"
 
+#include <algorithm>
 #include <cstring>
+#include <span>
 
 #include "android_image.h"
 #include "bootstage.h"
@@ -238,13 +240,25 @@ int report_decompression_failure(const image_info &os, ulong load_end, int error
   return BMERR_RESET;
 }
 
+// A kernel clears memory behind its file, where neither the ramdisk nor the device tree may be put.
+void reserve_os(bootm_headers *images, ulong load_end) {
+  const image_info &os = images->os;
+  ulong length = load_end - os.load, size = 0;
+  if (os.os == IH_OS_LINUX && os.arch == IH_ARCH_ARM64 && length >= 64) size = booti_memory_size(os.load);
+  if (size <= length || size > bootm_room_at(images, os.load) || lmb_reserve(&images->lmb, os.load, size) < 0)
+    lmb_reserve(&images->lmb, os.load, length);
+}
+
 int load_os(bootm_headers *images) {
   image_info &os = images->os;
-  ulong load_end;
-  // Only the loader's own memory and the part above it are mapped from the start.
-  if (os.load != os.image_start) dram_make_usable(os.load, os.comp ? kLargestOs : os.image_len);
+  ulong load_end, room = kLargestOs;
+  bool in_place = os.comp == IH_COMP_NONE && os.load == os.image_start;
+  if (!in_place) {
+    room = std::min(room, bootm_room_at(images, os.load));
+    if (!dram_make_usable(os.load, os.comp ? room : std::min(room, os.image_len))) room = 0;
+  }
   int ret = image_decomp(os.comp, os.load, os.image_start, os.type, reinterpret_cast<void *>(os.load),
-                         reinterpret_cast<void *>(os.image_start), os.image_len, kLargestOs, &load_end);
+                         reinterpret_cast<void *>(os.image_start), os.image_len, room, &load_end);
   if (ret) {
     ret = report_decompression_failure(os, load_end, ret);
     bootstage_error_name(kStageMustReset, "bootm_load_os");
@@ -254,7 +268,6 @@ int load_os(bootm_headers *images) {
   flush_dcache_range(align_down(os.load, kCacheLine), align_up(load_end, kCacheLine));
   bootstage_mark_name(7, "bootm_load_os");
 
-  bool in_place = os.comp == IH_COMP_NONE && os.load == os.image_start;
   if (!in_place && os.load < os.end && load_end > os.start) {
     if (!images->legacy_hdr_valid) {
       puts("ERROR: new format image overwritten - must RESET the board to recover\n");
@@ -266,7 +279,7 @@ int load_os(bootm_headers *images) {
     ret = BMERR_OVERLAP;
   }
   // Also an OS that overwrote its container must not be overwritten itself.
-  lmb_reserve(&images->lmb, os.load, load_end - os.load);
+  reserve_os(images, load_end);
   return ret;
 }
 
@@ -318,6 +331,22 @@ ulong bootm_disable_interrupts() {
   return were_enabled;
 }
 
+ulong bootm_room_at(const bootm_headers *images, ulong address) {
+  ulong ram_end = gd->ram_base + gd->ram_size;
+  ulong room = (address >= gd->ram_base && address < ram_end ? ram_end : ~0ul) - address;
+  struct lmb firmware;
+  lmb_init(&firmware);
+  boot_fdt_add_mem_rsv_regions(&firmware, gd->fdt_blob);
+  for (const lmb_region &reserved : {images->lmb.reserved, firmware.reserved})
+    for (const lmb_property &taken : std::span{reserved.region, reserved.cnt}) {
+      if (address < taken.base)
+        room = std::min<ulong>(room, taken.base - address);
+      else if (address - taken.base < taken.size)
+        return 0;
+    }
+  return room;
+}
+
 int bootm_find_images(int flag, int argc, char *const argv[], ulong start, ulong size) {
   if (boot_get_ramdisk(argc, argv, &images, IH_ARCH_ARM64, &images.rd_start, &images.rd_end)) {
     puts("Ramdisk image is corrupt or invalid\n");
@@ -356,7 +385,8 @@ int do_bootm_states(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]
   auto finish = [&](int ret) {
     if (interrupts) enable_interrupts();
     if (ret == BMERR_UNIMPLEMENTED) bootstage_error_name(BOOTSTAGE_ID_DECOMP_UNIMPL, "do_bootm_states");
-    if (ret == BMERR_RESET) do_reset(cmdtp, flag, argc, argv);
+    // Not with our own arguments: the command would refuse them and go on.
+    if (ret == BMERR_RESET) do_reset(cmdtp, flag, 0, nullptr);
     return ret;
   };
   int ret;
@@ -407,11 +437,16 @@ int bootm_process_cmdline(char *buf, int maxlen, int flags) {
 
   // The text must leave room for its own copy: callers size their buffers by this.
   size_t length = strlen(buf), size = length + 1, room = maxlen;
+  if (!length) {
+    if (room < sizeof kSilent) return -ENOSPC;
+    memcpy(buf, kSilent, sizeof kSilent);
+    return 0;
+  }
   if (2 * size > room || size + sizeof kSilent > room) return -ENOSPC;
 
   char *word = strstr(buf, "console=");
   if (!word) {
-    if (length) buf[length++] = ' ';
+    buf[length++] = ' ';
     memcpy(buf + length, kSilent, sizeof kSilent);
   } else {
     char *rest = strchr(word, ' ');

@@ -9,6 +9,7 @@
 #include "decompress.h"
 #include "error_codes.h"
 #include "format.h"
+#include "global_data.h"
 #include "text.h"
 
 namespace tarn {
@@ -168,6 +169,11 @@ int genimg_get_type_id(const char *name) { return get_table_entry_id(qimage_type
 int genimg_get_comp_id(const char *name) { return get_table_entry_id(qimage_comp, "Compression", name); }
 int genimg_get_phase_id(const char *name) { return get_table_entry_id(qimage_phase, "Phase", name); }
 
+bool image_fits_memory(const void *image, u64 size) {
+  u64 start = ulong(image), end = gd->ram_base + gd->ram_size;
+  return start < gd->ram_base || start >= end || size <= end - start;
+}
+
 int image_check_hcrc(const legacy_img_hdr *hdr) {
   legacy_img_hdr header = *hdr;
   header.ih_hcrc = 0;
@@ -175,15 +181,23 @@ int image_check_hcrc(const legacy_img_hdr *hdr) {
 }
 
 int image_check_dcrc(const legacy_img_hdr *hdr) {
+  if (!image_fits_memory(hdr, sizeof *hdr + u64{hdr->ih_size})) return 0;
   return crc32_wd(0, image_get_data(hdr), hdr->ih_size, kChunk) == hdr->ih_dcrc;
 }
 
-// The sizes of the parts stand before them and end with a zero; never look behind the payload for it.
+// The sizes of the parts stand before them and end with a zero. Headers are printed before the payload is checked, so
+// that this may be anything: a table whose parts don't fit the payload is none.
 static std::span<const be32> part_sizes(const legacy_img_hdr *hdr) {
+  if (hdr->ih_size < sizeof(be32) || !image_fits_memory(hdr, sizeof *hdr + u64{hdr->ih_size})) return {};
   const be32 *sizes = reinterpret_cast<const be32 *>(image_get_data(hdr));
-  size_t room = hdr->ih_size / sizeof(be32), count = 0;
-  while (count < room && sizes[count]) count++;
-  return {sizes, count};
+  u64 room = align_up(u64{hdr->ih_size}, 4);
+  for (size_t count = 0; sizeof(be32) <= room; count++) {
+    if (!sizes[count]) return {sizes, count};
+    u64 taken = sizeof(be32) + align_up(u64{sizes[count]}, 4);
+    if (taken > room) break;
+    room -= taken;
+  }
+  return {};
 }
 
 ulong image_multi_count(const legacy_img_hdr *hdr) { return part_sizes(hdr).size(); }

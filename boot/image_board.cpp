@@ -130,7 +130,7 @@ int find_ramdisk(int argc, char *const argv[], bootm_headers *images, u8 arch, R
     ulong otherwise = images->fit_uname_os ? ulong(images->fit_hdr_os) : image_load_addr;
     ulong address = parse_image_argument(selection, otherwise, &config, &subimage);
     if (config && image_keep_names(images, config, images->fit_uname_os)) return -ENOMEM;
-    return ramdisk_at(images, address, selection, config, subimage, arch, ramdisk);
+    return ramdisk_at(images, address, selection, images->fit_uname_cfg, subimage, arch, ramdisk);
   }
 
   if (genimg_has_config(images)) {

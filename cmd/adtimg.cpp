@@ -45,11 +45,7 @@ int do_adtimg_dump(const cmd_tbl *, int, int argc, char *const[]) {
 }
 
 // Reads "--index=<number>".
-bool parse_index(char *option, u32 *index) {
-  if (strncmp(option, kIndexOption, sizeof kIndexOption - 1)) {
-    printf("Error: Option '%s' not supported\n", option);
-    return false;
-  }
+bool parse_index(const char *option, u32 *index) {
   const char *value = strchr(option, '=');
   if (!value) {
     printf("Error: Option '%s' not followed by '='\n", option);
@@ -60,8 +56,9 @@ bool parse_index(char *option, u32 *index) {
     return false;
   }
   char *end;
-  *index = simple_strtoul(value, &end, 0);
-  if (*end || end == value) {
+  ulong number = simple_strtoul(value, &end, 0);
+  *index = u32(number);
+  if (*end || end == value || number != *index) {
     printf("Error: Wrong integer value '%s=%s'\n", kIndexOption, value);
     return false;
   }
@@ -80,6 +77,10 @@ int do_adtimg_get(const cmd_tbl *, int, int argc, char *const argv[]) {
   }
   if (argc < 3) {
     printf("Error: No options passed to '%s'\n", argv[1]);
+    return CMD_RET_FAILURE;
+  }
+  if (strncmp(argv[2], kIndexOption, sizeof kIndexOption - 1)) {
+    printf("Error: Option '%s' not supported\n", argv[2]);
     return CMD_RET_FAILURE;
   }
   if (argc > 5) {

@@ -1,5 +1,8 @@
 // "booti" and "bootz" start a raw kernel: the arm64 Image, packed or not, and the 32-bit zImage.
 #include "bootm.h"
+
+#include <algorithm>
+
 #include "console.h"
 #include "env.h"
 #include "format.h"
@@ -15,6 +18,11 @@ constexpr ulong kChunk = 0x10000;
 
 void *at(ulong address) { return reinterpret_cast<void *>(address); }
 
+int does_not_fit(ulong address) {
+  printf("ERROR: no room for the Image at 0x%lx\n", address);
+  return 1;
+}
+
 // Unpacks the kernel beside itself and moves it back to where it was loaded.
 int unpack_kernel(int comp, ulong image) {
   ulong address = env_get_hex("kernel_comp_addr_r", 0), size = env_get_hex("kernel_comp_size", 0);
@@ -23,17 +31,27 @@ int unpack_kernel(int comp, ulong image) {
     return 1;
   }
   // Neither the unpacked kernel nor its final place may reach into the running loader.
-  ulong room = lmb_get_free_size(&images.lmb, address), room_back = lmb_get_free_size(&images.lmb, image);
-  if (room_back < room) room = room_back;
-  if (address < gd->ram_base || address > gd->ram_top || !room || !dram_make_usable(address, size)) {
+  constexpr ulong kLargest = ~0u;
+  ulong limit = std::min(size, kLargest / kLargestExpansion) * kLargestExpansion;
+  limit = std::min({limit, ulong{lmb_get_free_size(&images.lmb, address)}, bootm_room_at(&images, image)});
+  if (address < gd->ram_base || address > gd->ram_top || !limit || !dram_make_usable(address, limit)) {
     puts("kernel_comp_addr_r is outside of DRAM range!\n");
     return 1;
   }
-  ulong limit = size * kLargestExpansion < room ? size * kLargestExpansion : room;
-  if (limit > ~0u) limit = ~0u;
+  size = std::min(size, bootm_room_at(&images, image));
   ulong end;
   if (image_decomp(comp, 0, image, IH_TYPE_KERNEL, at(address), at(image), size, limit, &end)) return 1;
+  if (!dram_make_usable(image, end)) return does_not_fit(image);
   memmove_wd(at(image), at(address), end, kChunk);
+  return 0;
+}
+
+// The size is what the kernel needs, with the memory behind its file.
+int move_kernel(ulong image, ulong destination, ulong size) {
+  printf("Moving Image from 0x%lx to 0x%lx, end=%lx\n", image, destination, destination + size);
+  for (ulong place : {image, destination})
+    if (size > bootm_room_at(&images, place) || !dram_make_usable(place, size)) return does_not_fit(place);
+  memmove_wd(at(destination), at(image), size, kChunk);
   return 0;
 }
 
@@ -44,11 +62,7 @@ int prepare_image(int flag, int argc, char *const argv[]) {
 
   ulong destination, size;
   if (booti_setup(image, &destination, &size, false)) return 1;
-  if (destination != image) {
-    printf("Moving Image from 0x%lx to 0x%lx, end=%lx\n", image, destination, destination + size);
-    dram_make_usable(destination, size);
-    memmove_wd(at(destination), at(image), size, kChunk);
-  }
+  if (destination != image && move_kernel(image, destination, size)) return 1;
   images.ep = images.os.start = destination;
   images.os.end = destination + size;
   lmb_reserve(&images.lmb, destination, u32(size));

@@ -82,6 +82,8 @@ int bootm_process_cmdline_env(int flags);
 int bootm_process_cmdline(char *buf, int maxlen, int flags);
 boot_os_fn *bootm_os_get_boot_func(int os);
 int boot_selected_os(int argc, char *const argv[], int state, bootm_headers *images, boot_os_fn *boot_fn);
+// How much may be written from an address on until something is reached that must stay, such as the running loader.
+ulong bootm_room_at(const bootm_headers *images, ulong address);
 int bootm_maybe_autostart(const cmd_tbl *cmdtp, const char *cmd);
 
 // Keeps copies of the names in the record: arguments are gone when the next command of a stepwise boot runs.
@@ -94,6 +96,8 @@ int do_bootd(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);  // 
 boot_os_fn do_bootm_linux;
 int arch_fixup_fdt(void *blob);
 int booti_setup(ulong image, ulong *relocated_addr, ulong *size, bool force_reloc);
+// The memory that an arm64 kernel takes, with the part that it clears behind its file; 0 for anything else.
+ulong booti_memory_size(ulong image);
 int bootz_setup(ulong image, ulong *start, ulong *end);
 
 }  // namespace tarn

@@ -38,7 +38,7 @@ void *calloc(size_t count, size_t size) { return ::calloc(count, size); }
 void *memalign(size_t alignment, size_t bytes) { return ::memalign(alignment, bytes); }
 void *realloc(void *block, size_t bytes) { return ::realloc(block, bytes); }
 void free(void *block) { ::free(block); }
-char *strdup(const char *text) { return ::strdup(text); }
+char *strdup(const char *text) { return text ? ::strdup(text) : nullptr; }
 char *strndup(const char *text, size_t length) { return ::strndup(text, length); }
 
 u64 clock_us;

@@ -476,6 +476,5 @@ bool file_exists(const char *interface, const char *partition, const char *file,
   return files.contains(std::string{interface} + " " + partition + " " + file);
 }
 
-int image_locate_script(void *, int, const char *, const char *, char **, uint *) { return 1; }
 
 }  // namespace tarn

@@ -105,6 +105,11 @@ int booti_setup(ulong image, ulong *relocated_addr, ulong *size, bool force_relo
   return 0;
 }
 
+ulong booti_memory_size(ulong image) {
+  const Image_header &header = *reinterpret_cast<const Image_header *>(image);
+  return header.magic == kImageMagic ? ulong{header.image_size} : 0;
+}
+
 int bootz_setup(ulong image, ulong *start, ulong *end) {
   const arm_z_header &header = *reinterpret_cast<const arm_z_header *>(image);
   bool known = false;

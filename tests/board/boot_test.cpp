@@ -1,0 +1,481 @@
+// Operating systems start from images in memory. A small program stands in for the kernel: it tells how it was entered.
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <sstream>
+
+#include <unistd.h>
+
+#include "tests/board/session.h"
+#include "tests/images.h"
+
+namespace tarn {
+
+namespace {
+
+constexpr uint32_t kKernel = 0x8f800000, kTree = 0x95800000, kScript = 0x95900000, kRamdisk = 0x95c00000;
+constexpr uint32_t kMiB = 1 << 20;
+
+std::string text_of(const Bytes &bytes) { return {reinterpret_cast<const char *>(bytes.data()), bytes.size()}; }
+
+// What a host program makes of some bytes.
+std::string through(const std::string &command, const std::string &input) {
+  const std::string name = testing::TempDir() + "boot_test_" + std::to_string(getpid());
+  std::ofstream(name + ".in", std::ios::binary) << input;
+  EXPECT_EQ(std::system((command + " < " + name + ".in > " + name + ".out").c_str()), 0) << command;
+  std::string output = text_of(simboard::read_file(name + ".out"));
+  std::remove((name + ".in").c_str());
+  std::remove((name + ".out").c_str());
+  return output;
+}
+
+const std::string &kernel() {
+  static const std::string program = text_of(simboard::read_file(GUEST_PROGRAMS "/kernel.bin"));
+  return program;
+}
+
+const std::string &tree() {
+  static const std::string blob = through("dtc -q -I dts -O dtb", R"(/dts-v1/;
+    / {
+      model = "a board for tests";
+      #address-cells = <2>;
+      #size-cells = <2>;
+      aliases { ethernet0 = "/mac"; };
+      chosen { bootargs = "replaced"; };
+      memory@0 { device_type = "memory"; reg = <0 0 0 0>; };
+      mac { };
+    };)");
+  return blob;
+}
+
+const std::string &ramdisk() {
+  static const std::string archive = [] {
+    std::string text;
+    while (text.size() < 0x48000) text += "file " + std::to_string(text.size());
+    text.resize(0x48000);
+    return text;
+  }();
+  return archive;
+}
+
+// What the kernel found.
+struct Entry {
+  uint64_t address = 0, level = 0, x0 = 0, x1 = 1, x2 = 1, x3 = 1, system_control = ~0ull, first_word = 0;
+};
+
+class Boot : public testing::Test {
+ protected:
+  Boot() : session{Session::booted()} {
+    session.write_memory(kTree, tree());
+    session.write_memory(kRamdisk, ramdisk());
+  }
+
+  // Everything printed up to the kernel's own line, which fills `entry`.
+  std::string start(const std::string &command) {
+    size_t before = session.transcript().size();
+    session.type(command + "\r");
+    EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff);
+    std::string output = session.transcript().substr(before);
+    std::erase(output, '\r');
+    size_t started = output.find("\nStarting kernel ...\n\n");
+    EXPECT_NE(started, std::string::npos) << output;
+    if (started == std::string::npos) return output;
+    std::istringstream line(output.substr(started + 22));
+    line >> std::hex >> entry.address >> entry.level >> entry.x0 >> entry.x1 >> entry.x2 >> entry.x3 >>
+        entry.system_control >> entry.first_word;
+    EXPECT_TRUE(line) << output;
+    return output;
+  }
+
+  // As the boot protocol of the kernel wants it.
+  void expect_proper_entry(uint64_t address) {
+    constexpr uint64_t kMmuAndCaches = 1 << 0 | 1 << 2 | 1 << 12;
+    EXPECT_EQ(entry.address, address);
+    EXPECT_EQ(entry.level, 2u);
+    EXPECT_EQ(entry.x1 | entry.x2 | entry.x3, 0u);
+    EXPECT_EQ(entry.system_control & kMmuAndCaches, 0u);
+    EXPECT_EQ(entry.x0 % 8, 0u);
+    EXPECT_EQ(entry.first_word, 0xd00dfeed);
+  }
+
+  std::string handed_over_tree() {
+    auto header = session.memory(entry.x0, 8);
+    size_t size = 0;
+    for (int i = 4; i < 8; i++) size = size << 8 | size_t(header[i]);
+    auto bytes = session.memory(entry.x0, size);
+    return through("dtc -q -I dtb -O dts", {reinterpret_cast<const char *>(bytes.data()), bytes.size()});
+  }
+
+  uint64_t tree_number(const std::string &source, const std::string &property) {
+    size_t at = source.find(property + " = <0x");
+    EXPECT_NE(at, std::string::npos) << property << " in\n" << source;
+    if (at == std::string::npos) return 0;
+    uint64_t high = 0, low = 0;
+    std::sscanf(source.c_str() + at + property.size() + 4, "%lx %lx", &high, &low);
+    return high << 32 | low;
+  }
+
+  void expect_memory(uint64_t address, const std::string &bytes, const char *what) {
+    auto found = session.memory(address, bytes.size());
+    EXPECT_TRUE(std::ranges::equal(found, std::as_bytes(std::span(bytes)))) << what;
+  }
+
+  void expect_ramdisk(const std::string &source, const std::string &content) {
+    uint64_t start = tree_number(source, "linux,initrd-start");
+    EXPECT_EQ(tree_number(source, "linux,initrd-end"), start + content.size());
+    expect_memory(start, content, "ramdisk");
+  }
+
+  Session session;
+  Entry entry;
+};
+
+constexpr uint32_t kElsewhere = 0xa0000000;
+
+std::string legacy_kernel(const std::string &payload = kernel(), uint8_t compression = 0, uint32_t load = kElsewhere) {
+  return LegacyImage{.compression = compression, .load = load, .entry = load}.with(payload);
+}
+std::string several_file_kernel() {
+  return LegacyImage{.type = 4, .load = kElsewhere, .entry = kElsewhere}.with(
+      several_files({kernel(), ramdisk(), tree()}));
+}
+
+// A ramdisk in an image of its own, 1 MiB behind the kernel's.
+std::string with_ramdisk_image(std::string image, uint8_t arch) {
+  image.resize(kMiB);
+  return image + LegacyImage{.type = 3, .arch = arch}.with(ramdisk());
+}
+
+struct Way {
+  const char *name;
+  std::string (*image)();  // at the kernel's address
+  const char *command;
+  uint64_t entered_at;
+  bool with_ramdisk = true;
+};
+
+const Way ways[] = {
+    {"Image", [] { return kernel(); }, "booti 8f800000 95c00000:48000 95800000", kKernel},
+    {"ImageWithoutRamdisk", [] { return kernel(); }, "booti 8f800000 - 95800000", kKernel, false},
+    {"PackedImage", [] { return through("gzip -c", kernel()); }, "booti 8f800000 95c00000:48000 95800000", kKernel},
+    {"Legacy", [] { return legacy_kernel(); }, "bootm 8f800000 95c00000:48000 95800000", kElsewhere},
+    {"LegacyPacked", [] { return legacy_kernel(through("gzip -c", kernel()), 1); },
+     "bootm 8f800000 95c00000:48000 95800000", kElsewhere},
+    {"LegacyInPlace", [] { return legacy_kernel(kernel(), 0, kKernel + kLegacyHeader); },
+     "bootm 8f800000 - 95800000", kKernel + kLegacyHeader, false},
+    {"LegacyRamdisk", [] { return with_ramdisk_image(legacy_kernel(), 2); }, "bootm 8f800000 8f900000 95800000", kElsewhere},
+    {"SeveralFiles", several_file_kernel, "setenv loadaddr 8f800000; bootm", kElsewhere},
+    {"Android",
+     [] { return AndroidImage{.kernel = kernel(), .ramdisk = ramdisk(), .trees = tree_table({tree()})}.bytes(); },
+     "bootm 8f800000", kKernel + 2048},
+};
+
+class BootWays : public Boot, public testing::WithParamInterface<Way> {};
+INSTANTIATE_TEST_SUITE_P(Board, BootWays, testing::ValuesIn(ways), [](auto &info) { return info.param.name; });
+
+TEST_P(BootWays, EntersTheKernelWithItsTreeAndRamdisk) {
+  session.write_memory(kKernel, GetParam().image());
+  start(GetParam().command);
+  expect_proper_entry(GetParam().entered_at);
+  std::string source = handed_over_tree();
+  if (GetParam().with_ramdisk)
+    expect_ramdisk(source, ramdisk());
+  else
+    EXPECT_EQ(source.find("initrd"), std::string::npos);
+}
+
+TEST_F(Boot, TheTreeTellsTheKernelAboutTheBoard) {
+  session.write_memory(kKernel, kernel());
+  session.run_ok("setenv bootargs console=ttyS0 root=/dev/ram");
+  start("booti 8f800000 95c00000:48000 95800000");
+  std::string source = handed_over_tree();
+  for (const char *expected : {
+           "bootargs = \"console=ttyS0 root=/dev/ram\";",
+           "reg = <0x00 0x80000000 0x00 0x40000000>;",
+           "serial-number = \"0031002A3233511938363630\";",
+           "local-mac-address = [02 54 41 52 4e 01];",
+           "q-tarn,version = \"",
+           "model = \"a board for tests\";",
+       })
+    EXPECT_NE(source.find(expected), std::string::npos) << expected << " in\n" << source;
+  uint64_t ramdisk_start = tree_number(source, "linux,initrd-start");
+  char reservation[60];
+  std::snprintf(reservation, sizeof reservation, "/memreserve/\t0x%016lx 0x%016lx;", ramdisk_start, 0x48000ul);
+  EXPECT_NE(source.find(reservation), std::string::npos) << reservation << " in\n" << source;
+}
+
+TEST_F(Boot, StepByStep) {
+  session.write_memory(kKernel, legacy_kernel());
+  EXPECT_NE(session.run_command("bootm loados").find("Trying to execute a command out of order\n"), std::string::npos);
+  session.run_ok("bootm start 8f800000 95c00000:48000 95800000");
+  session.run_ok("bootm loados");
+  EXPECT_NE(session.run_command("bootm loados").find("Trying to execute a command out of order\n"), std::string::npos);
+  session.run_ok("bootm ramdisk");
+  EXPECT_EQ(session.run_command("printenv initrd_start initrd_end"), "initrd_start=8ffb8000\ninitrd_end=90000000\n");
+  session.run_ok("bootm fdt");
+  EXPECT_EQ(session.run_command("bootm cmdline"), "subcommand failed (err=-1)\n");
+  session.run_ok("bootm prep");
+  start("bootm go");
+  expect_proper_entry(kElsewhere);
+  expect_ramdisk(handed_over_tree(), ramdisk());
+}
+
+TEST_F(Boot, SilencesTheKernelOnDemand) {
+  session.write_memory(kKernel, legacy_kernel());
+  const std::string longest(3000, 'x');
+  const struct {
+    const char *choice;
+    std::string before, after;
+  } cases[] = {
+      {"yes", "a console=ttyS0,115200 b", "bootargs=a console=ttynull b\n"},
+      {"yes", "a b", "bootargs=a b console=ttynull\n"},
+      {"yes", "", "bootargs=console=ttynull\n"},
+      {"no", longest, "bootargs=" + longest + "\n"},
+      {"", "console=ttyS0", "bootargs=console=ttyS0\n"},
+  };
+  for (auto &[choice, before, after] : cases) {
+    session.run_command(std::string("setenv silent_linux ") + choice);
+    session.run_command("setenv bootargs");
+    for (size_t i = 0; i < before.size(); i += 500)  // longer than a command line may be
+      session.run_ok("setenv bootargs \"${bootargs}" + before.substr(i, 500) + "\"");
+    session.run_ok("bootm start 8f800000 - 95800000");
+    session.run_ok("bootm prep");
+    EXPECT_EQ(session.run_command("printenv bootargs"), after);
+  }
+}
+
+// The ramdisk moves to the highest place that the kernel can reach, and by default the kernel lies right there.
+TEST_F(Boot, TheRamdiskSparesAKernelThatOverwroteItsImage) {
+  std::string large = kernel() + std::string(9 * kMiB, '\x5a');
+  session.write_memory(kKernel, legacy_kernel(large, 0, kKernel));
+  start("bootm 8f800000 95c00000:48000 95800000");
+  expect_proper_entry(kKernel);
+  expect_memory(kKernel, large, "kernel");
+  expect_ramdisk(handed_over_tree(), ramdisk());
+}
+
+TEST_F(Boot, NothingIsPutWhereTheKernelClearsMemory) {
+  std::string image = kernel();
+  const uint32_t size = 8 * kMiB;  // ends where ramdisk and tree would end
+  put_little_endian(image, 16, size);
+  session.write_memory(kTree + 2 * kMiB, legacy_kernel(image, 0, kKernel));
+  start("bootm 95a00000 95c00000:48000 95800000");
+  expect_proper_entry(kKernel);
+  EXPECT_LT(entry.x0, kKernel);
+  EXPECT_LT(tree_number(handed_over_tree(), "linux,initrd-start"), kKernel);
+}
+
+TEST_F(Boot, TheRamdiskSparesTheTree) {
+  std::string large(12 * kMiB, '\xa5');
+  session.write_memory(kRamdisk, large);
+  session.write_memory(0x8fe00000, tree());
+  session.write_memory(kElsewhere, kernel());
+  start("booti a0000000 95c00000:c00000 8fe00000");
+  expect_proper_entry(kElsewhere);
+  std::string source = handed_over_tree();
+  EXPECT_NE(source.find("a board for tests"), std::string::npos);
+  expect_ramdisk(source, large);
+}
+
+// An Image may ask for the start of RAM, where the earlier boot stage may have left something.
+TEST(BootAtTheStartOfMemory, IsPossibleUnlessThatIsReserved) {
+  std::string image = kernel();
+  put_little_endian(image, 24, 0);
+  put_little_endian(image, 8, 0x80000);
+  const std::string command = "booti 8f800000 - 95800000";
+  {
+    Session session = Session::booted();
+    session.write_memory(kKernel, image);
+    session.write_memory(kTree, tree());
+    EXPECT_EQ(session.run_command(command),
+              "Moving Image from 0x8f800000 to 0x80080000, end=80090000\n"
+              "ERROR: no room for the Image at 0x80080000\n");
+  }
+  const std::string file = testing::TempDir() + "boot_test_" + std::to_string(getpid()) + ".dtb";
+  ASSERT_EQ(std::system(("cp " BUILD_DIRECTORY "/vexor-board.dtb " + file + " && fdtput -r " + file +
+                         " /reserved-memory/secure-firmware@80000000").c_str()), 0);
+  Session session = Session::booted({.tree = simboard::read_file(file)});
+  std::remove(file.c_str());
+  session.write_memory(kKernel, image);
+  session.write_memory(kTree, tree());
+  session.type(command + "\r");
+  EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff);
+  EXPECT_NE(session.transcript().find("\n0000000080080000 0000000000000002 "), std::string::npos)
+      << session.transcript();
+}
+
+struct Refusal {
+  const char *name;
+  std::string (*image)();  // at the kernel's address
+  const char *command, *message;
+};
+
+std::string damaged(std::string image, size_t offset) {
+  image.at(offset) ^= 0x10;
+  return image;
+}
+std::string altered(LegacyImage image) { return image.with(kernel()); }
+std::string image_with(size_t offset, uint32_t value) {
+  std::string image = kernel();
+  put_little_endian(image, offset, value);
+  return image;
+}
+
+const char kBoot[] = "bootm 8f800000 - 95800000";
+const Refusal refusals[] = {
+    {"HeaderCrc", [] { return damaged(legacy_kernel(), 40); }, kBoot, "Bad Header Checksum\nERROR: can't get kernel image!\n"},
+    {"DataCrc", [] { return damaged(legacy_kernel(), 100); }, kBoot,
+     "   Verifying Checksum ... Bad Data CRC\nERROR: can't get kernel image!\n"},
+    {"Architecture", [] { return altered({.arch = 3}); }, kBoot, "Unsupported Architecture 0x3\n"},
+    {"Type", [] { return altered({.type = 3}); }, kBoot, "Wrong Image Type for bootm command\nERROR: can't get kernel image!\n"},
+    {"Format", [] { return std::string(100, 'x'); }, kBoot, "Wrong Image Format for bootm command\nERROR: can't get kernel image!\n"},
+    {"System", [] { return altered({.os = 22, .load = kElsewhere}); }, kBoot, "ERROR: booting os 'Enea OSE' (22) is not supported\n"},
+    {"UnknownSystem", [] { return altered({.os = 0x50, .load = kElsewhere}); }, kBoot,
+     "ERROR: booting os 'Unknown OS' (80) is not supported\n"},
+    {"EndlessPayload",
+     [] {
+       std::string image = legacy_kernel();
+       put_big_endian(image, 12, 0xfffffff0);
+       seal_legacy_header(image);
+       return image;
+     },
+     kBoot, "Bad Data CRC\n"},
+    {"AndroidWithoutVendorImage", [] { return AndroidImage{.version = 3, .kernel = kernel()}.bytes(); }, kBoot,
+     "For boot header v3+ vendor boot image has to be provided\nERROR: can't get kernel image!\n"},
+    {"AndroidWithoutRamdisk", [] { return AndroidImage{.kernel = kernel()}.bytes(); }, "bootm 8f800000",
+     "Ramdisk image is corrupt or invalid\n"},
+    {"RamdiskFormat", [] { return legacy_kernel(); }, "bootm 8f800000 95c00000 95800000",
+     "Wrong Ramdisk Image Format\nRamdisk image is corrupt or invalid\n"},
+    {"RamdiskArchitecture", [] { return with_ramdisk_image(legacy_kernel(), 3); },
+     "bootm 8f800000 8f900000 95800000", "No Linux AArch64 Ramdisk Image\n"},
+    {"Tree", [] { return legacy_kernel(); }, "bootm 8f800000 - 95c00000",
+     "ERROR: Did not find a cmdline Flattened Device Tree\nCould not find a valid device tree\n"},
+    {"ImageMagic", [] { return damaged(kernel(), 56); }, "booti 8f800000 - 95800000", "Bad Linux ARM64 Image magic!\n"},
+    {"ImageLargerThanMemory", [] { return image_with(20, 1); }, "booti 8f800000 95c00000:48000 95800000",
+     "ERROR: RD image overlaps OS image (OS=0x8f800000..0x18f810000)\n"},
+    {"ImageOffset", [] { return image_with(8, 0x100000); }, "booti 8f800000 8f900010:10 95800000",
+     "ERROR: RD image overlaps OS image (OS=0x8f900000..0x8f910000)\n"},
+    {"PackedImageWithoutRoom", [] { return through("gzip -c", kernel()); },
+     "setenv kernel_comp_addr_r; booti 8f800000 - 95800000", "kernel_comp_addr_r or kernel_comp_size is not provided!\n"},
+    {"PackedImageIntoTheLoader", [] { return through("gzip -c", kernel()); },
+     "setenv kernel_comp_addr_r bff00000; booti 8f800000 - 95800000", "kernel_comp_addr_r is outside of DRAM range!\n"},
+};
+
+class BootRefuses : public Boot, public testing::WithParamInterface<Refusal> {};
+INSTANTIATE_TEST_SUITE_P(Board, BootRefuses, testing::ValuesIn(refusals), [](auto &info) { return info.param.name; });
+
+TEST_P(BootRefuses, WithAMessage) {
+  session.write_memory(kKernel, GetParam().image());
+  std::string output = session.run_command(GetParam().command);
+  EXPECT_NE(output.find(GetParam().message), std::string::npos) << output;
+  EXPECT_EQ(session.run_command("echo alive"), "alive\n");
+  EXPECT_EQ(session.resets(), 0u);
+}
+
+// What was overwritten can't be called again: the board starts anew.
+TEST_F(Boot, ResetsWhenTheKernelCannotBeLoaded) {
+  std::string packed = through("gzip -c", kernel() + std::string(300000, 'x'));
+  const struct {
+    std::string image;
+    const char *message;
+  } cases[] = {
+      {legacy_kernel(packed.substr(0, packed.size() / 2), 1), "gzip compressed: uncompress error -1\n"},
+      {legacy_kernel(kernel(), 0, 0xbf800000), "uncompressed: uncompress error -28\n"},  // the running loader
+      {AndroidImage{.kernel = kernel(), .ramdisk = ramdisk(), .kernel_address = kKernel}.bytes(),
+       "ERROR: new format image overwritten - must RESET the board to recover\n"},
+  };
+  for (auto &[image, message] : cases) {
+    Session fresh = Session::booted();
+    fresh.write_memory(kKernel, image);
+    fresh.write_memory(kTree, tree());
+    size_t before = fresh.transcript().size();
+    fresh.type("bootm 8f800000 - 95800000\r");
+    EXPECT_EQ(fresh.run_to_end(), Session::End::kReset);
+    std::string output = fresh.transcript().substr(before);
+    std::erase(output, '\r');
+    EXPECT_NE(output.find(message), std::string::npos) << output;
+  }
+}
+
+TEST_F(Boot, GoReturnsWhatTheProgramReturns) {
+  const uint32_t program[] = {0xd28000a0, 0xd65f03c0};  // returns 5
+  session.write_memory(kKernel, std::as_bytes(std::span(program)));
+  EXPECT_EQ(session.run_command("go 8f800000"),
+            "## Starting application at 0x8F800000 ...\n## Application terminated, rc = 0x5\n");
+  EXPECT_EQ(session.run_command("echo $?"), "1\n");
+}
+
+TEST_F(Boot, ScriptsRunFromImages) {
+  session.write_memory(kScript, LegacyImage{.type = 6}.with(several_files({"echo one\nsetenv two 2\necho ${two}\n"})));
+  EXPECT_EQ(session.run_ok("source 95900000"), "## Executing script at 95900000\none\n2\n");
+  session.write_memory(kScript, LegacyImage{.type = 6}.with(std::string(4, '\0')));
+  EXPECT_EQ(session.run_command("source 95900000"), "## Executing script at 95900000\nEmpty Script\n");
+  session.write_memory(kScript, legacy_kernel());
+  EXPECT_EQ(session.run_command("source 95900000"), "## Executing script at 95900000\nBad image type\n");
+  EXPECT_EQ(session.run_command("source 95c00000"),
+            "## Executing script at 95c00000\nWrong image format for \"source\" command\n");
+}
+
+TEST_F(Boot, ImagesAreListedAndTakenApart) {
+  const std::vector<std::string> files = {"first", "second!!", std::string(70000, 't')};
+  LegacyImage several{.type = 4, .load = 0x1000, .entry = 0x2000, .name = std::string(40, 'n')};
+  session.write_memory(kKernel, several.with(several_files(files)));
+  const std::string header =
+      "   Image Name:   nnnnnnnnnnnnnnnnnnnnnnnnnnnnnnnn\n"
+      "   Created:      2001-09-09   1:46:40 UTC\n"
+      "   Image Type:   AArch64 Linux Multi-File Image (uncompressed)\n"
+      "   Data Size:    70032 Bytes = 68.4 KiB\n"
+      "   Load Address: 00001000\n"
+      "   Entry Point:  00002000\n"
+      "   Contents:\n"
+      "      Image 0: 5 Bytes = 5 Bytes\n"
+      "      Image 1: 8 Bytes = 8 Bytes\n"
+      "      Image 2: 70000 Bytes = 68.4 KiB\n";
+  EXPECT_EQ(session.run_command("iminfo 8f800000 95c00000"),
+            "\n## Checking Image at 8f800000 ...\n   Legacy image found\n" + header +
+                "   Verifying Checksum ... OK\n\n## Checking Image at 95c00000 ...\nUnknown image format!\n");
+  EXPECT_EQ(session.run_command("echo $?"), "1\n");
+
+  EXPECT_EQ(session.run_ok("imxtract 8f800000 2"),
+            "## Copying part 2 from legacy image at 8f800000 ...\n   Verifying Checksum ... OK\n");
+  EXPECT_EQ(session.run_command("printenv fileaddr filesize"), "fileaddr=8f800060\nfilesize=11170\n");
+  session.run_ok("imxtract 8f800000 2 a0000000");
+  expect_memory(0xa0000000, files[2], "extracted part");
+  EXPECT_NE(session.run_command("imxtract 8f800000 3").find("Bad Image Part\n"), std::string::npos);
+
+  several.compression = 1;
+  session.write_memory(kKernel, several.with(several_files({through("gzip -c", files[2])})));
+  EXPECT_NE(session.run_command("imxtract 8f800000 0")
+                .find("Must specify load address for imxtract command with compressed image\n"), std::string::npos);
+  EXPECT_NE(session.run_ok("imxtract 8f800000 0 a1000000").find("   Uncompressing part 0 ... OK\n"), std::string::npos);
+  expect_memory(0xa1000000, files[2], "unpacked part");
+}
+
+TEST_F(Boot, TablesOfTreesAreShownAndSearched) {
+  EXPECT_EQ(session.run_command("adtimg dump"), "Error: Please, call 'adtimg addr <addr>'. Aborting!\n");
+  session.write_memory(kKernel, tree_table({tree(), tree()}));
+  session.run_ok("adtimg addr 8f800000");
+  EXPECT_NE(session.run_ok("adtimg dump").find("     (FDT)compatible = (unknown)\n"), std::string::npos);
+  const struct {
+    const char *arguments, *output;
+  } cases[] = {
+      {"", "Error: No arguments passed to 'get'\n"},
+      {" dx", "Error: Wrong argument 'dx'\n"},
+      {" dt", "Error: No options passed to 'dt'\n"},
+      {" dt --id=1", "Error: Option '--id=1' not supported\n"},
+      {" dt --index", "Error: Option '--index' not followed by '='\n"},
+      {" dt --index=", "Error: Option '--index=' not followed by value\n"},
+      {" dt --index=1x", "Error: Wrong integer value '--index=1x'\n"},
+      {" dt --index=2", "Error: index >= dt_entry_count (2 >= 2)\n"},
+      {" dt --index=0 a b c", "Error: Unexpected argument 'c'\n"},
+      {" dt --index=0x0 where size", ""},
+  };
+  for (auto &[arguments, output] : cases)
+    EXPECT_EQ(session.run_command(std::string("adtimg get") + arguments), output);
+  EXPECT_EQ(session.run_command("printenv where"), "where=8f800060\n");
+}
+
+}  // namespace
+
+}  // namespace tarn
