@@ -34,7 +34,8 @@ const dt_table_entry *entry_at(ulong address, u32 index) {
   const dt_table_header &header = header_at(address);
   const void *table = reinterpret_cast<const void *>(address);
   u64 offset = header.dt_entries_offset + u64{index} * header.dt_entry_size;
-  if (header.dt_entry_size < sizeof(dt_table_entry) || !image_fits_memory(table, offset + sizeof(dt_table_entry))) return nullptr;
+  constexpr size_t kEntry = sizeof(dt_table_entry);
+  if (header.dt_entry_size < kEntry || !image_fits_memory(table, offset + kEntry)) return nullptr;
   auto *entry = reinterpret_cast<const dt_table_entry *>(address + offset);
   return image_fits_memory(table, u64{entry->dt_offset} + entry->dt_size) ? entry : nullptr;
 }
