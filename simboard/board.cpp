@@ -59,6 +59,7 @@ Board::Board(BoardOptions options)
     usarts_[base] = std::move(port);
   }
   for (auto &[name, base, size] : kPlainBlocks) add(std::make_unique<RegisterBlock>(name, base, size));
+  cpu.manage_dirty_state(options_.hardware_dirty_state);
   set_memory_size(options_.tree, options_.ram);
 }
 

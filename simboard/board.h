@@ -38,6 +38,7 @@ struct BoardOptions {
   PsciVersion psci = PsciVersion::kVersion1Reset2;
   std::vector<std::pair<uint64_t, uint32_t>> presets;  // registers, set after each power-on
   std::vector<std::pair<uint64_t, Bytes>> loads;       // memory, filled at each start
+  bool hardware_dirty_state = false;                   // a newer core, which maintains the translation tables
   bool rubbish_behind_image = false;                   // DRAM is not zero after power-on
 };
 

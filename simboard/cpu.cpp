@@ -229,8 +229,13 @@ bool Cpu::left_loader(uint64_t address) {
 }
 
 uint32_t Cpu::on_mrs(uc_engine *uc, uc_arm64_reg destination, const uc_arm64_cp_reg *reg, void *self) {
-  if (reg->crn != 14 || reg->op0 != 3 || reg->op1 != 3 || reg->crm != 0) return 0;
   Cpu &cpu = *static_cast<Cpu *>(self);
+  if (cpu.manages_dirty_state_ && reg->op1 == 0 && reg->crn == 0 && reg->crm == 7 && reg->op2 == 1) {
+    uint64_t features = cpu.read_system_register({0, 0, 7, 1}) | 2;  // ID_AA64MMFR1_EL1: access flag and dirty state
+    uc_reg_write(uc, destination, &features);
+    return 1;
+  }
+  if (reg->crn != 14 || reg->op0 != 3 || reg->op1 != 3 || reg->crm != 0) return 0;
   uint64_t value = Clock::kCounterFrequency;
   if (reg->op2 != 0) {  // CNTPCT_EL0, CNTVCT_EL0
     cpu.clock_reads_++;
@@ -280,7 +285,7 @@ uint32_t Cpu::instruction_at(uint64_t address) const {
 }
 
 // Walks the stage-1 tables of the current level as the hardware would, to learn at which level and why it failed.
-uint32_t Cpu::fault_status(uint64_t address, unsigned length) const {
+uint32_t Cpu::fault_status(uint64_t address, unsigned length, uint64_t *leaf) const {
   constexpr uint32_t kTranslation = 0x04, kPermission = 0x0c, kAccessFlag = 0x08;
   uint64_t control = read_banked(kTcr), table = read_banked(kTtbr0) & 0x0000'ffff'ffff'f000;
   unsigned input_bits = 64 - (control & 63);
@@ -295,11 +300,27 @@ uint32_t Cpu::fault_status(uint64_t address, unsigned length) const {
       table = descriptor & 0x0000'ffff'ffff'f000;
       continue;
     }
+    if (leaf) *leaf = entry;
     if (!(descriptor & 0x400)) return kAccessFlag + level;
     bool aligned = length && address % length == 0;
     return aligned ? kPermission + level : kAlignment;
   }
   return kTranslation + 3;
+}
+
+// The first write to a clean page makes it writable, when the tables ask for it and the core can do it.
+bool Cpu::mark_dirty(uint64_t address) {
+  constexpr uint64_t kReadOnly = 1 << 7, kDirtyBitModifier = uint64_t(1) << 51;
+  constexpr uint32_t kPermission = 0x0c;
+  uint64_t entry = 0, descriptor;
+  if (!manages_dirty_state_ || (fault_status(address, 1, &entry) & 0x3c) != kPermission) return false;
+  std::byte *in_memory = memory_.at(entry, 8).data();
+  memcpy(&descriptor, in_memory, 8);
+  if (!(descriptor & kReadOnly) || !(descriptor & kDirtyBitModifier)) return false;
+  descriptor &= ~kReadOnly;
+  memcpy(in_memory, &descriptor, 8);
+  forget_translations();
+  return true;
 }
 
 Cpu::Fault Cpu::describe(uint32_t kind) {
@@ -379,6 +400,10 @@ Cpu::Stop Cpu::run() {
       return secure_reason_;
     }
     if (exception_kind_) {
+      if (exception_kind_ == kDataAbort && manages_dirty_state_) {
+        Fault fault = describe(kDataAbort);
+        if ((fault.syndrome & kWriteAccess) && mark_dirty(fault.address)) continue;
+      }
       take_exception(describe(exception_kind_));
     } else if (error == UC_ERR_READ_UNMAPPED || error == UC_ERR_WRITE_UNMAPPED || error == UC_ERR_FETCH_UNMAPPED) {
       take_exception(external_abort());

@@ -58,6 +58,8 @@ class Cpu {
 
   // Stop where the firmware leaves itself for an operating system; see `left_loader`.
   void stop_at_handover(bool wanted) { watch_handover_ = wanted; }
+  // A core that marks written pages in the translation tables by itself.
+  void manage_dirty_state(bool wanted) { manages_dirty_state_ = wanted; }
   // Called about once for each million instructions and at each step of a wait.
   void set_periodic_check(std::function<void()> check) { periodic_check_ = std::move(check); }
 
@@ -95,7 +97,8 @@ class Cpu {
   void take_exception(const Fault &fault);
   Fault describe(uint32_t kind);
   Fault external_abort();
-  uint32_t fault_status(uint64_t address, unsigned length) const;
+  uint32_t fault_status(uint64_t address, unsigned length, uint64_t *leaf = nullptr) const;
+  bool mark_dirty(uint64_t address);
   uint32_t instruction_at(uint64_t address) const;
   void write_pstate(uint32_t value);
 
@@ -121,6 +124,7 @@ class Cpu {
     uc_mem_type type;
   } unmapped_{};
 
+  bool manages_dirty_state_ = false;
   bool watch_handover_ = false, mmu_was_on_ = false;
   uint64_t region_ = 0;  // neighbourhood in which the firmware has been executing
 

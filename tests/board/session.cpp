@@ -41,7 +41,7 @@ std::string key_of(const BoardOptions &options) {
     add(bytes.data(), size);
   };
   uint64_t numbers[] = {options.ram, uint64_t(options.exception_level), uint64_t(options.tree_place),
-                        uint64_t(options.psci), options.rubbish_behind_image, options.presets.size()};
+                        uint64_t(options.psci), options.rubbish_behind_image, options.hardware_dirty_state, options.presets.size()};
   add(numbers, sizeof numbers);
   for (auto &[address, value] : options.presets) add(&address, sizeof address), add(&value, sizeof value);
   for (auto &[address, bytes] : options.loads) add(&address, sizeof address), add_bytes(bytes);

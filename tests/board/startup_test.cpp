@@ -36,6 +36,7 @@ INSTANTIATE_TEST_SUITE_P(
         Entry{"TreeAppended", {.tree_place = TreePlace::kAppended}, "1 GiB"},
         Entry{"HalfGigabyte", {.ram = 512 * kMiB}, "512 MiB"}, Entry{"TwoGigabytes", {.ram = 2048 * kMiB}, "2 GiB"},
         Entry{"FourGigabytes", {.ram = 4096 * kMiB}, "4 GiB"},
+        Entry{"CoreThatManagesDirtyState", {.hardware_dirty_state = true}, "1 GiB"},
         Entry{"RubbishBehindImage", {.rubbish_behind_image = true}, "1 GiB"}),
     [](auto &info) { return std::string(info.param.name); });
 
@@ -115,6 +116,18 @@ TEST(Startup, ForcedModeIsTakenOnce) {
   session.boot_to_prompt();
   EXPECT_EQ(session.run_command("printenv boot_device"), "boot_device=usb\n");
   EXPECT_EQ(session.board().tamp.read(simboard::Tamp::kBootContext, 4), 0xabcd6000u);
+}
+
+// A peripheral that the firewall keeps for the secure world is not offered; one whose semaphore another processor holds
+// is there, but cannot be used.
+TEST(Startup, FirewalledPeripheralsAreNotTouched) {
+  constexpr uint64_t kSecure = simboard::Rifsc::kBase + 0x10;
+  constexpr unsigned kUsart6 = 36;
+  Session open = Session::booted();
+  EXPECT_NE(open.run_command("dm tree").find("serial@40220000"), std::string::npos);
+  Session closed({.presets = {{kSecure + kUsart6 / 32 * 4, 1u << kUsart6 % 32}}});
+  closed.boot_to_prompt();
+  EXPECT_EQ(closed.run_command("dm tree").find("serial@40220000"), std::string::npos);
 }
 
 TEST(Startup, ModuleVariantPrunesTheTree) {
