@@ -20,7 +20,7 @@ class Bsec : public StatefulPeripheral<BsecState> {
   static constexpr uint64_t kBase = 0x44000000;
   static constexpr uint32_t kWords = BsecState::kWords, kLocks = 0x4c;
 
-  Bsec() : StatefulPeripheral("bsec", kBase, 0x1000) {}
+  Bsec() : StatefulPeripheral("bsec", kBase, 0x1000) { state = new_module(); }
 
   uint32_t read(uint32_t offset, unsigned) override {
     uint32_t index = (offset - kLocks) / 4;
@@ -28,10 +28,7 @@ class Bsec : public StatefulPeripheral<BsecState> {
   }
   void write(uint32_t, unsigned, uint32_t) override {}
 
-  void reset(Reset kind) override {
-    if (kind == Reset::kPowerOn) state = new_module();
-    state.shadow = state.fuses;
-  }
+  void reset(Reset) override { state.shadow = state.fuses; }
 
   std::optional<uint32_t> read_fuse(uint64_t word) const {
     return word < kWords ? std::optional(state.fuses[word]) : std::nullopt;

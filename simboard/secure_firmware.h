@@ -36,6 +36,8 @@ class Psci : public SecureService {
  public:
   explicit Psci(PsciVersion version) : version(version) {}
   Outcome call(CallRegisters &x) override;
+  std::any save() const override { return last_reset_function; }
+  void restore(const std::any &saved) override { last_reset_function = std::any_cast<uint32_t>(saved); }
 
   PsciVersion version;
   // What the last reset was asked for with: 0 none, else the function id.

@@ -24,6 +24,15 @@ TEST(Fuses, AreReadProgrammedAndOverridden) {
   EXPECT_EQ(session.run_command("fuse sense 0 60"), "Sensing bank 0:\n\nWord 0x0000003c: 00000007\n");
 }
 
+TEST(Fuses, OutliveThePower) {
+  Session session = Session::booted();
+  session.run_command("fuse prog -y 0 60 5");
+  session.run_command("fuse override 0 61 9");
+  session.cycle_power();
+  session.boot_to_prompt();
+  EXPECT_EQ(session.run_command("fuse read 0 60 2"), "Reading bank 0:\n\nWord 0x0000003c: 00000005 00000000\n");
+}
+
 TEST(Fuses, LockedWordAndWrongBankAreErrors) {
   Session session = Session::booted();
   session.board().bsec.lock(70);
