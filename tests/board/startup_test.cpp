@@ -1,5 +1,7 @@
 // The board starts: every way in which the earlier boot stage may enter the loader leads to the prompt, and the loader
 // ends the board as it is told.
+#include <algorithm>
+
 #include "simboard/tamp.h"
 #include "tests/board/session.h"
 
@@ -106,6 +108,19 @@ TEST(Startup, CrashIsDumpedAndResetsTheBoard) {
   EXPECT_GE(address, simboard::kLoaderAddress);
   EXPECT_LT(address, simboard::kLoaderAddress + session.board().options().image.size());
   EXPECT_EQ(session.run_to_end(), Session::End::kReset);
+}
+
+TEST(Startup, FailedStepIsNamedAndStopsTheBoard) {
+  Bytes tree = simboard::read_file(BUILD_DIRECTORY "/vexor-board.dtb");
+  constexpr std::string_view kMemory = "memory@80000000", kAbsent = "absent@80000000";
+  auto name = std::ranges::search(tree, std::as_bytes(std::span(kMemory)));
+  ASSERT_FALSE(name.empty());
+  std::ranges::copy(std::as_bytes(std::span(kAbsent)), name.begin());
+  Session session({.tree = tree});
+  session.expect("initcall sequence ");
+  session.expect("(err=-22)");
+  session.expect("### ERROR ### Please RESET the board ###");
+  EXPECT_EQ(session.run_to_end(kSecond), Session::End::kStillRunning);
 }
 
 // The earlier stage leaves how the board was started in a register that survives a reset; the loader acts on a forced
