@@ -20,28 +20,21 @@ namespace {
 
 constexpr int kMaxMemoryBanks = 4;
 
-// Stores `value` as one or two cells and returns what follows.
-be32 *put_number(be32 *cells, int count, u64 value) {
-  if (count == 2) *cells++ = u32(value >> 32);
-  *cells++ = u32(value);
-  return cells;
-}
-
 // Reports a failed write of a property.
 int check_property(int error, const char *name) {
   if (error < 0) printf("WARNING: could not set %s %s.\n", name, fdt_strerror(error));
   return error;
 }
 
-int delete_reservation(void *fdt, u64 address) {
+bool delete_reservation(void *fdt, u64 address) {
   int count = fdt_num_mem_rsv(fdt);
   for (int i = 0; i < count; i++) {
     uint64_t start, size;
     if (fdt_get_mem_rsv(fdt, i, &start, &size) || start != address) continue;
     fdt_del_mem_rsv(fdt, i);
-    return 1;
+    return true;
   }
-  return 0;
+  return false;
 }
 
 struct MacAddress {
@@ -168,7 +161,7 @@ int fdt_initrd(void *fdt, ulong initrd_start, ulong initrd_end) {
   }
   auto write = [&](const char *name, ulong value) {
     be32 cells[2];
-    int size = int(put_number(cells, fdt_address_cells(fdt, 0), value) - cells) * 4;
+    int size = int(fdtdec_put_number(cells, fdt_address_cells(fdt, 0), value) - cells) * 4;
     return check_property(fdt_setprop(fdt, node, name, cells, size), name);
   };
   error = write("linux,initrd-start", initrd_start);
@@ -179,8 +172,8 @@ int fdt_pack_reg(const void *fdt, void *buf, const u64 *address, const u64 *size
   int address_cells = fdt_address_cells(fdt, 0), size_cells = fdt_size_cells(fdt, 0);
   auto *start = static_cast<be32 *>(buf), *end = start;
   for (int i = 0; i < n; i++) {
-    end = put_number(end, address_cells, address[i]);
-    end = put_number(end, size_cells, size[i]);
+    end = fdtdec_put_number(end, address_cells, address[i]);
+    end = fdtdec_put_number(end, size_cells, size[i]);
   }
   return int(end - start) * 4;
 }
@@ -253,8 +246,8 @@ int fdt_setup_simplefb_node(void *fdt, int node, u64 base_address, u32 width, u3
   int address_cells, size_cells;
   fdt_support_default_count_cells(fdt, parent, &address_cells, &size_cells);
   be32 reg[4];
-  be32 *end = put_number(reg, address_cells, base_address);
-  end = put_number(end, size_cells, u32(height * stride));
+  be32 *end = fdtdec_put_number(reg, address_cells, base_address);
+  end = fdtdec_put_number(end, size_cells, u32(height * stride));
   char name[32];
   snprintf(name, sizeof name, "framebuffer@%llx", base_address);
 

@@ -50,6 +50,8 @@ int fdtdec_get_int_array(const void *blob, int node, const char *name, u32 *arra
 const u8 *fdtdec_locate_byte_array(const void *blob, int node, const char *name, int count);
 const char *fdtdec_get_chosen_prop(const void *blob, const char *name);
 u64 fdtdec_get_number(const be32 *cells, uint count);
+// Stores `value` as two cells when `count` is 2, else as one, and returns what follows.
+be32 *fdtdec_put_number(be32 *cells, int count, u64 value);
 
 int fdtdec_get_alias_seq(const void *blob, const char *base, int node, int *seqp);
 int fdtdec_get_alias_highest_id(const void *blob, const char *base);

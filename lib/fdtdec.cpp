@@ -103,6 +103,12 @@ u64 fdtdec_get_number(const be32 *cells, uint count) {
   return number;
 }
 
+be32 *fdtdec_put_number(be32 *cells, int count, u64 value) {
+  if (count == 2) *cells++ = u32(value >> 32);
+  *cells++ = u32(value);
+  return cells;
+}
+
 int fdtdec_get_alias_seq(const void *blob, const char *base, int node, int *seqp) {
   const char *node_name = fdt_get_name(blob, node, nullptr);
   if (!node_name) return -ENOENT;

@@ -20,13 +20,6 @@ int find_or_add_parent(void *blob) {
   return error ? error : parent;
 }
 
-// Stores `value` as one or two cells and returns what follows.
-be32 *put_number(be32 *cells, int count, u64 value) {
-  if (count == 2) *cells++ = u32(value >> 32);
-  *cells++ = u32(value);
-  return cells;
-}
-
 int set_compatible(void *blob, int node, const char *const *compatibles, uint count) {
   size_t length = 0;
   for (uint i = 0; i < count; i++) length += strlen(compatibles[i]) + 1;
@@ -77,8 +70,8 @@ int fdtdec_add_reserved_memory(void *blob, const char *basename, const fdt_memor
   if (error) return error;
 
   be32 reg[4];
-  be32 *end = put_number(reg, na, carveout->start);
-  end = put_number(end, ns, carveout->end - carveout->start + 1);
+  be32 *end = fdtdec_put_number(reg, na, carveout->start);
+  end = fdtdec_put_number(end, ns, carveout->end - carveout->start + 1);
   error = fdt_setprop(blob, node, "reg", reg, int(end - reg) * 4);
   if (!error && compatibles && count) error = set_compatible(blob, node, compatibles, count);
   if (error) return error;

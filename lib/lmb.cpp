@@ -11,7 +11,9 @@
 namespace tarn {
 namespace {
 
-phys_addr_t last_byte(phys_addr_t base, phys_size_t size) { return base + size - 1; }
+// Sizes come from images and trees: a range that would wrap around ends with the address space.
+bool wraps(phys_addr_t base, phys_size_t size) { return size && size - 1 > ~base; }
+phys_addr_t last_byte(phys_addr_t base, phys_size_t size) { return wraps(base, size) ? ~phys_addr_t{} : base + size - 1; }
 phys_addr_t last_byte(const lmb_property &range) { return last_byte(range.base, range.size); }
 
 bool overlap(const lmb_property &range, phys_addr_t base, phys_size_t size) {
@@ -38,6 +40,7 @@ void remove_entry(lmb_region &region, lmb_property *entry) {
 
 long add_range(lmb_region &region, phys_addr_t base, phys_size_t size, lmb_flags flags) {
   if (size == 0) return 0;
+  if (wraps(base, size)) return -1;
   if (const lmb_property *taken = find_overlap(region, base, size)) {
     return holds(*taken, base, size) && taken->flags == flags ? 0 : -1;
   }

@@ -9,13 +9,12 @@
 
 namespace tarn {
 
-// `find(phandle)` gives an optional node; `cells_of(node)` the number of arguments that the node wants, or nothing when
-// it does not say. Null pointers cannot be told apart from lambdas here, so `named` tells whether to ask the nodes;
-// otherwise every entry has `cell_count` arguments. Calls `take(node, arguments)` for the entry number `index`;
-// a negative index counts the entries.
+// `find(phandle)` gives an optional node. With `ask_nodes`, `cells_of(node)` gives the number of arguments that the
+// node wants, or nothing when it does not say; otherwise every entry has `cell_count` arguments. Calls
+// `take(node, arguments)` for the entry number `index`; a negative index counts the entries.
 template <class Find, class CellsOf, class Take>
-int walk_phandle_list(std::span<const be32> list, bool named, int cell_count, int index, Find find, CellsOf cells_of,
-                      Take take) {
+int walk_phandle_list(std::span<const be32> list, bool ask_nodes, int cell_count, int index, Find find,
+                      CellsOf cells_of, Take take) {
   int entry = 0;
   for (size_t at = 0; at < list.size(); entry++) {
     u32 phandle = list[at++];
@@ -24,11 +23,11 @@ int walk_phandle_list(std::span<const be32> list, bool named, int cell_count, in
       continue;
     }
     decltype(find(phandle)) node;
-    if (named || entry == index) {
+    if (ask_nodes || entry == index) {
       node = find(phandle);
       if (!node) return -EINVAL;
     }
-    std::optional<u32> count = named ? cells_of(*node) : std::optional<u32>{cell_count};
+    std::optional<u32> count = ask_nodes ? cells_of(*node) : std::optional<u32>{cell_count};
     if (!count || *count > list.size() - at) return -EINVAL;
     if (entry == index) {
       take(*node, list.subspan(at, *count));

@@ -71,7 +71,8 @@ int decode(const auto &reader, display_timing *timing) {
     u32 cells[3] = {};
     bool single = reader.size(name) == 4;
     int error = reader.read(name, cells, single ? 1 : 3);
-    if (!error) value = single ? timing_entry{cells[0], cells[0], cells[0]} : timing_entry{cells[0], cells[1], cells[2]};
+    if (single) cells[1] = cells[2] = cells[0];
+    if (!error) value = {cells[0], cells[1], cells[2]};
     result |= error;
   }
   for (const auto &[name, when_zero, otherwise] : kPolarities) {

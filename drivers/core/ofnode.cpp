@@ -33,7 +33,7 @@ int tree_index(const void *fdt) {
   return -1;
 }
 
-// The raw value of a property; a length of -1 means that there is no such property.
+// The raw value of a property. Without one the length is -1, or another code of libfdt when the tree is damaged.
 struct Value {
   const void *data;
   int length;
@@ -49,7 +49,6 @@ Value read_value(ofnode node, const char *name) {
     value.data = of_get_property(node.np, name, &value.length);
   } else {
     value.data = fdt_getprop(ofnode_to_fdt(node), ofnode_to_offset(node), name, &value.length);
-    if (!value.data) value.length = -1;
   }
   return value;
 }
@@ -73,7 +72,7 @@ int copy_flat_props(ofnode src, ofnode dst) {
     const void *value = ofprop_get_property(&prop, &name, &length);
     if (!value) return -EINVAL;
     auto copy = HeapPtr<u8>::zeroed(size_t(length) + 1);
-    if (!copy) return -ENOMEM;
+    if (!copy) return -EINVAL;
     memcpy(copy.get(), value, size_t(length));
     int size = int(fdt_size_dt_struct(blob));
     if (ofnode_write_prop(dst, name, copy.get(), length, false)) return -EINVAL;
@@ -399,8 +398,7 @@ int ofnode_add_subnode(ofnode parent, const char *name, ofnode *subnodep) {
 int ofnode_copy_props(ofnode src, ofnode dst) {
   if (!of_live_active()) return copy_flat_props(src, dst);
   for (const property *prop = of_get_first_property(src.np); prop; prop = prop->next) {
-    int error = ofnode_write_prop(dst, prop->name, prop->value, prop->length, true);
-    if (error) return error == -ENOMEM ? error : -EINVAL;
+    if (ofnode_write_prop(dst, prop->name, prop->value, prop->length, true)) return -EINVAL;
   }
   return 0;
 }

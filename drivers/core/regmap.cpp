@@ -86,11 +86,11 @@ int regmap_init_mem(ofnode node, regmap **mapp) {
   if (address_cells < 0) return address_cells;
   int size_cells = ofnode_read_simple_size_cells(parent);
   if (size_cells < 0) return size_cells;
-  int entry_cells = address_cells + size_cells;
+  long entry_cells = long(address_cells) + size_cells;
   if (!entry_cells) return -EINVAL;
   int length = ofnode_read_size(node, "reg");
   if (length < 0) return length;
-  int count = length / int(sizeof(be32)) / entry_cells;
+  int count = int(length / long(sizeof(be32)) / entry_cells);
   if (!count) return -EINVAL;
 
   HeapPtr<regmap> map = allocate_map(node, count);

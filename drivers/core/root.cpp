@@ -70,9 +70,11 @@ int dm_extended_scan(bool pre_reloc_only) {
 }
 
 int dm_probe_devices(udevice *dev, bool pre_reloc_only) {
-  bool wanted = !pre_reloc_only || (dev_has_ofnode(dev) && ofnode_pre_reloc(dev_ofnode(dev))) ||
-                dev->driver->flags & DRVF_PRE_RELOC;
-  if (wanted && dev->flags_ & DEVF_PROBE_AFTER_BIND)
+  auto wanted = [&] {
+    return !pre_reloc_only || dev->driver->flags & DRVF_PRE_RELOC ||
+           (dev_has_ofnode(dev) && ofnode_pre_reloc(dev_ofnode(dev)));
+  };
+  if (dev->flags_ & DEVF_PROBE_AFTER_BIND && wanted())
     if (int err = device_probe(dev)) return err;
   for (udevice &child : children(dev)) dm_probe_devices(&child, pre_reloc_only);
   return 0;

@@ -1,4 +1,5 @@
-// Device classes: creating them on first use, numbering their devices, and the lookups by which everybody finds a device.
+// Device classes: creating them on first use, numbering their devices, and the lookups by which everybody finds a
+// device.
 #include "uclass.h"
 
 #include <algorithm>

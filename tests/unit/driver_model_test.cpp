@@ -2,6 +2,8 @@
 #include "device.h"
 
 #include <map>
+#include <regex>
+#include <sstream>
 
 #include "command.h"
 #include "dm_dump.h"
@@ -84,6 +86,16 @@ class DriverModel : public DriverModelTest {
   }
 };
 
+testing::AssertionResult every_line_matches(const std::string &text, int headings, const char *pattern) {
+  std::istringstream lines(text);
+  std::regex expected(pattern);
+  std::string line;
+  for (int number = 0; std::getline(lines, line); number++) {
+    if (number >= headings && !std::regex_match(line, expected)) return testing::AssertionFailure() << line;
+  }
+  return testing::AssertionSuccess();
+}
+
 constexpr char kTwoBuses[] = R"(
   bus@1 { compatible = "test,bus"; a { compatible = "test,widget"; }; b { compatible = "test,gadget"; }; };
   bus@2 { compatible = "test,bus"; c { compatible = "test,widget"; }; };
@@ -159,6 +171,16 @@ TEST_F(DriverModel, ChoosesTheDriverOfTheFirstUsableCompatible) {
   ASSERT_TRUE(bound("inside"));
   EXPECT_EQ(bound("inside")->parent, dm_root());
   EXPECT_EQ(dm_init(false), -EINVAL) << "a second start would lose the devices";
+}
+
+TEST_F(DriverModel, DamagedNodeIsAnErrorAndNotJustWithoutDriver) {
+  start("bad { length = <0x11223344>; compatible = \"test,picky\"; };");
+  ofnode bad = ofnode_path("/bad");
+  auto *word = static_cast<u32 *>(gd->fdt_blob);
+  while (*word != __builtin_bswap32(0x11223344)) word++;
+  word[-2] = 0x7f;  // the value now reaches far beyond the tree
+  udevice *dev;
+  EXPECT_EQ(lists_bind_fdt(dm_root(), bad, &dev, nullptr, false), -11);
 }
 
 TEST_F(DriverModel, BeforeRelocationOnlyMarkedNodesAreBound) {
@@ -312,8 +334,11 @@ TEST_F(DriverModel, DumpsClassesAndDrivers) {
   EXPECT_NE(drivers.find("\ntest_widget               002 widget               a                        \n" +
                          std::string(51, ' ') + "b                        \n"), std::string::npos) << drivers;
 
+  EXPECT_TRUE(every_line_matches(drivers, 2, "(.{25} [0-9]{3} .{20}| {50}) (.{25}|<none>)|.{25} [0-9]{3} <no uclass> {10}"));
+
   dm_dump_driver_compat();
   std::string compatibles = take_output();
+  EXPECT_TRUE(every_line_matches(compatibles, 2, ".{20}(  [^ ]+)?"));
   EXPECT_TRUE(compatibles.starts_with("Driver                Compatible\n--------------------------------\n"));
   EXPECT_NE(compatibles.find("\ntest_os_prepare     \n"), std::string::npos) << compatibles;
   EXPECT_NE(compatibles.find("\ntest_widget           test,widget\n                      test,gadget\n"),

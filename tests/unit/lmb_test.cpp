@@ -79,6 +79,9 @@ TEST_F(LmbTest, Allocates) {
   EXPECT_EQ(lmb_alloc_addr(&lmb_, kRam + 0x3000, 0x1000), 0u) << "the running program may lie there";
   EXPECT_EQ(lmb_alloc_addr(&lmb_, kRam + 0xfffffff, 2), 0u);
   EXPECT_EQ(lmb_alloc_addr(&lmb_, kRam - 0x1000, 0x2000), 0u);
+  EXPECT_EQ(lmb_alloc_addr(&lmb_, kRam + 0x5000, -0x800ul), 0u) << "a size that wraps around to just below";
+  EXPECT_EQ(lmb_reserve(&lmb_, kRam + 0x5000, -0x800ul), -1);
+  EXPECT_EQ(lmb_alloc_addr(&lmb_, kRam + 0x5000, 0), kRam + 0x5000) << "an empty file";
 }
 
 // Random reservations and releases of pages, compared with a bitmap.
