@@ -22,6 +22,17 @@ extern "C" {
   return tarn::memory::compare(a, b, size);
 }
 
-[[gnu::used]] size_t strlen(const char *text) noexcept { return tarn::memory::text_length(text); }
+void *memchr(const void *data, int value, size_t size) noexcept {
+  return const_cast<tarn::u8 *>(tarn::memory::find(data, tarn::u8(value), size));
+}
+
+[[gnu::used]] size_t strlen(const char *text) noexcept {
+  return size_t(tarn::memory::find(text, 0, ~0ul) - reinterpret_cast<const tarn::u8 *>(text));
+}
+
+size_t strnlen(const char *text, size_t limit) noexcept {
+  const tarn::u8 *end = tarn::memory::find(text, 0, limit);
+  return end ? size_t(end - reinterpret_cast<const tarn::u8 *>(text)) : limit;
+}
 
 }  // extern "C"

@@ -185,17 +185,20 @@ inline int compare(const void *first, const void *second, size_t size) {
   return 0;
 }
 
-// Reads whole words, which may reach beyond the terminator but never into another word.
-[[gnu::no_sanitize("address")]] inline size_t text_length(const char *text) {
-  const char *c = text;
-  for (; ulong(c) & 7; ++c) {
-    if (!*c) return size_t(c - text);
-  }
+// The first byte with this value, or null. Reads whole words, which may reach beyond both ends but never into another
+// word.
+[[gnu::no_sanitize("address"), gnu::always_inline]] inline const u8 *find(const void *start, u8 value, size_t size) {
   constexpr u64 ones = 0x0101010101010101, highs = ones << 7;
-  for (;; c += 8) {
-    u64 word = *reinterpret_cast<const Word *>(c);
-    u64 zeros = (word - ones) & ~word & highs;
-    if (zeros) return size_t(c - text) + size_t(__builtin_ctzll(zeros)) / 8;
+  if (!size) return nullptr;
+  ulong first = ulong(start), last = size - 1 > ~first ? ~0ul : first + size - 1;
+  u64 before_start = (1ull << first % 8 * 8) - 1;
+  for (ulong at = first & ~7ul;; at += 8, before_start = 0) {
+    u64 difference = (*reinterpret_cast<const Word *>(at) ^ value * ones) | before_start;
+    if (u64 zeros = (difference - ones) & ~difference & highs) {
+      at += ulong(__builtin_ctzll(zeros)) / 8;
+      return at <= last ? reinterpret_cast<const u8 *>(at) : nullptr;
+    }
+    if (last - at < 8) return nullptr;
   }
 }
 

@@ -9,20 +9,8 @@ using tarn::u8;
 extern "C" {
 
 size_t strlen(const char *text) noexcept;
+size_t strnlen(const char *text, size_t limit) noexcept;
 void *memcpy(void *to, const void *from, size_t size) noexcept;
-
-void *memchr(const void *data, int value, size_t size) noexcept {
-  for (auto *c = static_cast<const u8 *>(data); size; ++c, --size) {
-    if (*c == u8(value)) return const_cast<u8 *>(c);
-  }
-  return nullptr;
-}
-
-size_t strnlen(const char *text, size_t limit) noexcept {
-  size_t length = 0;
-  while (length < limit && text[length]) ++length;
-  return length;
-}
 
 int strncmp(const char *a, const char *b, size_t limit) noexcept {
   for (; limit; ++a, ++b, --limit) {

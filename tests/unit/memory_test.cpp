@@ -49,7 +49,12 @@ TEST(Memory, FillsComparesAndMeasuresAtEveryAlignment) {
       ASSERT_LT(memory::compare(area + start, other + start, size), 0);
       ASSERT_GT(memory::compare(other + start, area + start, size), 0);
       area[start + size] = 0;
-      ASSERT_EQ(memory::text_length(reinterpret_cast<char *>(area + start)), size);
+      std::memset(area, 0x12, start);  // before the start it does not count
+      std::memset(area + start, 0x13, size);
+      area[start + size] = 0x12;
+      ASSERT_EQ(memory::find(area + start, 0x12, ~0ul), area + start + size);
+      ASSERT_EQ(memory::find(area + start, 0x12, size + 1), area + start + size);
+      ASSERT_EQ(memory::find(area + start, 0x12, size), nullptr);
     }
   }
 }
