@@ -73,8 +73,7 @@ int console_tstc(int file) {
 int console_getc(int file) {
   for (;;) {
     schedule();
-    if (tstcdev) break;
-    console_tstc(file);
+    if (tstcdev || console_tstc(file)) break;
     udelay(1);
   }
   stdio_dev *dev = std::exchange(tstcdev, nullptr);

@@ -38,13 +38,14 @@ class Clock {
   void follow_wall_clock() { real_time_ = true; }
 
   // Called when the firmware looks at the time or for input that is not there. In a waiting loop the steps grow with
-  // the time already waited, so that a wait is overshot by a few percent at most and still ends after some dozen looks.
+  // the time already waited, so that a wait is overshot by a few percent at most and still ends after some hundred
+  // looks. They must not grow faster: firmware that works through 256 buffered characters looks for more at each one.
   void firmware_waits() {
     constexpr uint64_t kLoopLength = 3000;
     bool same_series = state.instructions - state.last_look < kLoopLength;
     state.last_look = state.instructions;
     if (!same_series) state.series_skipped = 0;
-    Nanoseconds step = state.series_skipped / 16 + kMicrosecond / 4;
+    Nanoseconds step = state.series_skipped / 64 + kMicrosecond / 4;
     if (step > kLongestStep) step = kLongestStep;
     state.series_skipped += step;
     skip(step);

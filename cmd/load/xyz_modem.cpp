@@ -38,9 +38,11 @@ struct {
 
 bool receive(u8 &character, ulong timeout = kCharacterTimeout) {
   schedule();
-  ulong start = get_timer(0);
-  while (!tstc()) {
-    if (get_timer(start) > timeout) return false;
+  if (!tstc()) {
+    ulong start = get_timer(0);
+    while (!tstc()) {
+      if (get_timer(start) > timeout) return false;
+    }
   }
   character = getchar();
   return true;
@@ -221,7 +223,8 @@ int xyzModem_stream_open(const connection_info_t *info, int *err) {
     if (!status) {
       if (xyz.blk == 0) {
         read_file_description();
-        xyz.tx_ack = true;
+        putc(ACK);
+        ask_for_block();  // the sender waits for both
       }
       xyz.len = 0;
       return 0;
