@@ -251,7 +251,7 @@ bool only_first_has_words(const Command *command) {
 int run_for(const Clause *clause) {
   const Command *variable = clause->commands;
   const Command *values = clause->next->commands;
-  if (!variable || !only_first_has_words(variable) || !only_first_has_words(values)) {
+  if (!variable || !variable->words || !only_first_has_words(variable) || !only_first_has_words(values)) {
     report_syntax_error();
     return 1;
   }

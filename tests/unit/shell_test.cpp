@@ -178,6 +178,7 @@ TEST_F(Shell, Scripts) {
       {"if true; then echo a", "syntax error\n", 1},
       {"for i; do echo a; done", "syntax error\n", 1},
       {"for i j in a; do echo a; done", "syntax error\n", 1},
+      {"for ; in a b; do echo a; done", "syntax error\n", 1},
       {"if true; then echo a; fi b", "syntax error\n", 1},
       {"echo a & echo b", "syntax error\n", 1},
       {"echo ${a", "syntax error\n", 1},
