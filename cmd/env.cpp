@@ -47,12 +47,6 @@ bool take_force_option(Arguments &arguments, int &env_flag) {
   });
 }
 
-env_entry *find_variable(const char *name) {
-  env_entry *entry;
-  hsearch_r({.key = const_cast<char *>(name)}, ENV_FIND, &entry, &env_htab, 0);
-  return entry;
-}
-
 // Space-separated; null without memory.
 HeapPtr<char> join(Arguments words) {
   size_t size = 0;
@@ -103,12 +97,8 @@ int do_env_print(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
 
   int missing = 0;
   for (const char *name : names) {
-    if (const env_entry *entry = find_variable(name)) {
-      // Values can be longer than one printf.
-      puts(name);
-      puts("=");
-      puts(entry->data);
-      puts("\n");
+    if (const env_entry *entry = env_find(name)) {
+      print_variable(name, entry->data);
     } else {
       printf("## Error: \"%s\" not defined\n", name);
       ++missing;
@@ -147,7 +137,10 @@ int do_env_edit(const cmd_tbl *, int flag, int argc, char *const argv[]) {
     }
     strcpy(text, value);
   }
-  if (cli_readline_into_buffer("edit: ", text, 0) < 0) return 1;
+  if (cli_readline_into_buffer("edit: ", text, 0) < 0) {
+    putc('\n');
+    return 1;
+  }
   char *const words[] = {const_cast<char *>("setenv"), argv[1], text, nullptr};
   return _do_env_set(flag, *text ? 3 : 2, words, HF_INTERACTIVE);
 }
@@ -172,7 +165,7 @@ int do_env_default(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
 
 int do_env_exists(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 2) return CMD_RET_USAGE;
-  return find_variable(argv[1]) ? 0 : 1;
+  return env_find(argv[1]) ? 0 : 1;
 }
 
 int print_info() {

@@ -3,11 +3,13 @@
 
 #include "cli.h"
 #include "command.h"
+#include "console.h"
 #include "cyclic.h"
 #include "flash.h"
 #include "format.h"
 #include "global_data.h"
 #include "hash.h"
+#include "memory_access.h"
 #include "random.h"
 #include "timing.h"
 
@@ -18,48 +20,19 @@ namespace {
 ulong base_address;  // added to what the user types
 
 struct {
-  ulong address, size, length;
+  ulong address, size, length;  // a size of 0: nothing displayed yet
 } last_display{.length = 0x40};
 
 struct {
   ulong address, size;
 } last_modified;
 
-u64 read_item(ulong address, int size) {
-  switch (size) {
-    case 1:
-      return *reinterpret_cast<volatile u8 *>(address);
-    case 2:
-      return *reinterpret_cast<volatile u16 *>(address);
-    case 4:
-      return *reinterpret_cast<volatile u32 *>(address);
-    default:
-      return *reinterpret_cast<volatile u64 *>(address);
-  }
-}
-
-void write_item(ulong address, int size, u64 value) {
-  switch (size) {
-    case 1:
-      *reinterpret_cast<volatile u8 *>(address) = value;
-      return;
-    case 2:
-      *reinterpret_cast<volatile u16 *>(address) = value;
-      return;
-    case 4:
-      *reinterpret_cast<volatile u32 *>(address) = value;
-      return;
-    default:
-      *reinterpret_cast<volatile u64 *>(address) = value;
-  }
-}
-
 ulong address_argument(const char *argument) { return hextoul(argument, nullptr) + base_address; }
 
 int do_mem_md(const cmd_tbl *, int flag, int argc, char *const argv[]) {
   if (argc < 2) return CMD_RET_USAGE;
   auto &[address, size, length] = last_display;
-  if (!(flag & CMDF_REPEAT)) {
+  if (!(flag & CMDF_REPEAT) || !size) {
     int item_size = cmd_get_data_size(argv[0], 4);
     if (item_size < 0) return 1;
     size = item_size;
@@ -74,14 +47,14 @@ int do_mem_md(const cmd_tbl *, int flag, int argc, char *const argv[]) {
 void print_item(ulong address, int size) {
   static constexpr const char *formats[] = {" %02x", " %04x", " %08x"};
   printf("%08lx:", address);
-  if (size == 8) printf(" %0lx", ulong(read_item(address, size)));
-  else printf(formats[size >> 1], uint(read_item(address, size)));
+  if (size == 8) printf(" %0lx", ulong(read_memory(address, size)));
+  else printf(formats[size >> 1], uint(read_memory(address, size)));
 }
 
 int modify(int flag, int argc, char *const argv[], bool advances) {
   if (argc != 2) return CMD_RET_USAGE;
   auto &[address, size] = last_modified;
-  if (!(flag & CMDF_REPEAT)) {
+  if (!(flag & CMDF_REPEAT) || !size) {
     int item_size = cmd_get_data_size(argv[0], 4);
     if (item_size < 0) return 1;
     size = item_size;
@@ -90,12 +63,16 @@ int modify(int flag, int argc, char *const argv[], bool advances) {
   while (true) {
     print_item(address, size);
     int length = cli_readline(" ? ");
+    if (length < 0) {
+      putc('\n');
+      return 0;
+    }
     bool goes_back = !strcmp(console_buffer, "-");
     if (length != 0 && !goes_back) {
       char *end;
       u64 value = simple_strtoull(console_buffer, &end, 16);
-      if (length < 0 || end == console_buffer) return 0;
-      write_item(address, size, value);
+      if (end == console_buffer) return 0;
+      write_memory(address, size, value);
     }
     if (advances) address += goes_back ? -size : size;
   }
@@ -111,7 +88,7 @@ int do_mem_mw(const cmd_tbl *, int, int argc, char *const argv[]) {
   ulong address = address_argument(argv[1]);
   u64 value = simple_strtoull(argv[2], nullptr, 16);
   ulong count = argc == 4 ? hextoul(argv[3], nullptr) : 1;
-  for (; count; --count, address += size) write_item(address, size, value);
+  for (; count; --count, address += size) write_memory(address, size, value);
   return 0;
 }
 
@@ -165,7 +142,7 @@ int do_mem_cmp(const cmd_tbl *, int, int argc, char *const argv[]) {
 
   ulong same = 0;
   for (; same < count; ++same, first += size, second += size) {
-    u64 first_value = read_item(first, size), second_value = read_item(second, size);
+    u64 first_value = read_memory(first, size), second_value = read_memory(second, size);
     if (first_value != second_value) {
       printf("%s at 0x%08lx (%#0*lx) != %s at 0x%08lx (%#0*lx)\n", unit, first, size, ulong(first_value), unit, second,
              size, ulong(second_value));
@@ -196,10 +173,10 @@ int do_mem_loop(const cmd_tbl *, int, int argc, char *const argv[]) {
   ulong start = hextoul(argv[1], nullptr);
   ulong count = hextoul(argv[2], nullptr);
   if (count == 1) {
-    while (true) read_item(start, size);
+    while (true) read_memory(start, size);
   }
   while (true) {
-    for (ulong i = 0; i < count; ++i) read_item(start + i * size, size);
+    for (ulong i = 0; i < count; ++i) read_memory(start + i * size, size);
   }
 }
 
@@ -219,8 +196,8 @@ int do_random(const cmd_tbl *, int, int argc, char *const argv[]) {
   }
   srand(seed);
   ulong end = address + length;
-  for (; end - address >= 4; address += 4) write_item(address, 4, rand());
-  for (; address < end; ++address) write_item(address, 1, rand());
+  for (; end - address >= 4; address += 4) write_memory(address, 4, rand());
+  for (; address < end; ++address) write_memory(address, 1, rand());
   printf("%lu bytes filled with random data\n", length);
   return 0;
 }

@@ -88,7 +88,8 @@ bool substitute(BoundedText &out, const slre &expression, std::string_view text,
     if (rest.empty()) break;
   }
   if (!found) {
-    printf("%s: No match\n", text.data());
+    puts(text.data());  // can be longer than one printf
+    puts(": No match\n");
     return false;
   }
   if (!fits || !out.append(rest)) {
@@ -121,9 +122,7 @@ int set_substituted(const char *name, const char *pattern, const char *replaceme
   }
   BoundedText result{buffer.get(), kSubstitutionSize};
   if (!substitute(result, expression, {text, length}, replacement, global)) return 1;
-  printf("%s=", name);
-  puts(buffer.get());
-  putc('\n');
+  print_variable(name, buffer.get());
   return env_set(name, buffer.get());
 }
 

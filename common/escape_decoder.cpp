@@ -5,9 +5,6 @@
 namespace tarn {
 namespace {
 
-constexpr char kEscape = 27;
-constexpr int control(char letter) { return letter & 0x1f; }
-
 constexpr int kMore = 0;        // the sequence goes on
 constexpr int kUnknown = -1;    // not a sequence that we know
 constexpr int kSwallowed = -2;  // known and without meaning here
@@ -15,17 +12,17 @@ constexpr int kSwallowed = -2;  // known and without meaning here
 int final_letter(char c) {
   switch (c) {
     case 'A':
-      return control('P');
+      return control_key('P');
     case 'B':
-      return control('N');
+      return control_key('N');
     case 'C':
-      return control('F');
+      return control_key('F');
     case 'D':
-      return control('B');
+      return control_key('B');
     case 'F':
-      return control('E');
+      return control_key('E');
     case 'H':
-      return control('A');
+      return control_key('A');
     default:
       return kUnknown;
   }
@@ -35,12 +32,12 @@ int numbered_key(char digit) {
   switch (digit) {
     case '1':
     case '7':
-      return control('A');
+      return control_key('A');
     case '3':
-      return control('D');
+      return control_key('D');
     case '4':
     case '8':
-      return control('E');
+      return control_key('E');
     default:
       return kUnknown;
   }
@@ -78,15 +75,15 @@ int cli_ch_process(cli_ch_state *cch, int ichar) {
   if (ichar == -ETIMEDOUT) {
     bool pending = cch->esc_len;
     cli_ch_init(cch);
-    return pending ? kEscape : 0;
+    return pending ? kEscapeKey : 0;
   }
   if (ichar == '\n' || ichar == '\r') {
     cli_ch_init(cch);
     return '\n';
   }
   if (cch->esc_len == 0) {
-    if (ichar != kEscape) return ichar;
-    cch->esc_save[cch->esc_len++] = kEscape;
+    if (ichar != kEscapeKey) return ichar;
+    cch->esc_save[cch->esc_len++] = kEscapeKey;
     return 0;
   }
   int step = next_step(cch->esc_save, cch->esc_len, char(ichar));
@@ -95,7 +92,7 @@ int cli_ch_process(cli_ch_state *cch, int ichar) {
   if (step == kUnknown) {
     cch->emitting = true;
     cch->emit_upto = 1;
-    return kEscape;
+    return kEscapeKey;
   }
   cli_ch_init(cch);
   return step == kSwallowed ? 0 : step;

@@ -21,7 +21,6 @@ namespace {
 constexpr int kInterrupted = -1;
 constexpr int kTimedOut = -2;
 
-constexpr char control(char letter) { return char(letter & 0x1f); }
 constexpr char kDelete = 127;
 
 void ring_bell() { putc('\a'); }
@@ -66,7 +65,7 @@ class LineEditor {
       if (!key) key = cli_ch_process(&decoder, getchar());
       if (!key) continue;
       if (key == '\n') break;
-      if (key == control('C')) {
+      if (key == control_key('C')) {
         buffer_[0] = 0;
         return kInterrupted;
       }
@@ -89,31 +88,31 @@ class LineEditor {
 
   void act(char key) {
     switch (key) {
-      case control('A'):
+      case control_key('A'):
         return move_to(0);
-      case control('B'):
+      case control_key('B'):
         return move_to(std::max(cursor_ - 1, 0));
-      case control('E'):
+      case control_key('E'):
         return move_to(length_);
-      case control('F'):
+      case control_key('F'):
         return move_to(std::min(cursor_ + 1, length_));
-      case control('D'):
+      case control_key('D'):
         return remove(cursor_, std::min(cursor_ + 1, length_));
-      case control('H'):
+      case control_key('H'):
       case kDelete:
       case char(255):
         return remove(std::max(cursor_ - 1, 0), cursor_);
-      case control('K'):
+      case control_key('K'):
         return remove(cursor_, length_);
-      case control('U'):
-      case control('X'):
+      case control_key('U'):
+      case control_key('X'):
         return remove(0, length_);
-      case control('O'):
+      case control_key('O'):
         overwriting_ = !overwriting_;
         return;
-      case control('P'):
+      case control_key('P'):
         return recall(age_ + 1);
-      case control('N'):
+      case control_key('N'):
         return recall(age_ - 1);
       case '\t':
         return complete();
@@ -193,19 +192,19 @@ class SimpleReader {
           return length_;
         case 0:
           break;
-        case control('C'):
+        case control_key('C'):
           buffer_[0] = 0;
           return kInterrupted;
-        case control('U'):
+        case control_key('U'):
           erase_columns();
           length_ = 0;
           buffer_[0] = 0;
           break;
-        case control('W'):
+        case control_key('W'):
           remove_last();
           while (length_ && buffer_[length_ - 1] != ' ') remove_last();
           break;
-        case control('H'):
+        case control_key('H'):
         case kDelete:
           remove_last();
           break;

@@ -131,18 +131,17 @@ int menu_destroy(menu *m) {
 }
 
 bootmenu_key bootmenu_conv_key(int ichar) {
-  constexpr int kEscape = 27, kControlC = 3, kControlN = 14, kControlP = 16, kControlS = 19;
   switch (ichar) {
-    case kControlC:
-    case kEscape:
+    case control_key('C'):
+    case kEscapeKey:
       return BKEY_QUIT;
     case '\n':
       return BKEY_SELECT;
-    case kControlN:
+    case control_key('N'):
       return BKEY_DOWN;
-    case kControlP:
+    case control_key('P'):
       return BKEY_UP;
-    case kControlS:
+    case control_key('S'):
       return BKEY_SAVE;
     case ' ':
       return BKEY_SPACE;
@@ -161,7 +160,7 @@ bootmenu_key bootmenu_loop(bootmenu_data *, cli_ch_state *cch) {
   while (!key && !tstc()) {
     schedule();
     mdelay(10);
-    key = cli_ch_process(cch, -ETIMEDOUT);
+    if (!tstc()) key = cli_ch_process(cch, -ETIMEDOUT);
   }
   if (!key) key = cli_ch_process(cch, getchar());
   return bootmenu_conv_key(key);

@@ -35,13 +35,11 @@ uint last_return_code;
 bool exit_requested;
 int exit_code;
 
-bool is_letter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
-
 // The length of a variable name at the start of the text, 0 when there is none.
 size_t name_length(const char *text) {
   size_t length = 0;
   if (is_letter(*text)) {
-    while (is_letter(text[length]) || is_digit(text[length]) || text[length] == '_') ++length;
+    while (is_name_character(text[length])) ++length;
   }
   return length;
 }
@@ -371,7 +369,7 @@ const char *read_console_line(ShellInput &input) {
 int do_showvar(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 2) {
     for (const Variable *variable = variables; variable; variable = variable->next) {
-      printf("%s=%s\n", variable->name, variable->value);
+      print_variable(variable->name, variable->value);
       if (ctrlc()) {
         puts("\n ** Abort\n");
         return 1;
@@ -382,7 +380,7 @@ int do_showvar(const cmd_tbl *, int, int argc, char *const argv[]) {
   int missing = 0;
   for (int i = 1; i < argc; ++i) {
     if (const char *value = get_local_var(argv[i])) {
-      printf("%s=%s\n", argv[i], value);
+      print_variable(argv[i], value);
     } else {
       printf("## Error: \"%s\" not defined\n", argv[i]);
       ++missing;

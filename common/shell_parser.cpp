@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "cli.h"
-#include "text.h"
 
 namespace tarn {
 namespace {
@@ -13,9 +12,6 @@ namespace {
 constexpr int kDeepestNesting = 100;
 
 constexpr u16 bits(std::same_as<Keyword> auto... keywords) { return (0 | ... | (1 << int(keywords))); }
-
-bool is_letter(int c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-bool is_name_character(int c) { return is_letter(c) || is_digit(char(c)) || c == '_'; }
 
 }  // namespace
 
@@ -140,7 +136,7 @@ bool ShellParser::read_literal(int end) {
 
 bool ShellParser::read_reference() {
   int c = input_.peek();
-  if (!is_letter(c) && c != '?' && c != '{') {
+  if (!is_letter(char(c)) && c != '?' && c != '{') {
     add('$');
     return true;
   }
@@ -155,7 +151,7 @@ bool ShellParser::read_reference() {
     input_.get();
     word_.append("$?");
   } else {
-    for (; is_name_character(c); c = input_.peek()) word_.append(char(input_.get()));
+    for (; is_name_character(char(c)); c = input_.peek()) word_.append(char(input_.get()));
   }
   word_.append(kReferenceMarker);
   ++level_->command->references;

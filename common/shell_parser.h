@@ -3,6 +3,7 @@
 #pragma once
 
 #include "shell_memory.h"
+#include "text.h"
 
 namespace tarn {
 
@@ -10,6 +11,9 @@ namespace tarn {
 constexpr char kReferenceMarker = 3;
 // Text between two of these is one literal piece of a word; only the shell itself writes them.
 constexpr char kLiteralMarker = 4;
+
+// Of a variable's name, behind its first letter.
+constexpr bool is_name_character(char c) { return is_letter(c) || is_digit(c) || c == '_'; }
 
 // Where the characters come from: a string, or lines that `refill` gets from the console.
 struct ShellInput {

@@ -79,12 +79,6 @@ class Attributes {
   HeapPtr<char> text_;
 };
 
-env_entry *find_variable(const char *name) {
-  env_entry *entry;
-  hsearch_r({.key = const_cast<char *>(name)}, ENV_FIND, &entry, &env_htab, 0);
-  return entry;
-}
-
 bool is_decimal(const char *text) {
   while (is_digit(*text)) ++text;
   return !*text;
@@ -138,7 +132,7 @@ int letter_number(const char *letters, char letter, const char *what) {
 int on_flags(const char *, const char *value, env_op, int) {
   hwalk_r(&env_htab, [](env_entry *entry) { return entry->flags = 0; });
   auto set = [](const char *name, const char *attributes, void *) {
-    if (env_entry *entry = find_variable(name)) entry->flags = env_parse_flags_to_bin(attributes);
+    if (env_entry *entry = env_find(name)) entry->flags = env_parse_flags_to_bin(attributes);
     return 0;
   };
   env_attr_walk(kBuiltInFlags, set, nullptr);
@@ -158,7 +152,7 @@ int on_callbacks(const char *, const char *value, env_op, int) {
     return 0;
   });
   auto set = [](const char *name, const char *attributes, void *) {
-    env_entry *entry = find_variable(name);
+    env_entry *entry = env_find(name);
     if (!entry) return 0;
     env_callback_t callback = callback_named(attributes);
     if (callback || !attributes || !*attributes) entry->callback = callback;

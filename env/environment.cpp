@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "console.h"
 #include "cyclic.h"
 #include "env_attributes.h"
 #include "error_codes.h"
@@ -30,11 +31,16 @@ bool is_valid_ethaddr(const u8 *address) {
 
 }  // namespace
 
+env_entry *env_find(const char *name) {
+  env_entry *entry;
+  hsearch_r({.key = const_cast<char *>(name)}, ENV_FIND, &entry, &env_htab, 0);
+  return entry;
+}
+
 char *env_get(const char *name) {
   if (gd->flags & GD_FLG_ENV_READY) {
     schedule();
-    env_entry *entry;
-    hsearch_r({.key = const_cast<char *>(name)}, ENV_FIND, &entry, &env_htab, 0);
+    const env_entry *entry = env_find(name);
     return entry ? entry->data : nullptr;
   }
   return env_get_f(name, gd->env_buf, sizeof gd->env_buf) >= 0 ? gd->env_buf : nullptr;
@@ -126,6 +132,10 @@ int eth_env_set_enetaddr(const char *name, const u8 *enetaddr) {
   char text[18];
   snprintf(text, sizeof text, "%pM", enetaddr);
   return env_set(name, text);
+}
+
+void print_variable(const char *name, const char *value) {
+  for (const char *part : {name, "=", value, "\n"}) puts(part);
 }
 
 int env_complete(char *var, int maxv, char *cmdv[], int bufsz, char *buf, bool dollar_comp) {

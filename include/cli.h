@@ -55,6 +55,9 @@ extern char console_buffer[CLI_BUFFER_SIZE];
 int cli_readline(const char *prompt);
 int cli_readline_into_buffer(const char *prompt, char *buffer, int timeout);
 
+constexpr char control_key(char letter) { return char(letter & 0x1f); }
+constexpr char kEscapeKey = 27;
+
 // Turns terminal escape sequences into control keys, one character at a time.
 struct cli_ch_state {
   int esc_len;

@@ -13,6 +13,7 @@ namespace tarn {
 // The text belongs to the environment and is valid until the variable changes. Before relocation at most 31 characters
 // are returned and the next call overwrites them.
 char *env_get(const char *name);
+env_entry *env_find(const char *name);  // null when unset, or before relocation
 int env_get_f(const char *name, char *buf, unsigned len);
 int env_get_from_linear(const char *env, const char *name, char *buf, unsigned len);
 ulong env_get_ulong(const char *name, int base, ulong default_val);
@@ -28,6 +29,8 @@ int env_set_hex(const char *varname, ulong value);
 
 int eth_env_get_enetaddr(const char *name, u8 *enetaddr);  // 1 when a valid address is stored
 int eth_env_set_enetaddr(const char *name, const u8 *enetaddr);
+
+void print_variable(const char *name, const char *value);  // as a line "name=value", however long
 
 int env_get_id();  // grows with every change
 int env_complete(char *var, int maxv, char *cmdv[], int bufsz, char *buf, bool dollar_comp);

@@ -12,6 +12,7 @@ size_t strlcat(char *destination, const char *source, size_t size);
 char *strim(char *text);
 
 constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
+constexpr bool is_letter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
 // The value of a hexadecimal digit in either case, -1 for any other character.
 constexpr int hex_digit_value(char c) {
   if (is_digit(c)) return c - '0';

@@ -2,6 +2,7 @@
 #include "console.h"
 #include "error_codes.h"
 #include "format.h"
+#include "memory_access.h"
 #include "text_output.h"
 
 #include <cstring>
@@ -13,16 +14,6 @@ namespace {
 constexpr uint kMaxLineBytes = 64, kDefaultLineBytes = 16;
 
 char printable(u8 byte) { return byte >= ' ' && byte < 0x7f ? char(byte) : '.'; }
-
-// One access of the item's width: the address may belong to a register.
-u64 read_item(const void *data, uint width) {
-  switch (width) {
-    case 1: return *static_cast<const volatile u8 *>(data);
-    case 2: return *static_cast<const volatile u16 *>(data);
-    case 4: return *static_cast<const volatile u32 *>(data);
-    default: return *static_cast<const volatile u64 *>(data);
-  }
-}
 
 void put_hex(TextOutput &out, u64 value, uint digits) {
   while (digits--) out.put("0123456789abcdef"[value >> (digits * 4) & 15]);
@@ -44,7 +35,7 @@ int hexdump_line(ulong address, const void *data, uint width, uint count, uint l
   out.put(':');
   u8 bytes[kMaxLineBytes];
   for (uint i = 0; i < count; ++i) {
-    u64 item = read_item(static_cast<const u8 *>(data) + i * width, width);
+    u64 item = read_memory(ulong(data) + i * width, int(width));
     std::memcpy(bytes + i * width, &item, width);
     out.put(' ');
     put_hex(out, item, 2 * width);

@@ -5,6 +5,7 @@
 #include "error_codes.h"
 #include "errno_text.h"
 #include "format.h"
+#include "text.h"
 #include "text_output.h"
 #include "uuid.h"
 
@@ -26,8 +27,7 @@ struct Arguments {
   va_list list;
 };
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-bool is_alphanumeric(char c) { return is_digit(c) || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'); }
+bool is_alphanumeric(char c) { return is_digit(c) || is_letter(c); }
 
 int parse_count(const char *&format) {
   int value = 0;

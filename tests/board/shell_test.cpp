@@ -71,6 +71,11 @@ TEST(Prompt, EditsRepeatsAndInterrupts) {
   EXPECT_EQ(session.run_command("ecyxo\x1b[D\x1b[D\x7f\x1b[3~h\x1b[F one"), "one\n");
   session.type("\x1b[A\x7f\x7f\x7ftwo\r");
   session.expect("\r\ntwo\r\nVEXOR> ");
+  // Nothing to go on from: the first command of its kind was refused.
+  for (const char *refused : {"md.x 0", "mm.x 0"}) {
+    session.run_command(refused);
+    EXPECT_EQ(session.run_command(""), "") << refused;
+  }
   session.run_command("md 90000000 4");
   session.type("\r");
   session.expect("\r\n90000010: ");

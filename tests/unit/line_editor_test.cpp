@@ -5,6 +5,7 @@
 
 #include "cli.h"
 #include "command.h"
+#include "cyclic.h"
 #include "env.h"
 #include "error_codes.h"
 #include "global_data.h"
@@ -268,6 +269,14 @@ TEST_F(LineEditor, MenuKeys) {
   }
   EXPECT_EQ(keys, (std::vector<int>{BKEY_UP, BKEY_DOWN, BKEY_SELECT, BKEY_SPACE, BKEY_PLUS, BKEY_MINUS, BKEY_SAVE,
                                     BKEY_QUIT}));
+
+  // The rest of a cursor key arrives while the menu waits to see whether ESC stands alone.
+  console_input = "\x1b";
+  EXPECT_EQ(bootmenu_loop(nullptr, &decoder), BKEY_NONE);
+  cyclic_info *slow_line = cyclic_register([](void *) { console_input = "[A"; }, 0, "line", nullptr);
+  EXPECT_EQ(bootmenu_loop(nullptr, &decoder), BKEY_NONE);
+  cyclic_unregister(slow_line);
+  EXPECT_EQ(bootmenu_loop(nullptr, &decoder), BKEY_UP);
 }
 
 }  // namespace
