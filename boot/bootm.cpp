@@ -23,7 +23,7 @@
 
 namespace tarn {
 
-bootm_headers images;
+constinit bootm_headers images{};
 
 namespace {
 
@@ -40,7 +40,7 @@ constinit const boot_os_entry boot_os[] = {{IH_OS_LINUX, do_bootm_linux}};
 int start(bootm_headers *images) {
   *images = {};
   images->verify = env_get_yesno("verify");
-  lmb_init_and_reserve_range(&images->lmb, env_get_bootm_low(), env_get_bootm_size(), nullptr);
+  lmb_init_and_reserve_range(&images->lmb, env_get_bootm_low(), env_get_bootm_size(), gd->fdt_blob);
   bootstage_mark_name(BOOTSTAGE_ID_BOOTM_START, "bootm_start");
   images->state = BMST_START;
   return 0;

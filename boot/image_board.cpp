@@ -223,7 +223,7 @@ int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initr
 
   constexpr ulong kPage = 4 * KiB;
   ulong start = limit ? lmb_alloc_base(lmb, rd_len, kPage, limit) : lmb_alloc(lmb, rd_len, kPage);
-  if (!start || !dram_make_usable(start, rd_len)) {
+  if (!start) {
     puts("ramdisk - allocation error\n");
     return -1;
   }

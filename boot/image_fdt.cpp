@@ -241,6 +241,7 @@ int boot_relocate_fdt(lmb *lmb, char **treep, ulong *sizep) {
   }
   if (limit == ~0ul) {
     lmb_reserve(lmb, ulong(tree), size);
+    dram_make_usable(ulong(tree), size);
     fdt_set_totalsize(tree, u32(size));
     printf("   Using Device Tree in place at %p, end %p\n", tree, tree + size - 1);
   } else {
@@ -252,7 +253,6 @@ int boot_relocate_fdt(lmb *lmb, char **treep, ulong *sizep) {
       return 1;
     }
     char *target = reinterpret_cast<char *>(place);
-    dram_make_usable(place, size);
     printf("   Loading Device Tree to %p, end %p ... ", target, target + size - 1);
     if (fdt_open_into(tree, target, int(size)) < 0) return fdt_error("fdt move failed"), 1;
     printf("OK\n");

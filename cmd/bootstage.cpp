@@ -24,7 +24,8 @@ bool parse_argument(int argc, char *const argv[], int index, ulong *value) {
   return *argv[index] && !*end;
 }
 
-bool is_mapped(ulong start, int size) {
+bool is_accessible(ulong start, int size) {
+  if (!mmu_status()) return true;
   if (!mmu_is_mapped(start)) return false;
   if (size <= 0) return true;
   for (ulong page = align_down(start, kPage); page < start + size; page += kPage)
@@ -35,7 +36,7 @@ bool is_mapped(ulong start, int size) {
 int do_stash(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   ulong start = kStashAddress, size = kStashSize;
   if (!parse_argument(argc, argv, 1, &start) || !parse_argument(argc, argv, 2, &size)) return CMD_RET_USAGE;
-  if (start == ~0ul || !is_mapped(start, int(size))) {
+  if (start == ~0ul || !is_accessible(start, int(size))) {
     printf("No bootstage stash area defined\n");
     return CMD_RET_FAILURE;
   }

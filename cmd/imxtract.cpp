@@ -7,6 +7,7 @@
 #include "fit.h"
 #include "format.h"
 #include "image.h"
+#include "init.h"
 
 namespace tarn {
 namespace {
@@ -72,6 +73,7 @@ int find_fit_part(const cmd_tbl *cmdtp, const void *fit, const char *name, bool 
 
 int copy_part(ulong number, Part &part, ulong destination) {
   void *to = reinterpret_cast<void *>(destination);
+  dram_make_usable(destination, part.comp ? kLargestPart : part.length);
   switch (part.comp) {
     case IH_COMP_NONE:
       printf("   Loading part %d ... ", int(number));

@@ -5,6 +5,7 @@
 #include "decompress.h"
 #include "env.h"
 #include "format.h"
+#include "init.h"
 
 namespace tarn {
 namespace {
@@ -13,10 +14,15 @@ constexpr ulong kUnbounded = ~0ul;
 
 u8 *at(const char *address) { return reinterpret_cast<u8 *>(hextoul(address, nullptr)); }
 
+u8 *destination(const char *address, ulong room) {
+  dram_make_usable(hextoul(address, nullptr), room);
+  return at(address);
+}
+
 int do_unzip(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
   ulong room = argc > 3 ? hextoul(argv[3], nullptr) : kUnbounded, length = kUnbounded;
-  if (gunzip(at(argv[2]), room, at(argv[1]), &length)) return CMD_RET_FAILURE;
+  if (gunzip(destination(argv[2], room), room, at(argv[1]), &length)) return CMD_RET_FAILURE;
   printf("Uncompressed size: %lu = 0x%lX\n", length, length);
   env_set_hex("filesize", length);
   return CMD_RET_SUCCESS;
@@ -36,7 +42,7 @@ int do_gzwrite(const cmd_tbl *, int, int argc, char *const argv[]) {
 int do_unlz4(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
   size_t length = hextoul(argv[3], nullptr);
-  if (int ret = ulz4fn(at(argv[1]), kUnbounded, at(argv[2]), &length)) {
+  if (int ret = ulz4fn(at(argv[1]), kUnbounded, destination(argv[2], length), &length)) {
     printf("Uncompressed err :%d\n", ret);
     return CMD_RET_FAILURE;
   }
@@ -48,7 +54,7 @@ int do_unlz4(const cmd_tbl *, int, int argc, char *const argv[]) {
 int do_lzmadec(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
   size_t length = argc > 3 ? hextoul(argv[3], nullptr) : kUnbounded;
-  if (lzmaBuffToBuffDecompress(at(argv[2]), &length, at(argv[1]), kUnbounded)) return CMD_RET_FAILURE;
+  if (lzmaBuffToBuffDecompress(destination(argv[2], length), &length, at(argv[1]), kUnbounded)) return CMD_RET_FAILURE;
   printf("Uncompressed size: %ld = %#lX\n", length, length);
   env_set_hex("filesize", length);
   return CMD_RET_SUCCESS;

@@ -40,9 +40,9 @@ constexpr u64 kNormalMemory = 0x310;               // write-back, inner shareabl
 
 u64 get_page_table_size();
 void mmu_set_region_dcache_behaviour(phys_addr_t start, size_t size, dcache_option option);
-// Makes DRAM that the memory map leaves out usable, in blocks of 2 MiB.
+// Makes DRAM that the memory map leaves out usable, in blocks of 2 MiB. It stays so when the MMU is switched off and on.
 void mmu_map_dram(phys_addr_t start, phys_size_t size);
-bool mmu_is_mapped(phys_addr_t address);
+bool mmu_is_mapped(phys_addr_t address);  // by the translation tables, whether the MMU is on or not
 
 // Exception levels.
 uint current_el();

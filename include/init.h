@@ -24,8 +24,9 @@ extern ulong monitor_flash_len;
 
 int dram_init();
 int dram_init_banksize();
-// Only the memory from the loader's load address up is mapped from the start. Maps what of the range below it is not
-// reserved; false when a reserved region is in the way.
+// Only the memory from the loader's load address up is mapped from the start. Whoever writes to an address that a user
+// or an image chose calls this first; what the memory blocks (lmb.h) hand out is usable already. False when a part of
+// the range must never be mapped.
 bool dram_make_usable(phys_addr_t start, phys_size_t size);
 phys_size_t get_effective_memsize();
 phys_addr_t board_get_usable_ram_top(phys_size_t total_size);

@@ -13,6 +13,7 @@
 #include "format.h"
 #include "global_data.h"
 #include "image.h"
+#include "init.h"
 #include "kermit.h"
 #include "lmb.h"
 #include "s_record.h"
@@ -65,7 +66,7 @@ bool store_record(const lmb &map, ulong address, const u8 *data, int length) {
     if (error) flash_perror(error);
     return !error;
   }
-  if (is_reserved(map, address, length)) {
+  if (is_reserved(map, address, length) || !dram_make_usable(address, length)) {
     printf("\nCannot overwrite reserved area (%08lx..%08lx)\n", address, address + length);
     return false;
   }
@@ -205,6 +206,7 @@ int load_binary(int argc, char *const argv[], const char *protocol, bool (*recei
 
   if (rate != console_rate) switch_baudrate(rate, "ENTER", '\r');
   printf("## Ready for binary (%s) download to 0x%08lX at %d bps...\n", protocol, address, rate);
+  dram_make_usable(address, ~0ul);  // how much will come is not known
   bool received = receive(address);
   if (received) {
     printf("## Start Addr      = 0x%08lX\n", address);

@@ -1,9 +1,5 @@
 // What the loader makes of the medium it was started from: variables for the boot scripts, the place of the environment,
 // the metadata of firmware updates, and silence on a line that a host tool uses.
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
-
 #include "simboard/tamp.h"
 #include "tests/board/session.h"
 
@@ -13,19 +9,6 @@ namespace {
 
 BoardOptions started_from(uint32_t context) {
   return {.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, context}}};
-}
-
-// The board's tree with more in its root node.
-Bytes tree_with(const std::string &nodes) {
-  auto folder = std::filesystem::temp_directory_path() / ("q-tarn-" + std::to_string(getpid()));
-  std::filesystem::create_directory(folder);
-  std::string source = folder / "tree.dts", blob = folder / "tree.dtb";
-  EXPECT_EQ(system(("dtc -q -I dtb -O dts -o " + source + " " BUILD_DIRECTORY "/vexor-board.dtb").c_str()), 0);
-  std::ofstream(source, std::ios::app) << "/ {" << nodes << "};";
-  EXPECT_EQ(system(("dtc -q -I dts -O dtb -o " + blob + " " + source).c_str()), 0);
-  Bytes tree = simboard::read_file(blob);
-  std::filesystem::remove_all(folder);
-  return tree;
 }
 
 TEST(BootSource, IsToldToTheBootScripts) {
@@ -72,7 +55,7 @@ TEST(BootSource, UpdateMetadataLivesOnTheBootMedium) {
       {0x1100, "compatible = \"unset\""},
       {0x6200, nullptr},
   };
-  Bytes tree = tree_with(R"(fwu-mdata { compatible = "unset"; };
+  Bytes tree = board_tree_with(R"(fwu-mdata { compatible = "unset"; };
       soc@0 { ommanager@40500000 { spi@40430000 { flash@0 { }; }; }; };)");
   for (auto &c : cases) {
     BoardOptions options = started_from(c.context);
@@ -90,7 +73,7 @@ TEST(BootSource, UpdateMetadataLivesOnTheBootMedium) {
 
 TEST(BootSource, AMissingStoreForUpdateMetadataStopsTheBoard) {
   BoardOptions options = started_from(0x4100);
-  options.tree = tree_with("fwu-mdata { compatible = \"unset\"; };");
+  options.tree = board_tree_with("fwu-mdata { compatible = \"unset\"; };");
   Session session{options};
   session.expect("initcall sequence");
   session.expect("Please RESET the board");

@@ -2,6 +2,7 @@
 #include "tests/board/session.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <list>
 
 #include "tests/board/host_program.h"
@@ -251,6 +252,21 @@ int Session::run_host_program(const std::vector<std::string> &arguments,
   board_->clock.set_partner({});
   board_->console().connect(&console_);
   return program.exit_status();
+}
+
+std::string output_of(const std::string &command) {
+  std::string output;
+  FILE *pipe = popen(command.c_str(), "r");
+  for (int c; (c = fgetc(pipe)) != EOF;) output.push_back(char(c));
+  EXPECT_EQ(pclose(pipe), 0) << command;
+  return output;
+}
+
+Bytes board_tree_with(const std::string &nodes) {
+  std::string source = output_of("dtc -q -I dtb -O dts " BUILD_DIRECTORY "/vexor-board.dtb");
+  std::string blob = output_of("dtc -q -I dts -O dtb <<'END'\n" + source + "/ {" + nodes + "};\nEND\n");
+  auto bytes = std::as_bytes(std::span(blob));
+  return {bytes.begin(), bytes.end()};
 }
 
 bool DisturbedCable::has_byte() {

@@ -113,6 +113,12 @@ class Session {
   bool powered_ = true;
 };
 
+// The board's device tree with more in its root node, in the source form of dtc.
+Bytes board_tree_with(const std::string &nodes);
+
+// What a program of the host prints.
+std::string output_of(const std::string &command);
+
 // A cable that can be disturbed: `disturb` sees every byte with its number and direction and returns what arrives,
 // or nothing when the byte is lost.
 class DisturbedCable : public SerialPeer {

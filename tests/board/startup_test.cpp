@@ -96,18 +96,46 @@ TEST(Startup, FirmwareThatRefusesIsReported) {
   session.expect("System reset not supported on this platform");
 }
 
+// Function and source file of an address that the loader has printed.
+std::string place_of(std::string_view address) {
+  return output_of("aarch64-linux-gnu-addr2line -f -C -e " BUILD_DIRECTORY "/q-tarn.elf " + std::string(address));
+}
+
+std::string after(const std::string &text, std::string_view label, size_t length) {
+  size_t at = text.find(label);
+  EXPECT_NE(at, std::string::npos) << label << " is missing in:\n" << text;
+  return at == std::string::npos ? "0" : text.substr(at + label.size(), length);
+}
+
 // A crash names the place by addresses that can be looked up in the program with symbols, and ends in a reset.
 TEST(Startup, CrashIsDumpedAndResetsTheBoard) {
-  Session session = Session::booted();
-  session.type("md 50000000 1\n");
-  session.expect("\"Synchronous Abort\" handler, esr 0x96000010, far 0x50000000");
-  std::string dump = session.read_until("Resetting CPU ...");
-  size_t elr = dump.find("elr: ");
-  ASSERT_NE(elr, std::string::npos) << dump;
-  uint64_t address = std::stoull(dump.substr(elr + 5, 16), nullptr, 16);
-  EXPECT_GE(address, simboard::kLoaderAddress);
-  EXPECT_LT(address, simboard::kLoaderAddress + session.board().options().image.size());
-  EXPECT_EQ(session.run_to_end(), Session::End::kReset);
+  for (int level : {1, 2, 3}) {
+    Session session = Session::booted({.exception_level = level});
+    session.type("md 50000000 1\n");
+    session.expect("\"Synchronous Abort\" handler, esr 0x96000010");
+    std::string dump = session.read_until("Resetting CPU ...");
+    EXPECT_EQ(dump.starts_with(", far 0x50000000\r\n"), level < 3) << dump;
+    EXPECT_NE(place_of(after(dump, "elr: ", 16)).find("lib/hexdump.cpp"), std::string::npos) << dump;
+    EXPECT_NE(place_of(after(dump, "lr : ", 16)).find(".cpp:"), std::string::npos) << dump;
+    std::string instructions = output_of("aarch64-linux-gnu-objdump -d --start-address=0x" + after(dump, "elr: ", 16) +
+                                         " " BUILD_DIRECTORY "/q-tarn.elf | head -n 8");
+    EXPECT_NE(instructions.find(after(dump.substr(dump.find("Code: ")), "(", 8)), std::string::npos) << dump;
+    if (level < 3) {  // at level 3 there is no firmware to ask
+      EXPECT_EQ(session.run_to_end(), Session::End::kReset);
+    }
+  }
+}
+
+// A step that fails is named by its address in the program, and nothing runs after it.
+TEST(Startup, AFailingStepStopsTheBoard) {
+  Session session({.tree = board_tree_with("/delete-node/ memory@80000000;")});
+  std::string printed = session.read_until("### ERROR ### Please RESET the board ###");
+  EXPECT_NE(printed.find("DRAM:  initcall sequence "), std::string::npos) << printed;
+  EXPECT_EQ(place_of(after(printed, "failed at call ", 16)).find("tarn::dram_init()"), 0u) << printed;
+  EXPECT_NE(printed.find(" (err=-22)\r\n"), std::string::npos) << printed;
+  size_t length = session.transcript().size();
+  session.run_for(5 * kSecond);
+  EXPECT_EQ(session.transcript().size(), length + 2);  // the end of the line
 }
 
 TEST(Startup, FailedStepIsNamedAndStopsTheBoard) {

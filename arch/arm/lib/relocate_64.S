@@ -30,14 +30,15 @@ relocate_code:
 	str	x12, [x10, x9]
 	b	2b
 
-	/* The copy was written as data: it must reach memory before anything may be fetched from it. */
+	/* The copy was written as data: it must reach memory before anything may be fetched from it, also while the MMU
+	   is off for a moment and no cache is asked. */
 4:	mrs	x10, ctr_el0
 	ubfx	x10, x10, #16, #4
 	mov	x11, #4
 	lsl	x10, x11, x10
 	sub	x11, x10, #1
 	bic	x0, x0, x11
-5:	dc	cvau, x0
+5:	dc	civac, x0
 	add	x0, x0, x10
 	cmp	x0, x3
 	b.lo	5b

@@ -10,6 +10,9 @@
 #include "log.h"
 #include "ram.h"
 
+#include <algorithm>
+#include <span>
+
 namespace tarn {
 
 constexpr phys_size_t kLargestRam = 4 * GiB;
@@ -42,27 +45,26 @@ int dram_init_banksize() {
 
 phys_size_t get_effective_memsize() { return gd->ram_size; }
 
-static bool overlaps_reservation(const lmb &lmb, phys_addr_t start, phys_size_t size) {
-  for (ulong i = 0; i < lmb.reserved.cnt; i++) {
-    const lmb_property &region = lmb.reserved.region[i];
-    if (start < region.base + region.size && region.base < start + size) return true;
-  }
-  return false;
+// Regions that must not even be mapped: a speculative access would disturb their owner.
+static bool must_stay_unmapped(const lmb &lmb, phys_addr_t start, phys_size_t size) {
+  std::span reserved{lmb.reserved.region, lmb.reserved.cnt};
+  return std::ranges::any_of(reserved, [&](const lmb_property &region) {
+    return region.flags & LMB_NOMAP && start < region.base + region.size && region.base < start + size;
+  });
 }
 
 bool dram_make_usable(phys_addr_t start, phys_size_t size) {
-  phys_addr_t end = start + size;
-  if (end > gd->ram_base + gd->ram_size) end = gd->ram_base + gd->ram_size;
   if (start < gd->ram_base || start >= kTextBase) return true;
-  if (end > kTextBase) end = kTextBase;
+  phys_addr_t end = start + std::min<phys_size_t>(size, kTextBase - start), block = align_down(start, kBlock);
+  while (block < end && mmu_is_mapped(block)) block += kBlock;
+  if (block >= end) return true;
 
   struct lmb lmb;
   lmb_init(&lmb);
-  lmb_add(&lmb, gd->ram_base, gd->ram_size);
   boot_fdt_add_mem_rsv_regions(&lmb, gd->fdt_blob);
   bool all = true;
-  for (phys_addr_t block = align_down(start, kBlock); block < end; block += kBlock)
-    if (overlaps_reservation(lmb, block, kBlock))
+  for (; block < end; block += kBlock)
+    if (must_stay_unmapped(lmb, block, kBlock))
       all = false;
     else
       mmu_map_dram(block, kBlock);
@@ -78,7 +80,7 @@ phys_addr_t board_get_usable_ram_top(phys_size_t total_size) {
 
   struct lmb lmb;
   lmb_init(&lmb);
-  lmb_add(&lmb, gd->ram_base, gd->ram_top - gd->ram_base);
+  lmb_add(&lmb, kTextBase, gd->ram_top - kTextBase);  // what lies below is not mapped
   boot_fdt_add_mem_rsv_regions(&lmb, gd->fdt_blob);
   phys_size_t size = align_up(total_size + kRelocationRoom, kBlock);
   phys_addr_t block = lmb_alloc(&lmb, size, kBlock);

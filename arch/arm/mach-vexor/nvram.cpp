@@ -105,8 +105,9 @@ template <class Move>
 int for_each_piece(int offset, int size, Move move) {
   for (int done = 0; done < size;) {
     int position = offset + done;
-    int length = position % 4 == 0 && size - done >= 4 ? 4 : 1;
-    move(position / 4, position % 4, length, done);
+    int reg = position >> 2, first = position & 3;  // below the bank both count on downwards
+    int length = first == 0 && size - done >= 4 ? 4 : 1;
+    move(reg, first, length, done);
     done += length;
   }
   return size;

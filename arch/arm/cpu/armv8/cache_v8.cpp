@@ -231,7 +231,6 @@ void mmu_set_region_dcache_behaviour(phys_addr_t start, size_t size, dcache_opti
 }
 
 bool mmu_is_mapped(phys_addr_t address) {
-  if (!mmu_status()) return true;
   for (int level = address_space().start_level(); level <= kLastLevel; level++) {
     u64 *entry = find_entry(gd->arch.tlb_addr, address, level);
     if (!entry || !(*entry & kEntryMask)) return false;
@@ -241,7 +240,6 @@ bool mmu_is_mapped(phys_addr_t address) {
 }
 
 void mmu_map_dram(phys_addr_t start, phys_size_t size) {
-  if (!mmu_status() || !size) return;
   constexpr int kBlockLevel = 2;
   u64 flags = kNormalMemory | (gd->arch.has_hafdbs ? kHardwareDirty : kAccessFlag) | kBlock;
   phys_addr_t end = start + size;

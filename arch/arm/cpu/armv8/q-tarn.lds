@@ -9,6 +9,7 @@ SECTIONS
   . = 0x89800000;
   __image_copy_start = .;
   .text : {
+    *(.text.head)
     *(.text.entry)
     . = ALIGN(2048);
     *(.text.vectors)
@@ -36,7 +37,7 @@ SECTIONS
     INCLUDE linker_lists.lds
   }
 
-  .init_array : { *(.preinit_array) *(SORT(.init_array.*)) *(.init_array) *(.ctors*) }
+  .init_array : { KEEP(*(.preinit_array* .init_array* .ctors*)) }
   ASSERT(SIZEOF(.init_array) == 0, "a static constructor: nothing would run it; make the object constinit")
 
   . = ALIGN(8);

@@ -1,8 +1,6 @@
 /* The first code that runs: image head, set-up of the exception level that was entered, and the way into C++. */
 
-#define EXCEPTION_VECTORS vectors
-
-.section .text.entry, "ax"
+.section .text.head, "ax"
 .globl _start
 _start:
 	b	reset

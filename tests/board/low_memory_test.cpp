@@ -1,0 +1,69 @@
+// DRAM below the loader is shared with the secure firmware. It is not mapped at first, and everything that is put there
+// must find it usable, save for the firmware's own part.
+#include "tests/board/session.h"
+
+namespace tarn {
+
+namespace {
+
+constexpr uint64_t kMiB = 1 << 20;
+constexpr uint64_t kKernel = 0x90000000, kTree = 0x95800000, kRamdisk = 0x96000000;
+
+Bytes pattern(size_t size) {
+  Bytes bytes(size);
+  uint32_t random = 1;
+  for (std::byte &byte : bytes) byte = std::byte((random = random * 1664525 + 1013904223) >> 24);
+  return bytes;
+}
+
+// An arm64 kernel that wants to run at the start of memory.
+Bytes kernel(uint64_t size) {
+  Bytes image = pattern(size);
+  uint64_t header[8] = {0xd503201fd503201f, 0x80000, size, 0, 0, 0, 0, 0x644d5241};
+  memcpy(image.data(), header, sizeof header);
+  return image;
+}
+
+// S-Record with a 32-bit address and one byte.
+std::string record(uint32_t address, uint8_t value) {
+  unsigned sum = 6 + value;
+  for (int shift = 0; shift < 32; shift += 8) sum += address >> shift & 0xff;
+  char text[32];
+  snprintf(text, sizeof text, "S306%08X%02X%02X\r", address, value, ~sum & 0xff);
+  return text;
+}
+
+TEST(LowMemory, KernelAndRamdiskMoveThere) {
+  Session session = Session::booted();
+  Bytes image = kernel(2 * kMiB), ramdisk = pattern(20 * kMiB);
+  session.write_memory(kKernel, image);
+  session.write_memory(kRamdisk, ramdisk);
+  session.write_memory(kTree, session.board().options().tree);
+  session.run_command("setenv initrd_high 84800000");  // the highest place below it is the firmware's
+  session.board().cpu.stop_at_handover(true);
+  session.type("booti 90000000 96000000:1400000 95800000\r");
+  ASSERT_EQ(session.run_to_end(), Session::End::kHandover) << session.transcript();
+  EXPECT_EQ(session.board().cpu.pc(), 0x80080000u);
+  EXPECT_TRUE(std::ranges::equal(session.memory(0x80080000, image.size()), image));
+  EXPECT_TRUE(std::ranges::equal(session.memory(0x80c00000, ramdisk.size()), ramdisk)) << session.transcript();
+}
+
+TEST(LowMemory, DownloadsArriveThere) {
+  Session session = Session::booted();
+  session.run_command("dcache off");
+  session.type("loads\r");
+  session.expect("Ready for S-Record download ...");
+  session.type(record(0x81ffffff, 0x5a) + "S70580100000" "6A\r");
+  session.expect(Session::kPrompt);
+  session.run_command("dcache on");
+  EXPECT_EQ(session.run_command("md.b 81ffffff 1").substr(0, 12), "81ffffff: 5a");
+
+  session.type("loads\r");
+  session.expect("Ready for S-Record download ...");
+  session.type(record(0x82000000, 0x5a));
+  session.expect("Cannot overwrite reserved area (82000000..82000001)");
+}
+
+}  // namespace
+
+}  // namespace tarn
