@@ -81,6 +81,7 @@ Session::Session(std::shared_ptr<Booted> booted) : booted_(std::move(booted)), b
 }
 
 Session::~Session() {
+  board_->cpu.stop_at_handover(false);
   board_->console().connect(nullptr);
   board_->cpu.set_periodic_check({});
   board_->clock.set_waiting({});
