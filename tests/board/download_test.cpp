@@ -18,12 +18,12 @@ struct Protocol {
   const char *sender;  // a shell command; $1 is the file and $2 the terminal
 };
 
-const Protocol kXmodem{"Xmodem", "loadx", "sx -q $1 2>/dev/null"};
-const Protocol kXmodem1k{"Xmodem1k", "loadx", "sx -q -k $1 2>/dev/null"};
-const Protocol kYmodem{"Ymodem", "loady", "sb -q $1"};
+const Protocol kXmodem{"Xmodem", "loadx", "sx -q $1 <$2 >$2 2>/dev/null"};
+const Protocol kXmodem1k{"Xmodem1k", "loadx", "sx -q -k $1 <$2 >$2 2>/dev/null"};
+const Protocol kYmodem{"Ymodem", "loady", "sb -q $1 <$2 >$2"};
 const Protocol kKermit{"Kermit", "loadb",
                        "kermit -Y -q -l $2 -C 'set carrier-watch off, set transfer display none, set prefixing all, "
-                       "set file type binary, send '$1', exit' >/dev/null"};
+                       "set file type binary, send '$1', exit'"};
 
 // Random data with runs of the characters that have a meaning in the protocols.
 std::string file_content(size_t size) {
