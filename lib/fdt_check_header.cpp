@@ -1,5 +1,6 @@
 // libfdt refuses trees that are not aligned to 8 bytes, but trees inside other images often are aligned to 4 only, and
-// nothing but its two checks minds. The linker sends the calls of both here, which look at an aligned copy of the header.
+// nothing but its two checks minds. The linker sends the calls of both here, which look at an aligned copy of the
+// header, and those of the one function that checks without a call that the linker could redirect.
 #include <libfdt.h>
 
 #include <cstring>
@@ -21,5 +22,13 @@ int32_t __wrap_fdt_ro_probe_(const void *fdt) {
   alignas(8) fdt_header header;
   memcpy(&header, fdt, sizeof header);
   return __real_fdt_ro_probe_(&header);
+}
+
+int __wrap_fdt_move(const void *fdt, void *buffer, int size) {
+  if (size < 0) return -FDT_ERR_NOSPACE;
+  if (int error = __wrap_fdt_check_header(fdt)) return error;
+  if (fdt_totalsize(fdt) > uint32_t(size)) return -FDT_ERR_NOSPACE;
+  memmove(buffer, fdt, fdt_totalsize(fdt));
+  return 0;
 }
 }
