@@ -279,31 +279,20 @@ TEST_F(Boot, TheRamdiskSparesTheTree) {
   expect_ramdisk(source, large);
 }
 
-// An Image may ask for the start of RAM, where the earlier boot stage may have left something.
-TEST(BootAtTheStartOfMemory, IsPossibleUnlessThatIsReserved) {
+// An Image may ask for the start of RAM, of which the secure firmware has a part.
+TEST_F(Boot, AnImageMayMoveToTheStartOfMemory) {
   std::string image = kernel();
   put_little_endian(image, 24, 0);
   put_little_endian(image, 8, 0x80000);
-  const std::string command = "booti 8f800000 - 95800000";
-  {
-    Session session = Session::booted();
-    session.write_memory(kKernel, image);
-    session.write_memory(kTree, tree());
-    EXPECT_EQ(session.run_command(command),
-              "Moving Image from 0x8f800000 to 0x80080000, end=80090000\n"
-              "ERROR: no room for the Image at 0x80080000\n");
-  }
-  const std::string file = testing::TempDir() + "boot_test_" + std::to_string(getpid()) + ".dtb";
-  ASSERT_EQ(std::system(("cp " BUILD_DIRECTORY "/vexor-board.dtb " + file + " && fdtput -r " + file +
-                         " /reserved-memory/secure-firmware@80000000").c_str()), 0);
-  Session session = Session::booted({.tree = simboard::read_file(file)});
-  std::remove(file.c_str());
+  std::string large = image;
+  put_little_endian(large, 16, 32 * kMiB);
+  session.write_memory(kKernel, large);
+  EXPECT_EQ(session.run_command("booti 8f800000 - 95800000"),
+            "Moving Image from 0x8f800000 to 0x80080000, end=82080000\n"
+            "ERROR: no room for the Image at 0x80080000\n");
   session.write_memory(kKernel, image);
-  session.write_memory(kTree, tree());
-  session.type(command + "\r");
-  EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff);
-  EXPECT_NE(session.transcript().find("\n0000000080080000 0000000000000002 "), std::string::npos)
-      << session.transcript();
+  start("booti 8f800000 - 95800000");
+  expect_proper_entry(0x80080000);
 }
 
 struct Refusal {

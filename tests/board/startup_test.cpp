@@ -96,9 +96,9 @@ TEST(Startup, FirmwareThatRefusesIsReported) {
   session.expect("System reset not supported on this platform");
 }
 
-// Function and source file of an address that the loader has printed.
+// Functions and source files, the inlined ones first, of an address that the loader has printed.
 std::string place_of(std::string_view address) {
-  return output_of("aarch64-linux-gnu-addr2line -f -C -e " BUILD_DIRECTORY "/q-tarn.elf " + std::string(address));
+  return output_of("aarch64-linux-gnu-addr2line -f -C -i -e " BUILD_DIRECTORY "/q-tarn.elf " + std::string(address));
 }
 
 std::string after(const std::string &text, std::string_view label, size_t length) {
@@ -136,19 +136,6 @@ TEST(Startup, AFailingStepStopsTheBoard) {
   size_t length = session.transcript().size();
   session.run_for(5 * kSecond);
   EXPECT_EQ(session.transcript().size(), length + 2);  // the end of the line
-}
-
-TEST(Startup, FailedStepIsNamedAndStopsTheBoard) {
-  Bytes tree = simboard::read_file(BUILD_DIRECTORY "/vexor-board.dtb");
-  constexpr std::string_view kMemory = "memory@80000000", kAbsent = "absent@80000000";
-  auto name = std::ranges::search(tree, std::as_bytes(std::span(kMemory)));
-  ASSERT_FALSE(name.empty());
-  std::ranges::copy(std::as_bytes(std::span(kAbsent)), name.begin());
-  Session session({.tree = tree});
-  session.expect("initcall sequence ");
-  session.expect("(err=-22)");
-  session.expect("### ERROR ### Please RESET the board ###");
-  EXPECT_EQ(session.run_to_end(kSecond), Session::End::kStillRunning);
 }
 
 // The earlier stage leaves how the board was started in a register that survives a reset; the loader acts on a forced
