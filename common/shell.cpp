@@ -283,7 +283,8 @@ int run_block(const Block &block) {
   return clause->keyword == Keyword::for_ ? run_for(clause) : run_while(clause);
 }
 
-// The status is that of the last command that ran, `status` when none did.
+// The status is that of the last command that ran, `status` when none did. A skipped command takes the rest of its line
+// with it, whatever joins them: "false && a || b" runs neither, and stored scripts were written for that.
 int run_list(const Command *command, int status) {
   bool skipping = false;
   for (; command; command = command->next) {

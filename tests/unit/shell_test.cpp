@@ -152,6 +152,7 @@ TEST_F(Shell, Scripts) {
       {"if false; then echo a; elif false; then echo b; else echo c; fi;if true;then echo d;fi", "c\nd\n"},
       {"if true\nthen\n\necho a # b\nfi\necho c", "a\nc\n"},
       {"false && echo a; true || echo b; true && echo c || echo d", "c\n"},
+      {"false && echo a || echo b", "", 1},
       {"true && if false; then echo a; else echo b; fi", "b\n"},
       {"if status -3; then echo a; else echo b; fi; echo c", "b\nc\n"},
       {"status -2; echo next", "next\n"},
@@ -278,6 +279,44 @@ TEST_F(Shell, SetexprAndConditions) {
     run(c.command);
     EXPECT_EQ(result, c.holds ? 0 : 1) << c.command;
   }
+}
+
+TEST_F(Shell, EnvironmentCommands) {
+  static char area[0x2100];
+  std::memset(area, 0x55, sizeof area);
+  env_set_hex("area", ulong(area));
+  env_set("long", std::string(1025, 'x').c_str());
+  const Case cases[] = {
+      {"setenv v 1 2 3; printenv v none", "v=1 2 3\n## Error: \"none\" not defined\n", 1},
+      {"setenv '' x", "## Error inserting \"\" variable, errno=22\n", 1},
+      {"setenv v=w x", "## Error: illegal character '='in variable name \"v=w\"\n", 1},
+      {"setenv v; setenv v && env exists v", "", 1},
+      {"env delete none", "", 1},
+      {"editenv long", "## Error: value of \"long\" is too long to edit\n", 1},
+      {"env info -d -q", "", 0},
+      {"env info -p", "Environment cannot be persisted\n", 1},
+
+      {"env export -t $area arch && printenv filesize", "filesize=A\n"},
+      {"env import $area",
+       "## Warning: defaulting to text format\n## Info: input data size = 10 = 0xA\n"},
+      {"env import -t -b $area", "## import: only one of \"-b\", \"-c\" or \"-t\" allowed\n", 1},
+      {"env export -c -s 4 $area", "## Error: Invalid size 0x4\n", 1},
+      {"env import -c $area 5", "## Error: Invalid size 0x5\n", 1},
+      {"env import -c $area", "## Error: external checksum format must pass size\n", 1},
+      {"env export -c -s 100 $area arch cpu; setenv arch; env import -c $area 100 && printenv arch", "arch=arm\n"},
+  };
+  for (const Case &c : cases) {
+    EXPECT_EQ(run(c.script), c.output) << c.script;
+    EXPECT_EQ(result, c.result) << c.script;
+  }
+  EXPECT_EQ(area[0x100], 0x55) << "written behind the given size";
+  area[20] ^= 1;
+  EXPECT_EQ(run("env import -c $area 100"), "## Error: bad CRC, import failed\n");
+  run("env export -c $area && printenv filesize");
+  EXPECT_TRUE(console_output.ends_with("filesize=2000\n")) << console_output;
+  EXPECT_EQ(area[0x2000], 0x55);
+  run("setenv -f");
+  EXPECT_TRUE(console_output.starts_with("setenv - set environment variables\n")) << console_output;
 }
 
 TEST_F(Shell, SleepAndTime) {
@@ -432,6 +471,36 @@ bool is_harmless(const std::string &script) {
     if (result == ShellParser::Result::syntax_error) return true;
     if (!only_harmless_commands(parser.commands())) return false;
     if (result == ShellParser::Result::end_of_input) return true;
+  }
+}
+
+// Blocks whose words are dropped, doubled and exchanged: most of these still pass the parser.
+TEST_F(Shell, SurvivesMisplacedWords) {
+  const std::vector<std::string> blocks[] = {
+      {"for", "x", "in", "true", "$x", ";", "do", "echo", "$x", ";", "done", ";"},
+      {"if", "true", ";", "then", "echo", "b", ";", "elif", "false", "||", "x=1", ";", "then", "exit", ";", "else",
+       "words", ";", "fi", "\n"},
+      {"while", "false", "&&", "$x", ";", "do", "'a b'", ";", "done", ";"},
+      {"until", "true", ";", "do", "\"$x\"", ";", "done", "&&"},
+  };
+  std::mt19937 random{3};
+  for (int round = 0; round < 10000; ++round) {
+    std::vector<std::string> words;
+    for (int i = 0; i < 3; ++i) {
+      const auto &block = blocks[random() % std::size(blocks)];
+      size_t at = random() % 3 ? words.size() : random() % (words.size() + 1);
+      words.insert(words.begin() + long(at), block.begin(), block.end());
+    }
+    for (int changes = int(random() % 3); changes > 0; --changes) {
+      size_t at = random() % words.size(), other = random() % words.size();
+      if (random() % 2) words.erase(words.begin() + long(at));
+      else words[at] = words[other];
+    }
+    std::string script;
+    for (const std::string &word : words) script += word + " ";
+    console_input = std::string(50, 'x') + "\3";  // ends loops
+    run(script);
+    clear_ctrlc();
   }
 }
 
