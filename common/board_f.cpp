@@ -9,6 +9,7 @@
 #include "env.h"
 #include "event.h"
 #include "fdtdec.h"
+#include "flat_tree_map.h"
 #include "format.h"
 #include "global_data.h"
 #include "heap.h"
@@ -62,6 +63,7 @@ int initf_bootstage() {
 
 int initf_dm() {
   bootstage_start(BOOTSTAGE_ID_ACCUM_DM_F, "dm_f");
+  map_flat_tree(gd->fdt_blob);
   int ret = dm_init_and_scan(true);
   bootstage_accum(BOOTSTAGE_ID_ACCUM_DM_F);
   return ret;
@@ -88,6 +90,7 @@ int print_resetinfo() {
 int show_board_info() {
   const char *model = static_cast<const char *>(fdt_getprop(gd->fdt_blob, 0, "model", nullptr));
   if (model) printf("Model: %s\n", model);
+  forget_flat_tree_map();  // the board removes what this module lacks
   return checkboard();
 }
 

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "env.h"
+#include "flat_tree_map.h"
 #include "error_codes.h"
 #include "fdtdec.h"
 #include "format.h"
@@ -241,7 +242,7 @@ int fdt_copy_fixed_partitions(void *blob) {
 
 int fdt_setup_simplefb_node(void *fdt, int node, u64 base_address, u32 width, u32 height, u32 stride,
                             const char *format) {
-  int parent = fdt_parent_offset(fdt, node);
+  int parent = flat_parent(fdt, node);
   if (parent < 0) return parent;
   int address_cells, size_cells;
   fdt_support_default_count_cells(fdt, parent, &address_cells, &size_cells);

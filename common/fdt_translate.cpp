@@ -2,6 +2,7 @@
 #include <libfdt.h>
 
 #include "fdt_support.h"
+#include "flat_tree_map.h"
 #include "fdtdec.h"
 #include "format.h"
 
@@ -19,13 +20,13 @@ bool read_cells(const void *blob, int node, int bus, int *address_cells, int *si
 }
 
 u64 translate(const void *blob, int node, const be32 *in_addr, const char *ranges_name) {
-  int bus = fdt_parent_offset(blob, node);
+  int bus = flat_parent(blob, node);
   int address_cells, size_cells;
   if (bus < 0 || !read_cells(blob, node, bus, &address_cells, &size_cells)) return kUntranslatable;
 
   u64 address = fdtdec_get_number(in_addr, address_cells);
   for (;;) {
-    int parent = fdt_parent_offset(blob, bus);
+    int parent = flat_parent(blob, bus);
     if (parent < 0) return address;
     int parent_address_cells, parent_size_cells;
     if (!read_cells(blob, bus, parent, &parent_address_cells, &parent_size_cells)) return kUntranslatable;

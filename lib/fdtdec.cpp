@@ -1,4 +1,5 @@
 // Typed reads straight from a flat device tree.
+#include "flat_tree_map.h"
 #include "fdtdec.h"
 
 #include <libfdt.h>
@@ -140,7 +141,7 @@ int fdtdec_parse_phandle_with_args(const void *blob, int node, const char *list_
   if (!list) return -ENOENT;
 
   auto find = [&](u32 phandle) -> std::optional<int> {
-    int target = fdt_node_offset_by_phandle(blob, phandle);
+    int target = flat_node_by_phandle(blob, phandle);
     return target < 0 ? std::nullopt : std::optional{target};
   };
   auto cells_of = [&](int target) -> std::optional<u32> {
@@ -178,13 +179,13 @@ fdt_addr_t fdtdec_get_addr_size_auto_parent(const void *blob, int parent, int no
 
 fdt_addr_t fdtdec_get_addr_size_auto_noparent(const void *blob, int node, const char *name, int index,
                                               fdt_size_t *sizep, bool translate) {
-  int parent = fdt_parent_offset(blob, node);
+  int parent = flat_parent(blob, node);
   if (parent < 0) return FDT_ADDR_T_NONE;
   return fdtdec_get_addr_size_auto_parent(blob, parent, node, name, index, sizep, translate);
 }
 
 int fdt_get_resource(const void *blob, int node, const char *name, uint index, fdt_resource *res) {
-  int parent = fdt_parent_offset(blob, node);
+  int parent = flat_parent(blob, node);
   if (parent < 0) return parent;
   int length;
   if (!fdt_getprop(blob, node, name, &length)) return length;

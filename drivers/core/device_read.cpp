@@ -2,6 +2,7 @@
 #include <libfdt.h>
 
 #include "device.h"
+#include "flat_tree_map.h"
 #include "error_codes.h"
 #include "fdt_support.h"
 #include "fdtdec.h"
@@ -114,7 +115,7 @@ int dev_read_alias_highest_id(const char *stem) {
 fdt_addr_t devfdt_get_addr_index(const udevice *dev, int index) {
   const void *blob = gd->fdt_blob;
   int node = ofnode_to_offset(dev->node_);
-  int parent = fdt_parent_offset(blob, node);
+  int parent = flat_parent(blob, node);
   if (parent < 0) return FDT_ADDR_T_NONE;
   int size_cells = fdt_size_cells(blob, parent);
   // Without sizes the numbers are not memory, but for example positions on an I2C bus.

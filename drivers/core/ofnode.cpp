@@ -5,6 +5,7 @@
 
 #include <span>
 
+#include "flat_tree_map.h"
 #include "error_codes.h"
 #include "fdtdec.h"
 #include "global_data.h"
@@ -154,7 +155,7 @@ ofnode ofnode_path(const char *path) {
 
 ofnode ofnode_get_by_phandle(uint phandle) {
   if (of_live_active()) return np_to_ofnode(of_find_node_by_phandle(nullptr, phandle));
-  return offset_to_ofnode(fdt_node_offset_by_phandle(gd->fdt_blob, phandle));
+  return offset_to_ofnode(flat_node_by_phandle(gd->fdt_blob, phandle));
 }
 
 ofnode ofnode_by_compatible(ofnode from, const char *compat) {
@@ -194,7 +195,7 @@ ofnode ofnode_find_subnode(ofnode node, const char *name) {
 
 ofnode ofnode_get_parent(ofnode node) {
   if (of_live_active()) return np_to_ofnode(of_get_parent(node.np));
-  return noffset_to_ofnode(node, fdt_parent_offset(ofnode_to_fdt(node), ofnode_to_offset(node)));
+  return noffset_to_ofnode(node, flat_parent(ofnode_to_fdt(node), ofnode_to_offset(node)));
 }
 
 int ofnode_get_child_count(ofnode node) {
