@@ -17,6 +17,14 @@ struct Entry {
   const char *ram;
 };
 
+// As much as the loader takes at the top of memory, or on its early heap.
+Bytes rubbish(size_t size) {
+  Bytes bytes(size);
+  uint32_t random = 1;
+  for (std::byte &byte : bytes) byte = std::byte((random = random * 1664525 + 1013904223) >> 24);
+  return bytes;
+}
+
 class EntryTest : public testing::TestWithParam<Entry> {};
 
 TEST_P(EntryTest, ReachesThePrompt) {
@@ -39,15 +47,22 @@ INSTANTIATE_TEST_SUITE_P(
         Entry{"HalfGigabyte", {.ram = 512 * kMiB}, "512 MiB"}, Entry{"TwoGigabytes", {.ram = 2048 * kMiB}, "2 GiB"},
         Entry{"FourGigabytes", {.ram = 4096 * kMiB}, "4 GiB"},
         Entry{"CoreThatManagesDirtyState", {.hardware_dirty_state = true}, "1 GiB"},
-        Entry{"RubbishBehindImage", {.rubbish_behind_image = true}, "1 GiB"}),
+        Entry{"RubbishInMemory",
+              {.loads = {{0x8fb00000, rubbish(5 * kMiB)}, {0xbd000000, rubbish(48 * kMiB)}}, .rubbish_behind_image = true},
+              "1 GiB"}),
     [](auto &info) { return std::string(info.param.name); });
 
 TEST(Startup, RelocatesItselfToTheTopOfMemory) {
   Session session = Session::booted();
   uint64_t pc = session.board().cpu.pc();
   EXPECT_GT(pc, simboard::kRamBase + 960 * kMiB);
+  // A device tree may be appended to the file: that is where the image's head says it ends, and the cleared data begins.
+  EXPECT_EQ(session.word(simboard::kLoaderAddress + 0x10), session.board().options().image.size());
+  EXPECT_EQ(session.word(simboard::kLoaderAddress + 0x18), session.board().options().image.size());
   // The copy keeps the link address that it was built for.
-  EXPECT_EQ(session.word(simboard::kLoaderAddress + 8), simboard::kLoaderAddress);
+  uint64_t copy = pc - (session.board().link_address(pc) - simboard::kLoaderAddress);
+  EXPECT_NE(copy, simboard::kLoaderAddress);
+  EXPECT_EQ(session.word(copy + 8), simboard::kLoaderAddress);
 }
 
 TEST(Startup, TheConsoleRunsAtItsBaudRate) {

@@ -46,10 +46,9 @@ SECTIONS
   .rela.dyn : { *(.rela*) }
   __rel_dyn_end = .;
   _end = .;
+  __bss_start = .;
 
-  . = ALIGN(8);
   .bss : {
-    __bss_start = .;
     *(.bss .bss.*) *(COMMON)
     . = ALIGN(8);
     __bss_end = .;
