@@ -66,6 +66,38 @@ TEST(Autoboot, SecureBootNeverReachesThePrompt) {
   }
 }
 
+TEST(Prompt, MemoryCommands) {
+  Session session = Session::booted();
+  struct {
+    const char *command, *output;
+  } cases[] = {
+      {"mw.q 90000000 1122334455667788 2; mw.b 90000001 1ff; md.w 90000000 3",
+       "90000000: ff88 5566 3344                           ..fUD3\n"},
+      {"cp.b 90000000 90000004 c; md 90000000 4",
+       "90000000: 5566ff88 5566ff88 11223344 55667788  ..fU..fUD3\"..wfU\n"},
+      {"cmp.w 90000000 90000004 8",
+       "halfword at 0x90000004 (0xff88) != halfword at 0x90000008 (0x3344)\nTotal of 2 halfword(s) were the same\n"},
+      {"cmp 90000000 90000000 3", "Total of 3 word(s) were the same\n"},
+      {"cp 1 2 0", "Zero length ???\n"},
+      {"base 90000000; mw.b 100 0 4; crc32 90000100 4 90000200; md.b 200 4; base 0",
+       "Base Address: 0x90000000\ncrc32 for 90000100 ... 90000103 ==> 2144df1c\n"
+       "90000200: 21 44 df 1c                                      !D..\n"
+       "Base Address: 0x00000000\n"},
+      {"random 90000000 a 0; random 90000010 a deadbeef; cmp.b 90000000 90000010 a",
+       "The seed cannot be 0. Using 0xDEADBEEF.\n10 bytes filled with random data\n"
+       "10 bytes filled with random data\nTotal of 10 byte(s) were the same\n"},
+      {"mtest 90000000 90000020 5 2; md.q 90000000 2",
+       "Testing 90000000 ... 90000020:\n"
+       "Iteration:      1Pattern 0000000000000005  Writing...            \b\b\b\b\b\b\b\b\b\bReading..."
+       "Iteration:      2Pattern FFFFFFFFFFFFFFFA  Writing...            \b\b\b\b\b\b\b\b\b\bReading..."
+       "\nTested 2 iteration(s) with 0 errors.\n90000000: fffffffffffffffa fffffffffffffff9  ................\n"},
+  };
+  for (auto [command, output] : cases) EXPECT_EQ(session.run_command(command), output) << command;
+  session.type("mm.b 90000000\r12\r\r-\r-\rq\r");
+  session.expect("90000000: fa ? 12\r\n90000001: ff ? \r\n90000002: ff ? -\r\n90000001: ff ? -\r\n"
+                 "90000000: 12 ? q\r\nVEXOR> ");
+}
+
 TEST(Prompt, EditsRepeatsAndInterrupts) {
   Session session = Session::booted();
   EXPECT_EQ(session.run_command("ecyxo\x1b[D\x1b[D\x7f\x1b[3~h\x1b[F one"), "one\n");
