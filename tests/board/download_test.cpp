@@ -21,9 +21,10 @@ struct Protocol {
 const Protocol kXmodem{"Xmodem", "loadx", "sx -q $1 <$2 >$2 2>/dev/null"};
 const Protocol kXmodem1k{"Xmodem1k", "loadx", "sx -q -k $1 <$2 >$2 2>/dev/null"};
 const Protocol kYmodem{"Ymodem", "loady", "sb -q $1 <$2 >$2"};
+// Its short checksum can miss two damages in one packet, so packets are not made long.
 const Protocol kKermit{"Kermit", "loadb",
                        "kermit -Y -q -l $2 -C 'set carrier-watch off, set transfer display none, set prefixing all, "
-                       "set file type binary, send '$1', exit'"};
+                       "set file type binary, set send packet-length 250, send '$1', exit'"};
 
 // Random data with runs of the characters that have a meaning in the protocols.
 std::string file_content(size_t size) {

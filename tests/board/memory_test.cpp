@@ -1,0 +1,51 @@
+// The commands that show, change and test memory.
+#include "tests/board/session.h"
+
+namespace tarn {
+
+namespace {
+
+TEST(MemoryTest, ShownPageByPage) {
+  Session session = Session::booted();
+  session.write_memory(0x90000000, "The first sixteenand the rest...");
+  EXPECT_EQ(session.run_command("md.b 90000000 10"),
+            "90000000: 54 68 65 20 66 69 72 73 74 20 73 69 78 74 65 65  The first sixtee\n");
+  EXPECT_EQ(session.run_command(""),
+            "90000010: 6e 61 6e 64 20 74 68 65 20 72 65 73 74 2e 2e 2e  nand the rest...\n");
+  EXPECT_EQ(session.run_command("base 1000; md.w 8ffff000 1; base 0"),
+            "Base Address: 0x00001000\n90000000: 6854" + std::string(37, ' ') + "Th\nBase Address: 0x00000000\n");
+}
+
+TEST(MemoryTest, ChangedStepByStep) {
+  Session session = Session::booted();
+  session.type("mm.w 90000000\r1234\r\r-\r56789\rq\r");
+  session.expect(Session::kPrompt);
+  EXPECT_EQ(session.word(0x90000000), 0x67891234u);
+  session.run_ok("mw.q 90000010 1122334455667788 2");
+  EXPECT_EQ(session.word(0x9000001c), 0x11223344u);
+  EXPECT_EQ(session.word(0x90000020), 0u);
+}
+
+TEST(MemoryTest, CopiedAndCompared) {
+  Session session = Session::booted();
+  session.run_ok("random 90000000 103 1234");
+  session.run_ok("cp.b 90000000 90000010 103");
+  session.run_ok("random 90001000 103 1234");
+  EXPECT_EQ(session.run_ok("cmp.b 90000010 90001000 103"), "Total of 259 byte(s) were the same\n") << "areas overlapped";
+  session.run_ok("mw.l 90001008 1; mw.l 90000018 2");
+  EXPECT_EQ(session.run_command("cmp 90000010 90001000 4; echo $?"),
+            "word at 0x90000018 (0x02) != word at 0x90001008 (0x01)\nTotal of 2 word(s) were the same\n1\n");
+  EXPECT_EQ(session.run_command("cp 90000000 90001000 0; echo $?"), "Zero length ???\n1\n");
+}
+
+TEST(MemoryTest, Tested) {
+  Session session = Session::booted();
+  std::string report = session.run_ok("mtest 90000000 90000100 5 2");
+  EXPECT_TRUE(report.ends_with("\nTested 2 iteration(s) with 0 errors.\n")) << report;
+  EXPECT_EQ(session.word(0x90000008), ~6u) << "the second pass counts down from the inverse";
+  EXPECT_TRUE(session.run_command("mtest 2 1").starts_with("Refusing to do empty test\n"));
+}
+
+}  // namespace
+
+}  // namespace tarn
