@@ -5,12 +5,13 @@
 #include "console.h"
 #include "cyclic.h"
 #include "format.h"
+#include "init.h"
 
 namespace tarn {
 
 namespace {
 
-constexpr ulong kDefaultStart = 0x89800000, kDefaultEnd = 0x8D800000;
+constexpr ulong kDefaultStart = kTextBase, kDefaultEnd = 0x8D800000;
 
 struct Pattern {
   ulong value, step;

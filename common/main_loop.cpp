@@ -9,14 +9,13 @@
 #include "env.h"
 #include "format.h"
 #include "global_data.h"
+#include "init.h"
 #include "ofnode.h"
 #include "panic.h"
 #include "timing.h"
 
 namespace tarn {
 namespace {
-
-constexpr ulong kLinkAddress = 0x89800000;
 
 // Seconds; -1 is no automatic boot, any other negative value boots without looking at the keyboard.
 int stored_bootdelay;
@@ -31,7 +30,7 @@ void set_version_variable() {
 // The control device tree may tell where in the loaded image other parts lie.
 void set_address_variable(const char *property, const char *variable) {
   int offset = ofnode_conf_read_int(property, 0);
-  if (offset) env_set_hex(variable, kLinkAddress + offset);
+  if (offset) env_set_hex(variable, kTextBase + offset);
 }
 
 bool key_pressed() {

@@ -4,7 +4,6 @@
 
 #include "command.h"
 #include "cpu.h"
-#include "cyclic.h"
 #include "env.h"
 #include "efi_loader.h"
 #include "global_data.h"
@@ -79,9 +78,5 @@ ulong timer_get_boot_us() { return ++clock_us; }
 // There is no memory for the text of a device path.
 [[gnu::weak]] u16 *efi_dp_str(const efi_device_path *) { return nullptr; }
 [[gnu::weak]] efi_status_t efi_free_pool(void *) { return EFI_SUCCESS; }
-
-ScheduleCounter::ScheduleCounter()
-    : entry{cyclic_register([](void *calls) { ++*static_cast<int *>(calls); }, 0, "counter", &calls)} {}
-ScheduleCounter::~ScheduleCounter() { cyclic_unregister(entry); }
 
 }  // namespace tarn

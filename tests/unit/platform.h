@@ -12,12 +12,4 @@ extern std::string console_input;   // what the user has typed ahead
 extern void (*on_idle_console)();  // called when somebody waits for a key that nobody has typed
 extern u64 clock_us;                // time only passes while somebody waits or asks for it
 
-// Counts the calls of schedule() while it lives.
-struct ScheduleCounter {
-  ScheduleCounter();
-  ~ScheduleCounter();
-  int calls = 0;
-  struct cyclic_info *entry;
-};
-
 }  // namespace tarn
