@@ -1,6 +1,4 @@
 // "coninfo": the console's devices and the files that use them.
-#include <cstring>
-
 #include "command.h"
 #include "console.h"
 #include "format.h"
@@ -9,8 +7,6 @@ namespace tarn {
 
 namespace {
 
-constexpr const char *kFileNames[MAX_FILES] = {"stdin", "stdout", "stderr"};
-
 int do_coninfo(const cmd_tbl *, int, int, char *const[]) {
   puts("List of available devices\n");
   for (const stdio_dev &dev : list_range<&stdio_dev::list>(stdio_get_list())) {
@@ -18,7 +14,7 @@ int do_coninfo(const cmd_tbl *, int, int, char *const[]) {
            dev.flags & STDIO_DEV_OUTPUT ? "O" : "");
     for (int file = 0; file < MAX_FILES; file++) {
       auto set = console_file_devices(file);
-      if (iomux_match_device(set.data(), set.size(), &dev) >= 0) printf("|   |-- %s\n", kFileNames[file]);
+      if (iomux_match_device(set.data(), set.size(), &dev) >= 0) printf("|   |-- %s\n", stdio_names[file]);
     }
   }
   return CMD_RET_SUCCESS;

@@ -20,7 +20,6 @@ namespace tarn {
 
 namespace {
 
-constexpr const char *stdio_names[MAX_FILES] = {"stdin", "stdout", "stderr"};
 constexpr int kCtrlC = 3;
 
 stdio_dev *stdio_devices[MAX_FILES];     // the device assigned last

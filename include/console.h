@@ -16,6 +16,7 @@ enum stdio_flags : int {
 };
 
 enum stdio_file : int { stdin_file, stdout_file, stderr_file, MAX_FILES };
+inline constexpr const char *stdio_names[MAX_FILES] = {"stdin", "stdout", "stderr"};  // their variables, too
 
 // Every operation but getc of an input device may be absent.
 struct stdio_dev {

@@ -1,3 +1,4 @@
+// Checksums. CRC-32 uses the processor's instruction where it has one; the 16-bit ones use tables made at build time.
 #include "checksum.h"
 
 #include "bytes.h"

@@ -1,3 +1,4 @@
+// The Gregorian calendar.
 #include "calendar.h"
 
 namespace tarn {

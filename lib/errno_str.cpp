@@ -1,3 +1,4 @@
+// The texts that commands print for error numbers.
 #include "errno_text.h"
 
 namespace tarn {

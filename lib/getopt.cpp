@@ -1,3 +1,4 @@
+// Parses the options before a command's other arguments; never reorders them.
 #include "getopt.h"
 
 #include "format.h"

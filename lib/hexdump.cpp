@@ -15,13 +15,13 @@ constexpr uint kMaxLineBytes = 64, kDefaultLineBytes = 16;
 
 char printable(u8 byte) { return byte >= ' ' && byte < 0x7f ? char(byte) : '.'; }
 
-void put_hex(TextOutput &out, u64 value, uint digits) {
-  while (digits--) out.put("0123456789abcdef"[value >> (digits * 4) & 15]);
-}
-
 uint items_per_line(uint width, uint line_length) {
   if (!line_length) return kDefaultLineBytes / width;
   return line_length > kMaxLineBytes / width ? kMaxLineBytes / width : line_length;
+}
+
+int row_bytes(int row_size) {
+  return row_size <= 0 ? int(kDefaultLineBytes) : row_size > int(kMaxLineBytes) ? int(kMaxLineBytes) : row_size;
 }
 
 }  // namespace
@@ -31,14 +31,14 @@ int hexdump_line(ulong address, const void *data, uint width, uint count, uint l
   if (size < int(4 * width * line_length + 12)) return -ENOSPC;
   if (count > line_length) count = line_length;
   TextOutput out{line, size_t(size)};
-  put_hex(out, address, address >> 32 ? 16 : 8);
+  out.put_hex(address, address >> 32 ? 16 : 8);
   out.put(':');
   u8 bytes[kMaxLineBytes];
   for (uint i = 0; i < count; ++i) {
     u64 item = read_memory(ulong(data) + i * width, int(width));
     std::memcpy(bytes + i * width, &item, width);
     out.put(' ');
-    put_hex(out, item, 2 * width);
+    out.put_hex(item, 2 * width);
   }
   out.pad(' ', long(line_length - count) * (2 * width + 1) + 2);
   for (uint i = 0; i < count * width; ++i) out.put(printable(bytes[i]));
@@ -61,10 +61,6 @@ int print_buffer(ulong address, const void *data, uint width, uint count, uint l
   return 0;
 }
 
-static int row_bytes(int row_size) {
-  return row_size <= 0 ? int(kDefaultLineBytes) : row_size > int(kMaxLineBytes) ? int(kMaxLineBytes) : row_size;
-}
-
 int hex_dump_to_buffer(const void *data, size_t length, int row_size, int group_size, char *line, size_t line_size,
                        bool ascii) {
   row_size = row_bytes(row_size);
@@ -77,7 +73,7 @@ int hex_dump_to_buffer(const void *data, size_t length, int row_size, int group_
     u64 value = 0;
     std::memcpy(&value, bytes + i, group);
     if (i) out.put(' ');
-    put_hex(out, value, 2 * group);
+    out.put_hex(value, 2 * group);
   }
   if (ascii && length) {
     out.pad(' ', 2 * row_size + row_size / int(group) + 1 - long(out.length()));

@@ -1,3 +1,4 @@
+// A stable merge sort that needs no memory but the links.
 #include "list_sort.h"
 
 #include "format.h"

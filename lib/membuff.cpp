@@ -1,3 +1,4 @@
+// A byte ring that is filled in pieces and read by lines.
 #include "membuff.h"
 
 namespace tarn {

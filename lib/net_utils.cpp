@@ -1,3 +1,4 @@
+// Reads network addresses that users and the environment write.
 #include "net_address.h"
 
 #include "format.h"

@@ -1,3 +1,4 @@
+// Fatal errors: a panic resets the board, a hang leaves it for the user to look at.
 #include "panic.h"
 
 #include "bootstage.h"

@@ -1,3 +1,4 @@
+// Xorshift with 32 bits of state.
 #include "random.h"
 
 namespace tarn {

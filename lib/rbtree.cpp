@@ -1,3 +1,4 @@
+// A red-black tree whose links are members of the caller's records.
 #include "rbtree.h"
 
 namespace tarn {

@@ -2,19 +2,13 @@
 #include "error_codes.h"
 #include "format.h"
 #include "heap.h"
+#include "text.h"
 
 #include <cstring>
 
 namespace tarn {
 
 namespace {
-
-// 16 and above for everything that is no hexadecimal digit.
-uint digit_value(char c) {
-  if (c >= '0' && c <= '9') return uint(c - '0');
-  char lower = char(c | 0x20);
-  return lower >= 'a' && lower <= 'f' ? uint(lower - 'a' + 10) : 255;
-}
 
 uint select_base(const char *&text, uint base) {
   if (text[0] == '0' && (text[1] | 0x20) == 'x') {
@@ -35,7 +29,7 @@ bool parse_hex(const char *text, ulong *number) {
 ulong simple_strtoul(const char *text, char **end, uint base) {
   base = select_base(text, base);
   ulong result = 0;
-  for (uint digit; (digit = digit_value(*text)) < base && digit < 16; ++text) result = result * base + digit;
+  for (int digit; (digit = hex_digit_value(*text)) >= 0 && uint(digit) < base; ++text) result = result * base + uint(digit);
   if (end) *end = const_cast<char *>(text);
   return result;
 }
@@ -54,7 +48,7 @@ int strict_strtoul(const char *text, uint base, ulong *result) {
   char *end;
   ulong value = simple_strtoul(text, &end, base);
   // Behind a bare "0x" the parser has moved on without having seen a digit.
-  if (end == text || digit_value(end[-1]) >= 16) return -EINVAL;
+  if (end == text || !is_hex_digit(end[-1])) return -EINVAL;
   if (*end == '\n') ++end;
   if (*end) return -EINVAL;
   *result = value;
@@ -84,12 +78,12 @@ bool str2long(const char *text, ulong *number) { return parse_hex(text, number);
 long trailing_strtoln_end(const char *text, const char *end, const char **digits) {
   if (!end) end = text + std::strlen(text);
   const char *first = end;
-  while (first > text && digit_value(first[-1]) < 10) --first;
+  while (first > text && is_digit(first[-1])) --first;
   if (first == text) first = end;
   if (digits) *digits = first;
   if (first == end) return -1;
   ulong number = 0;
-  for (; first < end; ++first) number = number * 10 + digit_value(*first);
+  for (; first < end; ++first) number = number * 10 + ulong(*first - '0');
   return long(number);
 }
 

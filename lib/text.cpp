@@ -1,3 +1,4 @@
+// Copies that cannot overrun their buffer.
 #include "text.h"
 
 #include <cctype>

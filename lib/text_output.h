@@ -16,6 +16,9 @@ class TextOutput {
   void put(const char *text, size_t length) {
     while (length--) put(*text++);
   }
+  void put_hex(u64 value, uint digits) {
+    while (digits--) put("0123456789abcdef"[value >> (digits * 4) & 15]);
+  }
   void pad(char c, long count) {
     if (count <= 0) return;
     for (size_t end = length_ + size_t(count); length_ < end; ++length_) {

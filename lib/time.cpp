@@ -1,3 +1,4 @@
+// Time from the tick counter. Every delay serves the watchdog.
 #include "cpu.h"
 #include "cyclic.h"
 #include "timing.h"

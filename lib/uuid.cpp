@@ -1,6 +1,8 @@
+// Text and bytes of UUIDs, and the names of well-known ones.
 #include "uuid.h"
 
 #include "error_codes.h"
+#include "text.h"
 
 #include <array>
 #include <cstring>
@@ -15,19 +17,13 @@ using Binary = std::array<u8, UUID_BIN_LEN>;
 constexpr u8 standard_order[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
 constexpr u8 guid_order[] = {3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15};
 
-constexpr int hex_value(char c) {
-  if (c >= '0' && c <= '9') return c - '0';
-  c |= 0x20;
-  return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
-
 constexpr bool is_hyphen_position(int i) { return i == 8 || i == 13 || i == 18 || i == 23; }
 
 constexpr Binary parse(const char *text, const u8 (&order)[UUID_BIN_LEN]) {
   Binary binary{};
   for (u8 position : order) {
     if (*text == '-') ++text;
-    binary[position] = u8(hex_value(text[0]) << 4 | hex_value(text[1]));
+    binary[position] = u8(hex_digit_value(text[0]) << 4 | hex_digit_value(text[1]));
     text += 2;
   }
   return binary;
@@ -99,7 +95,7 @@ constexpr NamedGuid named_guids[] = {
 int uuid_str_valid(const char *text) {
   if (!text) return 0;
   for (int i = 0; i < UUID_STR_LEN; ++i) {
-    if (is_hyphen_position(i) ? text[i] != '-' : hex_value(text[i]) < 0) return 0;
+    if (is_hyphen_position(i) ? text[i] != '-' : !is_hex_digit(text[i])) return 0;
   }
   return !text[UUID_STR_LEN];
 }

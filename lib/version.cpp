@@ -1,3 +1,4 @@
+// The one object that is different in every build.
 #include "version.h"
 
 namespace tarn {

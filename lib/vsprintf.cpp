@@ -145,8 +145,7 @@ void put_mac(TextOutput &out, const u8 *address, bool colons, const Conversion &
   TextOutput mac{text, sizeof text};
   for (int i = 0; i < 6; ++i) {
     if (colons && i) mac.put(':');
-    mac.put("0123456789abcdef"[address[i] >> 4]);
-    mac.put("0123456789abcdef"[address[i] & 15]);
+    mac.put_hex(address[i], 2);
   }
   mac.terminate();
   put_string(out, text, conversion);

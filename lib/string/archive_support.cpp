@@ -1,5 +1,6 @@
 // What the libraries linked into the loader expect of a C library besides text and memory functions. They were compiled
 // for a hosted system with a stack protector.
+#include "efi_loader.h"
 #include "format.h"
 #include "panic.h"
 
@@ -7,7 +8,10 @@ extern "C" {
 
 [[gnu::used]] unsigned long __stack_chk_guard = 0x9d2f00c76ba1e4ull;
 
-[[noreturn, gnu::used]] void __stack_chk_fail() { tarn::panic_str("Stack overwritten in a library"); }
+[[noreturn, gnu::used]] void __stack_chk_fail() {
+  tarn::efi_restore_gd();  // the library may have used its register
+  tarn::panic_str("Stack overwritten in a library");
+}
 
 unsigned long strtoul(const char *text, char **end, int base) noexcept {
   return tarn::simple_strtoul(text, end, unsigned(base));
@@ -15,8 +19,8 @@ unsigned long strtoul(const char *text, char **end, int base) noexcept {
 
 // Every caller brings its own work area; the loader's allocator must not be entered from a library that has changed the
 // register of the global data.
-[[gnu::weak]] void *malloc(size_t) noexcept { return nullptr; }
-[[gnu::weak]] void *calloc(size_t, size_t) noexcept { return nullptr; }
-[[gnu::weak]] void free(void *) noexcept {}
+void *malloc(size_t) noexcept { return nullptr; }
+void *calloc(size_t, size_t) noexcept { return nullptr; }
+void free(void *) noexcept {}
 
 }  // extern "C"

@@ -95,13 +95,13 @@ TEST(Charset, CaseAndCodePage) {
   struct {
     s32 upper, lower;
   } pairs[] = {{'A', 'a'},       {0xc9, 0xe9},     {0x178, 0xff},     {0x100, 0x101}, {0x3a9, 0x3c9},
-               {0x416, 0x436},   {0x1e82, 0x1e83}, {0x1f09, 0x1f01},  {0x24b6, 0x24d0},      {0xff3a, 0xff5a}};
+               {0x416, 0x436},   {0x1e82, 0x1e83}, {0x1f09, 0x1f01},  {0x1e9e, 0xdf},   {0x24b6, 0x24d0},      {0xff3a, 0xff5a}};
   for (auto [upper, lower] : pairs) {
     EXPECT_EQ(utf_to_lower(upper), lower);
     EXPECT_EQ(utf_to_upper(lower), upper);
     EXPECT_EQ(utf_to_upper(upper), upper);
   }
-  for (s32 code : {0x131, 0xd7, 0xdf, 0x4e00}) EXPECT_EQ(utf_to_upper(code), code);
+  for (s32 code : {0x131, 0xd7, 0x4e00}) EXPECT_EQ(utf_to_upper(code), code);
   s32 code = 0xe9;
   EXPECT_EQ(utf_to_cp(&code, codepage_437), 0);
   EXPECT_EQ(code, 0x82);
