@@ -24,11 +24,11 @@ namespace {
 TEST(Timing, DelaysServeTheWatchdog) {
   WatchdogCounter watchdog;
   u64 start = clock_us;
-  udelay(25'000);
-  EXPECT_EQ(watchdog.calls, 1);
-  EXPECT_GE(clock_us - start, 25'000u);
+  udelay(25'000'000);
+  EXPECT_EQ(watchdog.calls, 3);
+  EXPECT_GE(clock_us - start, 25'000'000u);
   udelay(0);
-  EXPECT_EQ(watchdog.calls, 2);
+  EXPECT_EQ(watchdog.calls, 4);
 }
 
 TEST(Timing, MicrosecondsDoNotWrapWithinYears) {
