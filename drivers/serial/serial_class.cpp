@@ -27,7 +27,7 @@ namespace {
 
 constexpr int kRingSize = 256;
 constexpr ulong kBaudrateSettleMs = 50;
-constexpr uint kBaudrates[] = {9600, 19200, 38400, 57600, 115200};
+constexpr ulong kBaudrates[] = {9600, 19200, 38400, 57600, 115200};
 
 const dm_serial_ops *ops(const udevice *dev) { return driver_ops<dm_serial_ops>(dev); }
 
@@ -150,15 +150,15 @@ int on_baudrate(const char *, const char *value, env_op op, int flags) {
   }
   if (op != env_op_create && op != env_op_overwrite) return 0;
 
-  uint baudrate = dectoul(value, nullptr);
+  ulong baudrate = dectoul(value, nullptr);
   if (baudrate == gd->baudrate) return 0;
   if (std::ranges::find(kBaudrates, baudrate) == std::end(kBaudrates)) {
-    if (!(flags & HF_FORCE)) printf("## Baudrate %d bps not supported\n", baudrate);
+    if (!(flags & HF_FORCE)) printf("## Baudrate %d bps not supported\n", int(baudrate));
     return 1;
   }
   bool interactive = flags & HF_INTERACTIVE;
   if (interactive) {
-    printf("## Switch baudrate to %d bps and press ENTER ...\n", baudrate);
+    printf("## Switch baudrate to %d bps and press ENTER ...\n", int(baudrate));
     mdelay(kBaudrateSettleMs);
     flush();
   }

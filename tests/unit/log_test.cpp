@@ -154,6 +154,7 @@ TEST_F(Log, CommandAnswers) {
     {"log filter-list -d printer", "Could not find log device for \"printer\"\n", 1},
     {"log filter-remove", "", CMD_RET_USAGE},
     {"log filter-remove -a 1", "", CMD_RET_USAGE},
+    {"log filter-remove 4294967296", "Invalid filter number \"4294967296\"\n", 1},
     {"log filter-remove x", "Invalid filter number \"x\"\n", 1},
   };
   for (const Case &c : cases) {
