@@ -27,4 +27,16 @@ int cyclic_unregister_all();
 hlist_head *cyclic_get_list();
 void schedule();
 
+// Gives the data to `work` in pieces of at most `chunk_size` bytes (0: in one) and calls schedule() after each.
+template <class Work>
+void in_chunks(const u8 *data, uint length, uint chunk_size, Work work) {
+  while (length) {
+    uint size = chunk_size && chunk_size < length ? chunk_size : length;
+    work(data, size);
+    data += size;
+    length -= size;
+    schedule();
+  }
+}
+
 }  // namespace tarn

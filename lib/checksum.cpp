@@ -53,6 +53,10 @@ u32 crc32_no_comp(u32 crc, const void *data, uint length) {
 #ifdef __ARM_FEATURE_CRC32
   using Word [[gnu::may_alias]] = u64;
   for (; length && ulong(bytes) & 7; --length) crc = __crc32b(crc, *bytes++);
+  for (; length >= 64; length -= 64, bytes += 64) {
+#pragma GCC unroll 8
+    for (int i = 0; i < 8; ++i) crc = __crc32d(crc, reinterpret_cast<const Word *>(bytes)[i]);
+  }
   for (; length >= 8; length -= 8, bytes += 8) crc = __crc32d(crc, *reinterpret_cast<const Word *>(bytes));
   for (; length; --length) crc = __crc32b(crc, *bytes++);
 #else
@@ -64,14 +68,8 @@ u32 crc32_no_comp(u32 crc, const void *data, uint length) {
 u32 crc32(u32 crc, const void *data, uint length) { return ~crc32_no_comp(~crc, data, length); }
 
 u32 crc32_wd(u32 crc, const void *data, uint length, uint chunk_size) {
-  auto *bytes = static_cast<const u8 *>(data);
-  while (length) {
-    uint chunk = chunk_size && chunk_size < length ? chunk_size : length;
-    crc = crc32(crc, bytes, chunk);
-    bytes += chunk;
-    length -= chunk;
-    schedule();
-  }
+  in_chunks(static_cast<const u8 *>(data), length, chunk_size,
+            [&](const u8 *chunk, uint size) { crc = crc32(crc, chunk, size); });
   return crc;
 }
 

@@ -39,4 +39,13 @@ void finish_blocks(u64 &total, u8 (&buffer)[kDigestBlock], TakeBlocks take_block
   feed_blocks(total, buffer, reinterpret_cast<const u8 *>(&bits), sizeof bits, take_blocks);
 }
 
+// A digest is the words of the state in the byte order of `Word`.
+template <class Word, size_t count>
+void store_state(const u32 (&state)[count], u8 *output) {
+  for (size_t i = 0; i < count; i++) {
+    Word word = state[i];
+    memcpy(output + i * sizeof word, &word, sizeof word);
+  }
+}
+
 }  // namespace tarn

@@ -57,18 +57,11 @@ void md5_wd(const u8 *input, uint len, u8 *output, uint chunk_sz) {
     for (; count; count--, blocks += kDigestBlock)
       take_block(context.state, reinterpret_cast<const le32 *>(blocks));
   };
-  while (len) {
-    uint size = chunk_sz ? std::min(len, chunk_sz) : len;
-    feed_blocks(context.total, context.buffer, input, size, take_blocks);
-    input += size;
-    len -= size;
-    schedule();
-  }
+  in_chunks(input, len, chunk_sz, [&](const u8 *chunk, uint size) {
+    feed_blocks(context.total, context.buffer, chunk, size, take_blocks);
+  });
   finish_blocks<le64>(context.total, context.buffer, take_blocks);
-  for (uint i = 0; i < 4; i++) {
-    le32 word = context.state[i];
-    memcpy(output + 4 * i, &word, sizeof word);
-  }
+  store_state<le32>(context.state, output);
 }
 
 }  // namespace tarn

@@ -52,23 +52,13 @@ void sha1_finish(sha1_context *ctx, u8 output[20]) {
   finish_blocks<be64>(ctx->total, ctx->buffer, [&, take = sha1_blocks()](const u8 *blocks, size_t count) {
     take(ctx->state, blocks, count);
   });
-  for (u32 word : ctx->state) {
-    be32 stored = word;
-    memcpy(output, &stored, sizeof stored);
-    output += sizeof stored;
-  }
+  store_state<be32>(ctx->state, output);
 }
 
 void sha1_csum_wd(const u8 *input, uint ilen, u8 *output, uint chunk_sz) {
   sha1_context context;
   sha1_starts(&context);
-  while (ilen) {
-    uint size = chunk_sz ? std::min(ilen, chunk_sz) : ilen;
-    sha1_update(&context, input, size);
-    input += size;
-    ilen -= size;
-    schedule();
-  }
+  in_chunks(input, ilen, chunk_sz, [&](const u8 *chunk, uint size) { sha1_update(&context, chunk, size); });
   sha1_finish(&context, output);
 }
 

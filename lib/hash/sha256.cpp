@@ -71,23 +71,13 @@ void sha256_finish(sha256_context *ctx, u8 digest[32]) {
   finish_blocks<be64>(ctx->total, ctx->buffer, [&, take = sha256_blocks()](const u8 *blocks, size_t count) {
     take(ctx->state, blocks, count);
   });
-  for (u32 word : ctx->state) {
-    be32 stored = word;
-    memcpy(digest, &stored, sizeof stored);
-    digest += sizeof stored;
-  }
+  store_state<be32>(ctx->state, digest);
 }
 
 void sha256_csum_wd(const u8 *input, uint ilen, u8 *output, uint chunk_sz) {
   sha256_context context;
   sha256_starts(&context);
-  while (ilen) {
-    uint size = chunk_sz ? std::min(ilen, chunk_sz) : ilen;
-    sha256_update(&context, input, size);
-    input += size;
-    ilen -= size;
-    schedule();
-  }
+  in_chunks(input, ilen, chunk_sz, [&](const u8 *chunk, uint size) { sha256_update(&context, chunk, size); });
   sha256_finish(&context, output);
 }
 

@@ -25,6 +25,7 @@ bool has_instructions(uint field) {
 }
 
 [[gnu::always_inline]] inline void load_block(uint32x4_t words[4], const u8 *block) {
+#pragma GCC unroll 4
   for (int i = 0; i < 4; i++) words[i] = vreinterpretq_u32_u8(vrev32q_u8(load_vector(block + 16 * i)));
 }
 
@@ -62,12 +63,15 @@ bool has_instructions(uint field) {
 
 [[gnu::target("+crypto")]] void sha256_blocks_armv8(u32 *state, const u8 *blocks, size_t count) {
   uint32x4_t abcd = vld1q_u32(state), efgh = vld1q_u32(state + 4);
+  uint32x4_t constants[16];  // all of them fit into registers
+#pragma GCC unroll 16
+  for (int i = 0; i < 16; i++) constants[i] = vreinterpretq_u32_u8(load_vector(sha256_constants + 4 * i));
   for (; count; count--, blocks += 64) {
     uint32x4_t w[4], old_abcd = abcd, old_efgh = efgh;
     load_block(w, blocks);
 #pragma GCC unroll 16
     for (int i = 0; i < 16; i++) {
-      uint32x4_t sum = vaddq_u32(w[i % 4], vreinterpretq_u32_u8(load_vector(sha256_constants + 4 * i))), before = abcd;
+      uint32x4_t sum = vaddq_u32(w[i % 4], constants[i]), before = abcd;
       abcd = vsha256hq_u32(abcd, efgh, sum);
       efgh = vsha256h2q_u32(efgh, before, sum);
       if (i < 12)
