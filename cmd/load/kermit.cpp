@@ -1,8 +1,10 @@
 #include "kermit.h"
 
 #include <algorithm>
+#include <string_view>
 
 #include "console.h"
+#include "init.h"
 
 namespace tarn {
 
@@ -94,7 +96,11 @@ class Receiver {
         continue;
       }
       begin_packet();
-      if (packet_.type() == 'D') store();
+      if (packet_.type() == 'D' && !store()) {
+        // The sender shows this text to its user and stops.
+        reply('E', packet_.sequence(), std::string_view{"Cannot overwrite reserved area"});
+        return 0;
+      }
       if (packet_.type() == 'S') {
         sender_.take(packet_.data(), packet_.size());
         acknowledge_parameters();
@@ -128,7 +134,9 @@ class Receiver {
     expected_ = (last_ + 1) & 0x3f;
   }
 
-  void store() {
+  // False when the memory belongs to somebody else.
+  bool store() {
+    if (!dram_make_usable(now_.address, packet_.size())) return false;
     for (int i = 0; i < packet_.size(); ++i) {
       u8 c = packet_.data()[i];
       if (!now_.quoted && c == sender_.quote) {
@@ -138,6 +146,7 @@ class Receiver {
       *reinterpret_cast<u8 *>(now_.address++) = now_.quoted ? unquote(c) : c;
       now_.quoted = false;
     }
+    return true;
   }
 
   void acknowledge_parameters() {

@@ -36,6 +36,10 @@ void drain_input() {
   }
 }
 
+void report_reserved(ulong address, ulong length) {
+  printf("\nCannot overwrite reserved area (%08lx..%08lx)\n", address, address + length);
+}
+
 // --- S-Records ---
 
 // False when the user aborts.
@@ -54,23 +58,18 @@ bool read_line(char (&line)[kLongestLine + 1], bool echo) {
   return true;
 }
 
-bool is_reserved(const lmb &map, ulong start, ulong length) {
-  return std::any_of(map.reserved.region, map.reserved.region + map.reserved.cnt, [&](const lmb_property &range) {
-    return start < range.base + range.size && range.base < start + length;
-  });
-}
-
-bool store_record(const lmb &map, ulong address, const u8 *data, int length) {
+bool store_record(lmb &map, ulong address, const u8 *data, int length) {
   if (addr2info(address)) {
     int error = flash_write(reinterpret_cast<const char *>(data), address, length);
     if (error) flash_perror(error);
     return !error;
   }
-  if (is_reserved(map, address, length) || !dram_make_usable(address, length)) {
-    printf("\nCannot overwrite reserved area (%08lx..%08lx)\n", address, address + length);
+  if (!lmb_alloc_addr(&map, address, length)) {
+    report_reserved(address, length);
     return false;
   }
   memcpy(reinterpret_cast<void *>(address), data, length);
+  lmb_free(&map, address, length);  // a later record may correct this one
   return true;
 }
 
@@ -167,6 +166,10 @@ bool receive_xyz_modem(ulong address, xyzModem_mode mode) {
         flash_perror(flash_error);
         return false;
       }
+    } else if (!dram_make_usable(target, length)) {
+      xyzModem_stream_terminate(true, getcxmodem);
+      report_reserved(target, length);
+      return false;
     } else {
       memcpy(reinterpret_cast<void *>(target), block, length);
     }
@@ -206,7 +209,6 @@ int load_binary(int argc, char *const argv[], const char *protocol, bool (*recei
 
   if (rate != console_rate) switch_baudrate(rate, "ENTER", '\r');
   printf("## Ready for binary (%s) download to 0x%08lX at %d bps...\n", protocol, address, rate);
-  dram_make_usable(address, ~0ul);  // how much will come is not known
   bool received = receive(address);
   if (received) {
     printf("## Start Addr      = 0x%08lX\n", address);

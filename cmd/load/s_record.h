@@ -6,8 +6,8 @@
 namespace tarn {
 
 enum srec_type : int {
-  SREC_HEADER = 0,  // S0
-  SREC_DATA2 = 1,          // data with an address of 2, 3 or 4 bytes
+  SREC_HEADER = 0,
+  SREC_DATA2 = 1,  // data with an address of 2, 3 or 4 bytes
   SREC_DATA3 = 2,
   SREC_DATA4 = 3,
   SREC_COUNT = 5,
