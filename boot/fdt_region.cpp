@@ -91,6 +91,8 @@ int fdt_find_regions(const void *fdt, const char *const inc[], int inc_count, co
         const char *name = fdt_get_name(fdt, offset, nullptr);
         if (!name) return -FDT_ERR_BADSTRUCTURE;
         if (!depth && (*name || closed)) return -FDT_ERR_BADLAYOUT;
+        // Such a name would pass a node off as one that stands elsewhere.
+        if (depth && (!*name || strchr(name, '/'))) return -FDT_ERR_BADSTRUCTURE;
         if (depth == kDeepest) return -FDT_ERR_BADSTRUCTURE;
         if (!path.enter(name)) return -FDT_ERR_NOSPACE;
         covers[depth + 1] = contains(included, path.text()) ? Cover::all : cover_child(covers[depth]);

@@ -54,9 +54,7 @@ bool leaves_memory(const void *fit, ulong end) {
 }  // namespace
 
 const char *fit_text(const void *fit, int noffset, const char *property) {
-  int length;
-  auto *text = static_cast<const char *>(fdt_getprop(fit, noffset, property, &length));
-  return text && length > 0 && memchr(text, 0, length) ? text : nullptr;
+  return fdt_stringlist_get(fit, noffset, property, 0, nullptr);
 }
 
 int fdt_check_no_at(const void *fit, int parent) {
@@ -87,10 +85,8 @@ int fit_conf_get_node(const void *fit, const char *conf_uname) {
   if (configurations < 0) return configurations;
   if (!conf_uname) {
     int length;
-    conf_uname = static_cast<const char *>(fdt_getprop(fit, configurations, "default", &length));
+    conf_uname = fdt_stringlist_get(fit, configurations, "default", 0, &length);
     if (!conf_uname) return length;
-    conf_uname = fit_text(fit, configurations, "default");
-    if (!conf_uname) return -FDT_ERR_BADVALUE;
   }
   // Behind a "#" stand the names of configurations that only add overlays.
   return fdt_subnode_offset_namelen(fit, configurations, conf_uname, int(strcspn(conf_uname, "#")));

@@ -61,8 +61,32 @@ const char *role_of(int type) {
   return "unknown";
 }
 
-bool overlaps_fit(const void *fit, ulong start, ulong size) {
-  return start < fit_get_end(fit) && start + size > ulong(fit);
+// How much can be written from an address on until something is reached that the boot still needs: the running loader,
+// the FIT image, or what was found and checked before.
+ulong room_at(const Request &request, ulong address) {
+  const bootm_headers &found = *request.images;
+  const ulong tree = ulong(found.ft_addr);
+  struct lmb loader;
+  lmb_init(&loader);
+  arch_lmb_reserve(&loader);
+  const lmb_property program = loader.reserved.cnt ? loader.reserved.region[0] : lmb_property{};
+  const struct {
+    ulong start, end;
+  } needed[] = {
+      {program.base, program.base + program.size},
+      {ulong(request.fit), request.type == IH_TYPE_KERNEL ? 0 : fit_get_end(request.fit)},
+      {found.os.start, found.os.end},
+      {found.os.image_start, found.os.image_start + found.os.image_len},
+      {found.rd_start, found.rd_end},
+      {tree, tree + found.ft_len},
+  };
+  ulong room = ~address;
+  for (auto [start, end] : needed) {
+    if (start >= end || end <= address) continue;
+    if (start <= address) return 0;
+    room = std::min(room, start - address);
+  }
+  return room;
 }
 
 // Prints the outcome of a check that has already announced itself.
@@ -79,11 +103,10 @@ int check_container(const Request &request) {
   return request.fail(0, error);
 }
 
-// The node of the image that the configuration gives this role, or a negative error. `name` becomes the node's name
-// when it is null.
-int find_in_configuration(const Request &request, const char *&name, int &image) {
+// Finds a configuration and checks its signatures. `name` becomes the node's name when it is null.
+int choose_configuration(const Request &request, const char *&name, int &config) {
   request.reached(2);
-  int config = fit_conf_get_node(request.fit, name);
+  config = fit_conf_get_node(request.fit, name);
   if (config < 0) {
     puts("Could not find configuration node\n");
     return request.fail(2, -ENOENT);
@@ -97,7 +120,6 @@ int find_in_configuration(const Request &request, const char *&name, int &image)
     if (int ret = verified(request, !fit_config_verify(request.fit, config))) return ret;
   }
   bootstage_mark_name(BOOTSTAGE_ID_FIT_CONFIG, "fit_image_load");
-  image = fit_conf_get_prop_node(request.fit, config, request.role, request.phase);
   return 0;
 }
 
@@ -144,9 +166,7 @@ int choose_destination(const Request &request, Loaded &image) {
     return request.fail(9, -EBADF);
   }
   if (!load && request.load_op == FIT_LOAD_OPTIONAL_NON_ZERO) return 0;
-  bool refused = load + image.length < load ||
-                 (request.type != IH_TYPE_KERNEL && overlaps_fit(request.fit, load, image.length));
-  if (refused || !dram_make_usable(load, image.length)) {
+  if (image.length > room_at(request, load) || !dram_make_usable(load, image.length)) {
     printf("Error: %s overwritten\n", request.role);
     return -EXDEV;
   }
@@ -166,8 +186,7 @@ int unpack(const Request &request, int comp, const void *payload, Loaded &image)
     }
     image.data = ulong(image.buffer.get());
   } else {
-    // The FIT image behind the destination is still needed.
-    if (image.data < ulong(request.fit)) room = std::min(room, ulong(request.fit) - image.data);
+    room = std::min(room, room_at(request, image.data));
     dram_make_usable(image.data, room);
   }
   ulong end;
@@ -206,8 +225,10 @@ int load_image(const Request &request, const char *&uname, const char *&config, 
   if (uname) {
     request.reached(3);
     image.node = fit_image_get_node(request.fit, uname);
-  } else if (int ret = find_in_configuration(request, config, image.node)) {
-    return ret;
+  } else {
+    int chosen;
+    if (int ret = choose_configuration(request, config, chosen)) return ret;
+    image.node = fit_conf_get_prop_node(request.fit, chosen, request.role, request.phase);
   }
   if (image.node < 0) {
     printf("Could not find subimage node type '%s'\n", request.role);
@@ -278,7 +299,7 @@ class GrowingTree {
     void *old = reinterpret_cast<void *>(tree_.data);
     ulong size = fdt_totalsize(old) + more;
     if (tree_.at_load_address) {
-      if (overlaps_fit(request_.fit, tree_.data, size) || !dram_make_usable(tree_.data, size)) return -FDT_ERR_NOSPACE;
+      if (size > room_at(request_, tree_.data) || !dram_make_usable(tree_.data, size)) return -FDT_ERR_NOSPACE;
       return open_tree(old, old, size);
     }
     HeapPtr<std::byte> larger{static_cast<std::byte *>(malloc(size))};
@@ -293,22 +314,19 @@ class GrowingTree {
   Loaded &tree_;
 };
 
-// Applies the trees that a configuration lists from `first` on. Those that cannot be loaded are left out. The first
-// tree of a further configuration is looked up through it, which checks the configuration's signature.
-int apply_overlays(Request request, GrowingTree &tree, int config, int first, const char *further_config) {
+// Applies the trees that a checked configuration lists from `first` on. Those that cannot be loaded are left out.
+int apply_overlays(Request request, GrowingTree &tree, int config, int first) {
   request.load_op = FIT_LOAD_IGNORED;
-  for (int i = first;; i++) {
-    const char *name = config < 0 ? nullptr : fdt_stringlist_get(request.fit, config, "fdt", i, nullptr);
-    if (!name && (i || !further_config)) return 0;
-    const char *wanted = further_config && !i ? nullptr : name, *through = further_config;
+  for (int i = first; const char *name = fdt_stringlist_get(request.fit, config, "fdt", i, nullptr); i++) {
+    const char *found = name, *no_config = nullptr;
     Loaded overlay;
-    if (load_image(request, wanted, through, overlay) < 0) {
-      printf("load of %s failed\n", name ? name : further_config);
-      if (further_config && !i) return 0;
+    if (load_image(request, found, no_config, overlay) < 0) {
+      printf("load of %s failed\n", name);
       continue;
     }
     if (int error = tree.apply(overlay); error < 0) return error;
   }
+  return 0;
 }
 
 Request request_for(bootm_headers *images, ulong addr, int arch, int ph_type, int stage, fit_load_op load_op) {
@@ -351,16 +369,20 @@ int boot_get_fdt_fit(bootm_headers *images, ulong addr, const char **fit_unamep,
   // A tree chosen by its own name belongs to no configuration.
   int config = config_name ? fit_conf_get_node(request.fit, config_name) : -FDT_ERR_NOTFOUND;
   if (fdt_stringlist_count(request.fit, config, "fdt") > 1 || further) {
-    if (overlaps_fit(request.fit, image.data, 1)) {
+    if (image.data >= addr && image.data < fit_get_end(request.fit)) {
       puts("Overlayed FDT requires relocation\n");
       return -EBADF;
     }
     GrowingTree tree{request, image};
-    if (int error = apply_overlays(request, tree, config, 1, nullptr); error < 0) return error;
+    if (int error = apply_overlays(request, tree, config, 1); error < 0) return error;
     while (const char *name = strsep(&further, "#")) {
       if (!*name) continue;
-      int node = fit_conf_get_node(request.fit, name);
-      if (int error = apply_overlays(request, tree, node, 0, name); error < 0) return error;
+      int node;
+      if (choose_configuration(request, name, node)) {
+        printf("load of %s failed\n", name);
+      } else if (int error = apply_overlays(request, tree, node, 0); error < 0) {
+        return error;
+      }
     }
   }
 

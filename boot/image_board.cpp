@@ -16,6 +16,7 @@
 #include "format.h"
 #include "global_data.h"
 #include "heap.h"
+#include "image_signature.h"
 #include "init.h"
 
 namespace tarn {
@@ -236,7 +237,7 @@ int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initr
   return 0;
 }
 
-int boot_get_loadable(int, char *const[], bootm_headers *images, u8 arch, const ulong *, ulong *) {
+int boot_get_loadable(int argc, char *const argv[], bootm_headers *images, u8 arch, const ulong *, ulong *) {
   if (!genimg_has_config(images)) return 0;
   void *fit = images->fit_hdr_os;
   if (genimg_get_format(fit) != IMAGE_FORMAT_FIT) {
@@ -244,6 +245,9 @@ int boot_get_loadable(int, char *const[], bootm_headers *images, u8 arch, const 
     return 1;
   }
   int config = fit_conf_get_node(fit, images->fit_uname_cfg);
+  // A configuration that was chosen for the ramdisk has been checked in the ramdisk's FIT image only.
+  bool unchecked = argc > 1 && strchr(argv[1], '#');
+  if (unchecked && images->verify && fit_config_verify(fit, config)) return -EACCES;
   for (int i = 0;; i++) {
     const char *name = fdt_stringlist_get(fit, config, "loadables", i, nullptr);
     if (!name) return 0;

@@ -43,7 +43,7 @@ int legacy_script(const legacy_img_hdr *hdr, bool verify, Script &script) {
 // The image that "/images" names as its default.
 int default_subimage(const void *fit, const char **name) {
   int images = fdt_path_offset(fit, "/images");
-  *name = images < 0 ? nullptr : static_cast<const char *>(fdt_getprop(fit, images, "default", nullptr));
+  *name = fdt_stringlist_get(fit, images, "default", 0, nullptr);
   return *name ? 0 : refuse("No FIT subimage unit name\n");
 }
 
@@ -51,18 +51,19 @@ int configured_script(const void *fit, const char *confname, bool verify, int *n
   bool named = confname && *confname;
   *node = -1;
   int config = fit_conf_get_node(fit, named ? confname : nullptr);
-  if (config < 0) {
-    if (!named) return 0;
+  if (config < 0 && named) {
     printf("Could not find config %s\n", confname);
     return 1;
   }
   if (verify && fit_config_verify(fit, config)) return 1;
   *node = fit_conf_get_prop_node(fit, config, "script", 0);
-  if (*node < 0 && named) {
+  if (*node >= 0) return 0;
+  if (named) {
     printf("Could not find script in %s\n", confname);
     return 1;
   }
-  return 0;
+  // The default image takes its place. It belongs to no configuration, so no signature can vouch for it.
+  return verify && fit_config_verify(fit, -FDT_ERR_NOTFOUND);
 }
 
 int fit_script(const void *fit, const char *fit_uname, const char *confname, bool verify, Script &script) {

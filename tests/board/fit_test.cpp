@@ -86,5 +86,19 @@ TEST_F(SignedScript, RunsOnlyUnchanged) {
   EXPECT_NE(output.find("Verification failed"), output.npos) << output;
 }
 
+// Without a script in the configuration, the default image takes its place, which nobody has signed.
+TEST_F(SignedScript, NoUnsignedOneTakesItsPlace) {
+  write("image.dts", R"(/dts-v1/; / { description = ""; timestamp = <1>; images { default = "s";
+      s { type = "script"; data = "echo the script runs"; }; }; };)");
+  tool("dtc -q -O dtb -o image image.dts");
+  for (bool keys : {false, true}) {
+    Session session{keys ? BoardOptions{.tree = control_tree()} : BoardOptions{}};
+    session.boot_to_prompt();
+    session.write_memory(0x90000000, simboard::read_file(folder_ / "image"));
+    std::string output = session.run_command("source 90000000");
+    EXPECT_EQ(output.find("the script runs\n") == output.npos, keys) << output;
+  }
+}
+
 }  // namespace
 }  // namespace tarn

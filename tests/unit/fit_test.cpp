@@ -169,7 +169,7 @@ TEST_F(Fit, OnlyTheKernelTellsTheArchitecture) {
   EXPECT_EQ(record.os.arch, IH_ARCH_ARM64);
 }
 
-TEST_F(Fit, RefusesToLoadOverItself) {
+TEST_F(Fit, RefusesToLoadOverWhatTheBootNeeds) {
   const Bytes disk = text("ramdisk");
   build(image("disk", "ramdisk", disk, "load = <1 2>;"), "default = \"c\"; c { ramdisk = \"disk\"; };");
   be64 inside = ulong(fit.data()) + 100;
@@ -177,6 +177,14 @@ TEST_F(Fit, RefusesToLoadOverItself) {
   ASSERT_EQ(fdt_setprop_inplace(fit.data(), node, "load", &inside, sizeof inside), 0);
   EXPECT_EQ(load(IH_TYPE_RAMDISK), -EXDEV);
   EXPECT_TRUE(has(output, "Error: ramdisk overwritten\n"));
+
+  // A kernel that has been checked already may lie anywhere.
+  Bytes kernel(100);
+  be64 before = ulong(kernel.data()) - 3;
+  ASSERT_EQ(fdt_setprop_inplace(fit.data(), node, "load", &before, sizeof before), 0);
+  record.os.image_start = ulong(kernel.data());
+  record.os.image_len = kernel.size();
+  EXPECT_EQ(load(IH_TYPE_RAMDISK), -EXDEV);
 }
 
 TEST_F(Fit, HashesAreChecked) {
@@ -449,6 +457,29 @@ TEST_F(FitSignature, SignedNodesMustBeTheOnesThatBoot) {
 
   EXPECT_EQ(verify(), -1);
   EXPECT_TRUE(has(output, "Failed to hash configuration")) << output;
+}
+
+// A name that looks like a path would shift the paths of all nodes behind it.
+TEST_F(FitSignature, NamesAreNoPaths) {
+  build_signed();
+  trust(key("first", "sha256,rsa2048", kRequired));
+  int node = fdt_path_offset(fit.data(), "/images/kernel-1/hash-1");
+  const_cast<char *>(fdt_get_name(fit.data(), node, nullptr))[4] = '/';
+  EXPECT_EQ(verify(), -1);
+  EXPECT_TRUE(has(output, "Failed to hash configuration")) << output;
+}
+
+// "bootm kernel ramdisk#other" also takes the loadables of "other" from the kernel's image.
+TEST_F(FitSignature, TheRamdisksConfigurationIsCheckedForLoadablesToo) {
+  build(image("x", "firmware", text("x")), "other { loadables = \"x\"; };");
+  record.fit_hdr_os = fit.data();
+  record.fit_uname_cfg = "other";
+  std::string words[] = {"0", "0#other"};
+  char *arguments[] = {words[0].data(), words[1].data()};
+  for (int result : {0, -EACCES}) {
+    trust(result ? key("first", "sha256,rsa2048", kRequired) : "");
+    EXPECT_EQ(boot_get_loadable(2, arguments, &record, IH_ARCH_ARM64, nullptr, nullptr), result);
+  }
 }
 
 TEST_F(FitSignature, UnsignedPartsAreNotTrusted) {
