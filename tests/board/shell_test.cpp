@@ -42,7 +42,9 @@ TEST(Autoboot, DelayOfTheConfiguration) {
     const std::string &printed = session.transcript();
     EXPECT_EQ(printed.find("Hit any key to stop autoboot: ") != std::string::npos, countdown) << delay;
     EXPECT_EQ(printed.find("boot89800100") != std::string::npos, boots) << delay;
-    if (delay == 2) EXPECT_NE(printed.find("autoboot:  2 \b\b\b 1 \b\b\b 0 \r\n"), std::string::npos) << printed;
+    if (delay == 2) {
+      EXPECT_NE(printed.find("autoboot:  2 \b\b\b 1 \b\b\b 0 \r\n"), std::string::npos) << printed;
+    }
   }
 }
 

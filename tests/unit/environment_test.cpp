@@ -81,7 +81,9 @@ TEST(EnvironmentTable, AgreesWithAMap) {
     std::string wanted = "n" + std::to_string(random() % 50);
     bool found = hsearch_r({.key = wanted.data()}, ENV_FIND, &entry, &table, 0);
     ASSERT_EQ(found, model.contains(wanted));
-    if (found) ASSERT_EQ(entry->data, model[wanted]);
+    if (found) {
+      ASSERT_EQ(entry->data, model[wanted]);
+    }
   }
   hdestroy_r(&table);
 }
