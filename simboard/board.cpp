@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 #include <fstream>
+#include <sstream>
 #include <stdexcept>
 
 #include "simboard/device_tree.h"
@@ -32,11 +33,17 @@ constexpr struct {
     {"rcc", 0x44200000, 0x10000}, {"pwr", 0x44210000, 0x1000}, {"exti1", 0x44220000, 0x1000},
 };
 
+std::string hex(uint64_t value) {
+  std::ostringstream text;
+  text << "0x" << std::hex << value;
+  return text.str();
+}
+
 }  // namespace
 
 Bytes read_file(const std::filesystem::path &path) {
   std::ifstream in(path, std::ios::binary | std::ios::ate);
-  if (!in) throw std::runtime_error("cannot read " + path.string());
+  if (!in || std::filesystem::is_directory(path)) throw std::runtime_error("cannot read " + path.string());
   Bytes bytes(size_t(in.tellg()));
   in.seekg(0);
   if (!in.read(reinterpret_cast<char *>(bytes.data()), std::streamsize(bytes.size())))
@@ -54,7 +61,7 @@ Board::Board(BoardOptions options)
                                  static_cast<Peripheral *>(&rifsc), static_cast<Peripheral *>(&syscfg)})
     attach(*peripheral);
   for (auto &[name, base] : kUsarts) {
-    auto port = std::make_unique<Usart>(name, base, kUsartClock, clock, cpu.clock_reads());
+    auto port = std::make_unique<Usart>(name, base, kUsartClock, clock);
     attach(*port);
     usarts_[base] = std::move(port);
   }
@@ -86,7 +93,9 @@ bool Board::preset(uint64_t address, uint32_t value) {
 }
 
 void Board::load(uint64_t address, std::span<const std::byte> bytes) {
-  if (!memory.contains(address, bytes.size())) throw std::runtime_error("a file does not fit into the board's memory");
+  if (!memory.contains(address, bytes.size()))
+    throw std::runtime_error(std::to_string(bytes.size()) + " bytes at " + hex(address) + " do not fit into the board's RAM, " +
+                             hex(kRamBase) + " to " + hex(kRamBase + memory.size() - 1));
   std::ranges::copy(bytes, memory.at(address, bytes.size()).begin());
   cpu.memory_changed(address, bytes.size());
 }
@@ -111,7 +120,7 @@ void Board::start(Reset kind) {
   for (auto &[address, value] : options_.presets) {
     bool survived = kind != Reset::kPowerOn && address - Tamp::kBase < tamp.size;
     if (!survived && !preset(address, value))
-      throw std::runtime_error("there is no register at a preset address");
+      throw std::runtime_error("there is no register at " + hex(address));
   }
 
   cpu.start(options_.exception_level, kLoaderAddress, options_.tree_place == TreePlace::kInX0 ? tree : 0,

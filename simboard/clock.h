@@ -2,9 +2,11 @@
 // It depends on nothing outside, so a run repeats exactly, and a countdown of five seconds takes no real time.
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <utility>
 
 namespace tarn::simboard {
 
@@ -22,6 +24,7 @@ class Clock {
     // else between; these describe the current series of such looks.
     uint64_t last_look = 0;
     Nanoseconds series_skipped = 0;
+    Nanoseconds last_look_for_input = 0;  // in skipped time
   };
 
   State state;
@@ -40,15 +43,21 @@ class Clock {
   // Called when the firmware looks at the time or for input that is not there. In a waiting loop the steps grow with
   // the time already waited, so that a wait is overshot by a few percent at most and still ends after some hundred
   // looks. They must not grow faster: firmware that works through 256 buffered characters looks for more at each one.
-  void firmware_waits() {
+  // Between two looks for input the steps are small against the time since the first, so that one can tell what the
+  // firmware does there.
+  enum class LookFor { kTime, kInput };
+  void firmware_waits(LookFor what = LookFor::kTime) {
     constexpr uint64_t kLoopLength = 3000;
     bool same_series = state.instructions - state.last_look < kLoopLength;
     state.last_look = state.instructions;
     if (!same_series) state.series_skipped = 0;
     Nanoseconds step = state.series_skipped / 64 + kMicrosecond / 4;
     if (step > kLongestStep) step = kLongestStep;
+    if (what == LookFor::kTime)
+      step = std::min(step, (state.skipped - state.last_look_for_input) / 4 + kMicrosecond / 4);
     state.series_skipped += step;
     skip(step);
+    if (what == LookFor::kInput) state.last_look_for_input = state.skipped;
     if (waiting_) waiting_();
   }
 
@@ -70,6 +79,8 @@ class Clock {
 
   void skip(Nanoseconds step) {
     if (real_time_) {
+      Nanoseconds time = now();
+      state.skipped += std::min(step, time - std::exchange(last_skip_, time));
       if (partner_ && step > kMillisecond && !partner_(step)) partner_ = nullptr;
       return;
     }
@@ -81,6 +92,7 @@ class Clock {
   }
 
   bool real_time_ = false;
+  Nanoseconds last_skip_ = 0;  // of the wall clock
   std::chrono::steady_clock::time_point wall_start_ = std::chrono::steady_clock::now();
   std::function<bool(Nanoseconds)> partner_;
   std::function<void()> waiting_;

@@ -53,7 +53,7 @@ struct Cpu::Saved {
   explicit Saved(uc_engine *uc) { check(uc_context_alloc(uc, &context), "saving the processor"); }
   ~Saved() { uc_context_free(context); }
   uc_context *context = nullptr;
-  uint64_t pc = 0, clock_reads = 0;
+  uint64_t pc = 0;
   bool mmu_was_on = false;
   uint64_t region = 0;
 };
@@ -238,7 +238,6 @@ uint32_t Cpu::on_mrs(uc_engine *uc, uc_arm64_reg destination, const uc_arm64_cp_
   if (reg->crn != 14 || reg->op0 != 3 || reg->op1 != 3 || reg->crm != 0) return 0;
   uint64_t value = Clock::kCounterFrequency;
   if (reg->op2 != 0) {  // CNTPCT_EL0, CNTVCT_EL0
-    cpu.clock_reads_++;
     cpu.clock_.firmware_waits();
     value = cpu.clock_.counter();
   }
@@ -375,7 +374,9 @@ void Cpu::take_exception(const Fault &fault) {
   if (fault.has_address) write_system_register(banked(kFar), fault.address);
   bool own_stack = pstate & kOwnStack;
   write_pstate(kAllMasked | uint32_t(level) << 2 | kOwnStack);
-  pc_ = read_system_register(banked(kVbar)) + (own_stack ? 0x200 : 0);
+  uint64_t handler = read_system_register(banked(kVbar)) + (own_stack ? 0x200 : 0);
+  if (pc_ == handler) throw std::runtime_error("the processor is stuck: its exception handler cannot run");
+  pc_ = handler;
   exceptions_++;
   // An exception loop makes progress in time, so that every run can be bounded.
   clock_.state.instructions += 20;
@@ -427,7 +428,6 @@ std::shared_ptr<Cpu::Saved> Cpu::save() const {
   auto saved = std::make_shared<Saved>(uc_);
   check(uc_context_save(uc_, saved->context), "saving the processor");
   saved->pc = pc_;
-  saved->clock_reads = clock_reads_;
   saved->mmu_was_on = mmu_was_on_;
   saved->region = region_;
   return saved;
@@ -437,7 +437,6 @@ void Cpu::restore(const Saved &saved) {
   check(uc_context_restore(uc_, saved.context), "restoring the processor");
   forget_translations();
   pc_ = saved.pc;
-  clock_reads_ = saved.clock_reads;
   mmu_was_on_ = saved.mmu_was_on;
   region_ = saved.region;
   next_periodic_ = check_at_ = 0;

@@ -63,8 +63,6 @@ class Cpu {
   // Called about once for each million instructions and at each step of a wait.
   void set_periodic_check(std::function<void()> check) { periodic_check_ = std::move(check); }
 
-  const uint64_t &clock_reads() const { return clock_reads_; }
-
   // The last basic blocks executed, oldest first; empty unless tracing.
   void trace(size_t blocks) { trace_.assign(blocks, 0); }
   std::vector<uint64_t> traced_blocks() const;
@@ -116,7 +114,7 @@ class Cpu {
   uint64_t block_ = 0;
   uint32_t block_size_ = 0;
   uint32_t exception_kind_ = 0;
-  uint64_t clock_reads_ = 0, exceptions_ = 0;
+  uint64_t exceptions_ = 0;
 
   struct {
     uint64_t address;

@@ -1,6 +1,7 @@
 // simboard: runs a loader image on the simulated board, with the board's console in this terminal.
 #include <cstdio>
 #include <fstream>
+#include <functional>
 #include <iostream>
 #include <string_view>
 
@@ -20,8 +21,12 @@ constexpr std::string_view kPrompt = "VEXOR> ";
 class WatchedConsole : public SerialPeer {
  public:
   WatchedConsole(Terminal &terminal, Board &board) : terminal_(terminal), board_(board) {}
-  bool has_byte() override { return terminal_.has_byte(); }
-  uint8_t take_byte() override { return terminal_.take_byte(); }
+  bool has_byte() override { return terminal_.has_byte() && !held_back(); }
+  uint8_t take_byte() override {
+    uint8_t byte = terminal_.take_byte();
+    ends_line_ = byte == '\n' || byte == '\r' || byte == kInterrupt;
+    return byte;
+  }
   void put_byte(uint8_t byte) override {
     terminal_.put_byte(byte);
     if (matched_ == kPrompt.size()) return;
@@ -32,9 +37,21 @@ class WatchedConsole : public SerialPeer {
   }
 
  private:
+  static constexpr uint8_t kInterrupt = 3;  // Ctrl-C
+
+  // A running command looks for Ctrl-C and throws other keys away. So the next line of a script waits until it is its
+  // turn, as a person would.
+  bool held_back() {
+    if (terminal_.interactive() || terminal_.next_byte() == kInterrupt || board_.console().offers_choice() ||
+        board_.console().waited_for_input() >= kMillisecond)
+      ends_line_ = false;
+    return ends_line_;
+  }
+
   Terminal &terminal_;
   Board &board_;
   size_t matched_ = 0;
+  bool ends_line_ = false;
 };
 
 ExitCode run(Board &board, Terminal &terminal, const Options &options) {
@@ -76,39 +93,42 @@ ExitCode run(Board &board, Terminal &terminal, const Options &options) {
   }
 }
 
+void write_file(const std::filesystem::path &path, const std::function<void(std::ostream &)> &write) {
+  std::ofstream file(path, std::ios::binary | std::ios::trunc);
+  write(file);
+  file.close();
+  if (!file) throw std::runtime_error("cannot write " + path.string());
+}
+
 void write_results(Board &board, const Options &options) {
-  for (auto &[address, length, path] : options.dumps) {
-    std::ofstream file(path, std::ios::binary | std::ios::trunc);
-    auto bytes = board.memory.at(address, length);
-    file.write(reinterpret_cast<const char *>(bytes.data()), std::streamsize(bytes.size()));
-    file.close();
-    if (!file) throw std::runtime_error("cannot write " + path.string());
-  }
-  if (options.stats) {
-    board.milestone("end");
-    std::ofstream file(*options.stats, std::ios::trunc);
-    file << "point\tinstructions\tmicroseconds\n";
-    for (auto &[name, instructions, time] : board.milestones())
-      file << name << '\t' << instructions << '\t' << time / kMicrosecond << '\n';
-    file.close();
-    if (!file) throw std::runtime_error("cannot write " + options.stats->string());
-  }
-  if (options.trace) {
-    std::ofstream file(*options.trace, std::ios::trunc);
-    for (uint64_t block : board.cpu.traced_blocks()) file << "0x" << std::hex << board.link_address(block) << '\n';
-  }
-  if (options.profile) {
-    std::ofstream file(*options.profile, std::ios::trunc);
-    for (auto [block, instructions] : board.cpu.block_profile())
-      file << "0x" << std::hex << board.link_address(block) << ' ' << std::dec << instructions << '\n';
-  }
+  for (auto &[address, length, path] : options.dumps)
+    write_file(path, [&](std::ostream &file) {
+      auto bytes = board.memory.at(address, length);
+      file.write(reinterpret_cast<const char *>(bytes.data()), std::streamsize(bytes.size()));
+    });
+  if (options.stats)
+    write_file(*options.stats, [&](std::ostream &file) {
+      board.milestone("end");
+      file << "point\tinstructions\tmicroseconds\n";
+      for (auto &[name, instructions, time] : board.milestones())
+        file << name << '\t' << instructions << '\t' << time / kMicrosecond << '\n';
+    });
+  if (options.trace)
+    write_file(*options.trace, [&](std::ostream &file) {
+      for (uint64_t block : board.cpu.traced_blocks()) file << "0x" << std::hex << board.link_address(block) << '\n';
+    });
+  if (options.profile)
+    write_file(*options.profile, [&](std::ostream &file) {
+      for (auto [block, instructions] : board.cpu.block_profile())
+        file << "0x" << std::hex << board.link_address(block) << ' ' << std::dec << instructions << '\n';
+    });
 }
 
 int main_program(int argc, char **argv) {
   Options options = parse_options(argc, argv, std::filesystem::read_symlink("/proc/self/exe").parent_path());
   if (options.help) {
-    std::cout << kUsage;
-    return kDone;
+    std::cout << kUsage << std::flush;
+    return std::cout ? kDone : kFailed;
   }
   Board board(std::move(options.board));
   if (options.real_time) board.clock.follow_wall_clock();

@@ -26,6 +26,8 @@ const char kUsage[] =
 
 Ends with 0 after a power-off by the firmware, when the leave key is pressed, or when standard input is at its end and
 the firmware has waited for input for 5 virtual seconds. Waiting takes no real time, unless somebody may still type.
+Numbers are decimal, or hexadecimal with 0x. Commands can be piped in, after a key that stops the countdown:
+  printf '\nversion\npoweroff\n' | simboard
 )";
 
 namespace {
@@ -102,7 +104,7 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
     } else if (is("--dump")) {
       std::string_view text = value();
       size_t first = text.find(','), second = first == text.npos ? first : text.find(',', first + 1);
-      if (second == text.npos) refuse("--dump needs ADDR,LEN,FILE");
+      if (second == text.npos || second + 1 == text.size()) refuse("--dump needs ADDR,LEN,FILE");
       options.dumps.push_back({parse_number(text.substr(0, first), "address"),
                                parse_number(text.substr(first + 1, second - first - 1), "length"),
                                text.substr(second + 1)});

@@ -22,6 +22,9 @@ class Terminal : public SerialPeer {
   uint8_t take_byte() override;
   void put_byte(uint8_t byte) override;
 
+  bool interactive() const { return interactive_; }
+  uint8_t next_byte() const { return input_[next_]; }  // after has_byte()
+
   void flush();
   bool at_end() const { return ended_ && next_ == count_; }
   bool left() const { return left_; }

@@ -40,21 +40,23 @@ uint32_t Usart::status() {
   value |= kReceiverReady;
   // Bytes take time on the line: a firmware that empties the receiver in one go finds it empty after each byte.
   if (std::exchange(state.between_bytes, false)) return value;
+  // A loop that does hardly anything else waits for input; one with a longer pause between its looks (a delay that a key
+  // may end) does not.
+  constexpr Nanoseconds kHardlyAnything = 20 * kMicrosecond;
+  state.pause = clock_.state.skipped - state.last_look;
+  if (!state.waiting || state.pause > kHardlyAnything) {
+    state.waiting = true;
+    state.waiting_since = clock_.now();
+  }
   if (peer_ && peer_->has_byte()) {
     state.waiting = false;
+    state.last_look = clock_.state.skipped;
     state.errors |= state.error_on_next_byte;
     state.error_on_next_byte = 0;
     return value | state.errors | kReceiveNotEmpty;
   }
-  // A loop that asks for a character and does hardly anything else waits for input; one that mainly watches the time
-  // (a delay that a key may end) does not.
-  constexpr uint64_t kFewClockReads = 6;
-  if (!state.waiting || clock_reads_ - state.waiting_clock_reads > kFewClockReads) {
-    state.waiting = true;
-    state.waiting_since = clock_.now();
-  }
-  state.waiting_clock_reads = clock_reads_;
-  clock_.firmware_waits();
+  clock_.firmware_waits(Clock::LookFor::kInput);
+  state.last_look = clock_.state.skipped;
   return value;
 }
 

@@ -30,15 +30,15 @@ struct UsartState {
   bool between_bytes = false;
   // How long the firmware has done nothing but ask for a character that does not come.
   Nanoseconds waiting_since = 0;
-  uint64_t waiting_clock_reads = 0;
   bool waiting = false;
+  // When it last looked for a character, and how long it had waited before that, in time skipped.
+  Nanoseconds last_look = 0, pause = 0;
 };
 
 class Usart : public StatefulPeripheral<UsartState> {
  public:
-  Usart(std::string name, uint64_t base, uint32_t kernel_clock, Clock &clock, const uint64_t &clock_reads)
-      : StatefulPeripheral(std::move(name), base, 0x400), kernel_clock_(kernel_clock), clock_(clock),
-        clock_reads_(clock_reads) {}
+  Usart(std::string name, uint64_t base, uint32_t kernel_clock, Clock &clock)
+      : StatefulPeripheral(std::move(name), base, 0x400), kernel_clock_(kernel_clock), clock_(clock) {}
 
   uint32_t read(uint32_t offset, unsigned width) override;
   void write(uint32_t offset, unsigned width, uint32_t value) override;
@@ -49,6 +49,8 @@ class Usart : public StatefulPeripheral<UsartState> {
   bool enabled() const { return state.cr1 & 1; }
   uint32_t divisor_register() const { return state.brr; }
   uint32_t baud_rate() const;
+  // A firmware that lets much time pass between its looks offers a choice: a countdown, a menu.
+  bool offers_choice() const { return state.pause >= kMillisecond; }
   Nanoseconds waited_for_input() const { return state.waiting ? clock_.now() - state.waiting_since : 0; }
 
   enum LineError : uint32_t { kParity = 1, kFraming = 2, kNoise = 4, kOverrun = 8 };
@@ -60,7 +62,6 @@ class Usart : public StatefulPeripheral<UsartState> {
 
   const uint32_t kernel_clock_;
   Clock &clock_;
-  const uint64_t &clock_reads_;
   SerialPeer *peer_ = nullptr;
 };
 

@@ -105,8 +105,7 @@ TEST(Peripherals, SemaphoresBelongToTheirHolder) {
 
 TEST(Peripherals, SerialPortTakesItsSettingsOnlyWhileOff) {
   Clock clock;
-  uint64_t clock_reads = 0;
-  Usart port("port", 0, 64'000'000, clock, clock_reads);
+  Usart port("port", 0, 64'000'000, clock);
   Recorder peer;
   port.connect(&peer);
   peer.input = "ab";

@@ -37,6 +37,11 @@ TEST_F(ProgramTest, ExitCodesTellHowItEnded) {
   EXPECT_EQ(run("--ram 100M"), 1);
   EXPECT_NE(file("err").find("512M to 4G"), std::string::npos);
   EXPECT_EQ(run("", "\n\n"), 0) << "input at its end, nothing more to do";
+  EXPECT_EQ(run("--image in --limit 60", "no program"), 1);
+  for (const char *option : {"--dump 0x80000000,4,", "--stats ", "--trace ", "--profile "}) {
+    EXPECT_EQ(run(std::string(option) + "missing/file", "\n\n"), 1);
+    EXPECT_NE(file("err").find("cannot write missing/file"), std::string::npos);
+  }
 }
 
 TEST_F(ProgramTest, NothingPipedInIsLost) {
@@ -46,7 +51,10 @@ TEST_F(ProgramTest, NothingPipedInIsLost) {
     input += "echo " + text + "\n";
     expected += text;
   }
-  ASSERT_EQ(run("--limit 600", input + "poweroff\n"), 0);
+  // Commands that look for Ctrl-C while they run, and one that outlasts the input.
+  input += "help\nreset\n\nmd 90000000 400\nsleep 2\necho line-woken\nsleep 20; echo line-last\n";
+  expected += "line-wokenline-last";
+  ASSERT_EQ(run("--limit 600", input), 0);
   std::string out = file("out"), printed;
   for (size_t at = 0; (at = out.find("\nline-", at)) != std::string::npos;) {
     size_t end = out.find('\r', ++at);
