@@ -115,6 +115,10 @@ int ramdisk_at(bootm_headers *images, ulong address, const char *selection, cons
         return -EINVAL;
       }
       ramdisk = {address, hextoul(size + 1, nullptr)};
+      if (!memory_exists(ramdisk.start, ramdisk.length)) {
+        puts("The ramdisk reaches beyond the memory\n");
+        return -EINVAL;
+      }
       return 0;
   }
 }
@@ -180,8 +184,10 @@ ulong genimg_get_kernel_addr(const char *img_addr) {
 }
 
 image_format genimg_get_format(const void *img_addr) {
+  if (!image_fits_memory(img_addr, sizeof(legacy_img_hdr))) return IMAGE_FORMAT_INVALID;
   if (image_check_magic(static_cast<const legacy_img_hdr *>(img_addr))) return IMAGE_FORMAT_LEGACY;
-  if (!fdt_check_header(img_addr)) return IMAGE_FORMAT_FIT;
+  if (!fdt_check_header(img_addr))
+    return image_fits_memory(img_addr, fdt_totalsize(img_addr)) ? IMAGE_FORMAT_FIT : IMAGE_FORMAT_INVALID;
   if (is_android_boot_image_header(img_addr)) return IMAGE_FORMAT_ANDROID;
   return IMAGE_FORMAT_INVALID;
 }

@@ -8,6 +8,7 @@
 #include "format.h"
 #include "global_data.h"
 #include "init.h"
+#include "memory_operand.h"
 
 namespace tarn {
 namespace {
@@ -15,6 +16,7 @@ namespace {
 constexpr int kTail = BMST_RAMDISK | BMST_PREP | BMST_FAKE | BMST_GO;
 constexpr ulong kLargestExpansion = 10;
 constexpr ulong kChunk = 0x10000;
+constexpr ulong kHeader = 64;
 
 void *at(ulong address) { return reinterpret_cast<void *>(address); }
 
@@ -57,6 +59,7 @@ int move_kernel(ulong image, ulong destination, ulong size) {
 
 int prepare_image(int flag, int argc, char *const argv[]) {
   ulong image = argc ? hextoul(argv[0], nullptr) : image_load_addr;
+  if (!check_memory(image, kHeader)) return 1;
   int comp = image_decomp_type(static_cast<u8 *>(at(image)), 2);
   if (comp > 0 && unpack_kernel(comp, image)) return 1;
 
@@ -82,7 +85,7 @@ int do_booti(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
 int prepare_zimage(int flag, int argc, char *const argv[]) {
   ulong image = argc ? hextoul(argv[0], nullptr) : image_load_addr;
   ulong start, end;
-  if (bootz_setup(image, &start, &end)) return 1;
+  if (!check_memory(image, kHeader) || bootz_setup(image, &start, &end)) return 1;
   images.ep = images.os.start = image;
   images.os.end = image + (end - start);
   lmb_reserve(&images.lmb, image, end - start);

@@ -10,6 +10,7 @@
 #include "format.h"
 #include "global_data.h"
 #include "log.h"
+#include "memory_operand.h"
 
 namespace tarn {
 
@@ -87,10 +88,12 @@ int do_env_import(const cmd_tbl *, int, int argc, char *const argv[]) {
   size_t size;
   if (argc >= 2 && strcmp(argv[1], "-")) {
     size = hextoul(argv[1], nullptr);
+    if (!check_memory(ulong(data), size)) return 1;
   } else if (format == Format::checksummed) {
     printf("## Error: external checksum format must pass size\n");
     return 1;
   } else {
+    if (!check_memory(ulong(data), 1)) return 1;
     size = find_size(data, separator_of(format));
   }
   if (format == Format::checksummed) {
@@ -143,6 +146,7 @@ int do_env_export(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
   char *area = reinterpret_cast<char *>(hextoul(argv[0], nullptr));
   size_t header = format == Format::checksummed ? kBlockHeader : 0;
   if (size && size <= header) return invalid_size(size);
+  if (!check_memory(ulong(area), size ? size : kBlockHeader + ENV_SIZE)) return 1;
   if (size) memset(area, 0, size);
 
   int names = argc - 1;

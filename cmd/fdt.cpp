@@ -15,6 +15,7 @@
 #include "format.h"
 #include "global_data.h"
 #include "image_signature.h"
+#include "memory_operand.h"
 #include "soc.h"
 
 namespace tarn {
@@ -67,7 +68,8 @@ int do_address(Arguments args) {
   if (args.empty()) return show_address(control);
 
   void *tree = as_tree(args[0]);
-  if (quiet ? fdt_check_header(tree) != 0 : !fdt_valid(&tree)) return CMD_RET_FAILURE;
+  if (quiet ? !memory_exists(ulong(tree), sizeof(fdt_header)) || fdt_check_header(tree) : !fdt_valid(&tree))
+    return CMD_RET_FAILURE;
   if (control) {
     gd->fdt_blob = tree;
   } else if (quiet) {
@@ -81,6 +83,8 @@ int do_address(Arguments args) {
   ulong length = hextoul(args[1], nullptr);
   if (length < fdt_totalsize(tree)) {
     if (!quiet) printf("New length %d < existing length %d, ignoring\n", int(length), int(fdt_totalsize(tree)));
+  } else if (!check_memory(ulong(tree), length)) {
+    return CMD_RET_FAILURE;
   } else if (int error = fdt_open_into(tree, tree, int(length)); error && !quiet) {
     report("fdt_open_into", error);
   }
@@ -98,6 +102,7 @@ int do_move(Arguments args) {
     return CMD_RET_FAILURE;
   }
   void *target = as_tree(args[1]);
+  if (!check_memory(ulong(target), length)) return CMD_RET_FAILURE;
   if (int error = fdt_open_into(working_fdt, target, int(length))) return report("fdt_open_into", error);
   set_working_fdt_addr(ulong(target));
   return CMD_RET_SUCCESS;

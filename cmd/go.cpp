@@ -3,6 +3,7 @@
 #include "console.h"
 #include "foreign_call.h"
 #include "format.h"
+#include "memory_operand.h"
 
 namespace tarn {
 namespace {
@@ -10,6 +11,7 @@ namespace {
 int do_go(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 2) return CMD_RET_USAGE;
   ulong address = hextoul(argv[1], nullptr);
+  if (!check_memory(address, 1)) return CMD_RET_FAILURE;
   printf("## Starting application at 0x%08lX ...\n", address);
   flush();
   using Program = ulong(int argc, char *const *argv);

@@ -8,6 +8,7 @@
 #include "format.h"
 #include "image.h"
 #include "init.h"
+#include "memory_operand.h"
 
 namespace tarn {
 namespace {
@@ -74,6 +75,7 @@ int find_fit_part(const cmd_tbl *cmdtp, const void *fit, const char *name, bool 
 int copy_part(ulong number, Part &part, ulong destination) {
   void *to = reinterpret_cast<void *>(destination);
   dram_make_usable(destination, part.comp ? kLargestPart : part.length);
+  if (!check_memory(destination, part.length)) return 1;
   switch (part.comp) {
     case IH_COMP_NONE:
       printf("   Loading part %d ... ", int(number));

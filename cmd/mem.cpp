@@ -10,6 +10,7 @@
 #include "global_data.h"
 #include "hash.h"
 #include "memory_access.h"
+#include "memory_operand.h"
 #include "random.h"
 #include "timing.h"
 
@@ -162,6 +163,9 @@ int do_mem_base(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_mem_crc(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
+  if (!check_memory(hextoul(argv[1], nullptr), hextoul(argv[2], nullptr)) ||
+      (argc > 3 && !check_memory(hextoul(argv[3], nullptr), sizeof(u32))))
+    return CMD_RET_FAILURE;
   return hash_command("crc32", 0, cmdtp, flag, argc - 1, argv + 1);
 }
 
@@ -184,6 +188,7 @@ int do_random(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3 || argc > 4) return CMD_RET_USAGE;
   ulong address = hextoul(argv[1], nullptr);
   ulong length = hextoul(argv[2], nullptr);
+  if (!check_memory(address, length)) return CMD_RET_FAILURE;
   uint seed;
   if (argc == 4) {
     seed = hextoul(argv[3], nullptr);

@@ -6,6 +6,7 @@
 #include "cyclic.h"
 #include "format.h"
 #include "init.h"
+#include "memory_operand.h"
 
 namespace tarn {
 
@@ -55,6 +56,7 @@ int do_mem_mtest(const cmd_tbl *, int, int argc, char *const argv[]) {
     printf("Refusing to do empty test\n");
     return CMD_RET_USAGE;
   }
+  if (!check_memory(start, end - start)) return CMD_RET_FAILURE;
   printf("Testing %08lx ... %08lx:\n", start, end);
 
   ulong total = 0;

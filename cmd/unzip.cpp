@@ -6,6 +6,7 @@
 #include "env.h"
 #include "format.h"
 #include "init.h"
+#include "memory_operand.h"
 
 namespace tarn {
 namespace {
@@ -14,15 +15,16 @@ constexpr ulong kUnbounded = ~0ul;
 
 u8 *at(const char *address) { return reinterpret_cast<u8 *>(hextoul(address, nullptr)); }
 
-u8 *destination(const char *address, ulong room) {
-  dram_make_usable(hextoul(address, nullptr), room);
-  return at(address);
+bool check_places(const char *source, const char *destination, ulong room) {
+  dram_make_usable(hextoul(destination, nullptr), room);
+  return check_memory(hextoul(source, nullptr), 1) && check_memory(hextoul(destination, nullptr), 1);
 }
 
 int do_unzip(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
   ulong room = argc > 3 ? hextoul(argv[3], nullptr) : kUnbounded, length = kUnbounded;
-  if (gunzip(destination(argv[2], room), room, at(argv[1]), &length)) return CMD_RET_FAILURE;
+  if (!check_places(argv[1], argv[2], room)) return CMD_RET_FAILURE;
+  if (gunzip(at(argv[2]), room, at(argv[1]), &length)) return CMD_RET_FAILURE;
   printf("Uncompressed size: %lu = 0x%lX\n", length, length);
   env_set_hex("filesize", length);
   return CMD_RET_SUCCESS;
@@ -33,6 +35,7 @@ int do_gzwrite(const cmd_tbl *, int, int argc, char *const argv[]) {
   blk_desc *device;
   if (blk_get_device_by_str(argv[1], argv[2], &device) < 0) return CMD_RET_FAILURE;
   u32 length = hextoul(argv[4], nullptr);
+  if (!check_memory(hextoul(argv[3], nullptr), length)) return CMD_RET_FAILURE;
   ulong buffer_size = argc > 5 ? hextoul(argv[5], nullptr) : 1 * MiB;
   u64 offset = argc > 6 ? simple_strtoull(argv[6], nullptr, 16) : 0;
   u64 expected = argc > 7 ? simple_strtoull(argv[7], nullptr, 16) : 0;
@@ -42,7 +45,8 @@ int do_gzwrite(const cmd_tbl *, int, int argc, char *const argv[]) {
 int do_unlz4(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
   size_t length = hextoul(argv[3], nullptr);
-  if (int ret = ulz4fn(at(argv[1]), kUnbounded, destination(argv[2], length), &length)) {
+  if (!check_places(argv[1], argv[2], length)) return CMD_RET_FAILURE;
+  if (int ret = ulz4fn(at(argv[1]), kUnbounded, at(argv[2]), &length)) {
     printf("Uncompressed err :%d\n", ret);
     return CMD_RET_FAILURE;
   }
@@ -54,7 +58,8 @@ int do_unlz4(const cmd_tbl *, int, int argc, char *const argv[]) {
 int do_lzmadec(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
   size_t length = argc > 3 ? hextoul(argv[3], nullptr) : kUnbounded;
-  if (lzmaBuffToBuffDecompress(destination(argv[2], length), &length, at(argv[1]), kUnbounded)) return CMD_RET_FAILURE;
+  if (!check_places(argv[1], argv[2], length)) return CMD_RET_FAILURE;
+  if (lzmaBuffToBuffDecompress(at(argv[2]), &length, at(argv[1]), kUnbounded)) return CMD_RET_FAILURE;
   printf("Uncompressed size: %ld = %#lX\n", length, length);
   env_set_hex("filesize", length);
   return CMD_RET_SUCCESS;

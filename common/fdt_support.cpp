@@ -12,6 +12,7 @@
 #include "format.h"
 #include "global_data.h"
 #include "heap.h"
+#include "init.h"
 #include "ofnode.h"
 #include "owner.h"
 #include "version.h"
@@ -280,7 +281,9 @@ int fdt_valid(void **blobp) {
     printf("The address of the fdt is invalid (NULL).\n");
     return 0;
   }
-  int error = fdt_check_header(blob);
+  int error = -FDT_ERR_TRUNCATED;
+  if (memory_exists(ulong(blob), sizeof(fdt_header))) error = fdt_check_header(blob);
+  if (!error && !memory_exists(ulong(blob), fdt_totalsize(blob))) error = -FDT_ERR_TRUNCATED;
   if (!error) return 1;
   printf("libfdt fdt_check_header(): %s", fdt_strerror(error));
   if (error == -FDT_ERR_BADVERSION) {

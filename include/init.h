@@ -28,6 +28,8 @@ int dram_init_banksize();
 // or an image chose calls this first; what the memory blocks (lmb.h) hand out is usable already. False when a part of
 // the range must never be mapped.
 bool dram_make_usable(phys_addr_t start, phys_size_t size);
+// Whether an address that a user typed leads to memory at all; the DRAM there is usable then.
+bool memory_exists(phys_addr_t start, phys_size_t size);
 phys_size_t get_effective_memsize();
 phys_addr_t board_get_usable_ram_top(phys_size_t total_size);
 int initf_malloc();

@@ -136,7 +136,7 @@ class Receiver {
 
   // False when the memory belongs to somebody else.
   bool store() {
-    if (!dram_make_usable(now_.address, packet_.size())) return false;
+    if (!memory_exists(now_.address, packet_.size())) return false;
     for (int i = 0; i < packet_.size(); ++i) {
       u8 c = packet_.data()[i];
       if (!now_.quoted && c == sender_.quote) {

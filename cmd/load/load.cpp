@@ -10,6 +10,7 @@
 #include "efi_loader.h"
 #include "env.h"
 #include "flash.h"
+#include "../memory_operand.h"
 #include "format.h"
 #include "global_data.h"
 #include "image.h"
@@ -166,7 +167,7 @@ bool receive_xyz_modem(ulong address, xyzModem_mode mode) {
         flash_perror(flash_error);
         return false;
       }
-    } else if (!dram_make_usable(target, length)) {
+    } else if (!memory_exists(target, length)) {
       xyzModem_stream_terminate(true, getcxmodem);
       report_reserved(target, length);
       return false;
@@ -207,6 +208,7 @@ int load_binary(int argc, char *const argv[], const char *protocol, bool (*recei
   uint rate = argc > 2 ? dectoul(argv[2], nullptr) : 0;
   if (!rate) rate = console_rate;
 
+  if (!check_memory(address, 1)) return 1;
   if (rate != console_rate) switch_baudrate(rate, "ENTER", '\r');
   printf("## Ready for binary (%s) download to 0x%08lX at %d bps...\n", protocol, address, rate);
   bool received = receive(address);

@@ -63,8 +63,8 @@ int find_block_start() {
   int cancels = 0;
   for (bool first = true;; first = false) {
     u8 c;
-    if (!receive(c)) {
-      flush_input();
+    // The line is quiet then: there is nothing to flush, and a user who presses Ctrl-C is heard all the time.
+    if (!receive(c, 2 * kCharacterTimeout)) {
       mdelay(250);
       return xyzModem_timeout;
     }

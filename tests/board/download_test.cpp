@@ -100,6 +100,19 @@ TEST_P(DownloadTest, ABadLineOnlyCostsTime) {
 INSTANTIATE_TEST_SUITE_P(Board, DownloadTest, testing::Values(kXmodem, kXmodem1k, kYmodem, kKermit),
                          [](const testing::TestParamInfo<Protocol> &info) { return std::string{info.param.name}; });
 
+TEST(XModemTest, CtrlCEndsTheWaitForASender) {
+  for (const char *command : {"loadx", "loady"}) {
+    for (Nanoseconds wait : {1, 3}) {
+      Session session = Session::booted();
+      session.type(std::string{command} + "\n");
+      session.expect("bps...\r\n");
+      session.run_for(wait * kSecond);
+      session.type("\3\3\3");
+      session.expect("download aborted\r\nVEXOR> ", 5 * kSecond);
+    }
+  }
+}
+
 // S-Records are plain text that needs no partner.
 std::string srec_cat(const std::string &path, const std::string &options) {
   std::string command = "srec_cat " + path + " -binary " + options + " -o - -motorola";

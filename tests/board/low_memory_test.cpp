@@ -67,17 +67,17 @@ TEST(LowMemory, DownloadsArriveThere) {
 // The senders are told to stop, and the board goes on.
 TEST(LowMemory, BinaryDownloadsStopBeforeTheFirmware) {
   Session session = Session::booted();
-  session.type("loadx 82000000\r");
+  session.type("loadx 81fffff0\r");
   session.expect("bps...\r\nC");
   session.type(std::string("\x01\x01\xfe", 3) + std::string(130, '\0') + '\x04');  // the checksum of zeros is 0
   session.expect("\x18\x18\x18\x18");
-  session.expect("Cannot overwrite reserved area (82000000..82000080)");
+  session.expect("Cannot overwrite reserved area (81fffff0..82000070)");
   session.expect("## Binary (xmodem) download aborted");
   session.expect(Session::kPrompt);
 
-  session.type("loadb 82000000\r");
+  session.type("loadb 81ffffff\r");
   session.expect("bps...\r\n");
-  session.type("\x01$ Dx \r");
+  session.type("\x01% DxxZ\r");
   session.expect("ECannot overwrite reserved area");
   session.expect("## Binary (kermit) download aborted");
   session.expect(Session::kPrompt);

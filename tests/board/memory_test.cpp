@@ -46,6 +46,23 @@ TEST(MemoryTest, Tested) {
   EXPECT_TRUE(session.run_command("mtest 2 1").starts_with("Refusing to do empty test\n"));
 }
 
+// Only the commands for single accesses follow any address, as they are for looking at registers, too.
+TEST(MemoryTest, MistypedAddressesAreRefused) {
+  Session session = Session::booted();
+  session.run_ok("fdt move $fdtcontroladdr 90000000 2000");
+  for (const char *command :
+       {"booti 50000000", "booti", "bootz 0", "bootm 0", "bootm ffffffffffffffff", "iminfo zz", "imxtract c0000000 0",
+        "source 50000000", "go 0", "fdt addr 50000000", "fdt addr -q 1000", "fdt move 90000000 50000000", "fdt apply 8",
+        "fdt addr 90000000 70000000", "env export -t 50000000", "env import -t 0 10", "env import -c c0000000 2000",
+        "unzip 0 90000000", "unlz4 90000000 50000000 10", "lzmadec 50000000 90000000", "loadb 0", "loady 50000000",
+        "crc32 90000000 ffffffff", "crc32 90000000 10 0", "random 90000000 ffffffffffffffff", "mtest 0 100",
+        "adtimg addr 50000000; adtimg dump", "bootm 90000000 50000000:10 90000000"}) {
+    session.run_command(std::string(command) + "; setenv result $?");
+    EXPECT_EQ(session.run_command("echo $result"), "1\n") << command;
+  }
+  EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
+}
+
 }  // namespace
 
 }  // namespace tarn

@@ -71,6 +71,17 @@ bool dram_make_usable(phys_addr_t start, phys_size_t size) {
   return all;
 }
 
+bool memory_exists(phys_addr_t start, phys_size_t size) {
+  if (!size) return true;
+  phys_addr_t last = start + size - 1;
+  if (last < start || !dram_make_usable(start, size)) return false;
+  // More than there is may be mapped.
+  if (last >= gd->ram_base && last - gd->ram_base >= gd->ram_size) return false;
+  for (phys_addr_t block = align_down(start, kBlock); mmu_is_mapped(block); block += kBlock)
+    if (last - block < kBlock) return true;
+  return false;
+}
+
 // Finds a free block below every reserved region; the program moves to its end and places its data below itself.
 phys_addr_t board_get_usable_ram_top(phys_size_t total_size) {
   if (!total_size) return gd->ram_top;
