@@ -5,6 +5,7 @@
 #include "decompress.h"
 #include "env.h"
 #include "format.h"
+#include "global_data.h"
 #include "init.h"
 #include "memory_operand.h"
 
@@ -20,9 +21,15 @@ bool check_places(const char *source, const char *destination, ulong room) {
   return check_memory(hextoul(source, nullptr), 1) && check_memory(hextoul(destination, nullptr), 1);
 }
 
+// The commands are not told how long their input is: at most up to the end of the memory.
+ulong input_at(const char *address) {
+  ulong start = hextoul(address, nullptr), end = gd->ram_base + gd->ram_size;
+  return start >= gd->ram_base && start < end ? end - start : kUnbounded;
+}
+
 int do_unzip(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
-  ulong room = argc > 3 ? hextoul(argv[3], nullptr) : kUnbounded, length = kUnbounded;
+  ulong room = argc > 3 ? hextoul(argv[3], nullptr) : kUnbounded, length = input_at(argv[1]);
   if (!check_places(argv[1], argv[2], room)) return CMD_RET_FAILURE;
   if (gunzip(at(argv[2]), room, at(argv[1]), &length)) return CMD_RET_FAILURE;
   printf("Uncompressed size: %lu = 0x%lX\n", length, length);
@@ -46,7 +53,7 @@ int do_unlz4(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
   size_t length = hextoul(argv[3], nullptr);
   if (!check_places(argv[1], argv[2], length)) return CMD_RET_FAILURE;
-  if (int ret = ulz4fn(at(argv[1]), kUnbounded, at(argv[2]), &length)) {
+  if (int ret = ulz4fn(at(argv[1]), input_at(argv[1]), at(argv[2]), &length)) {
     printf("Uncompressed err :%d\n", ret);
     return CMD_RET_FAILURE;
   }
@@ -59,7 +66,7 @@ int do_lzmadec(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
   size_t length = argc > 3 ? hextoul(argv[3], nullptr) : kUnbounded;
   if (!check_places(argv[1], argv[2], length)) return CMD_RET_FAILURE;
-  if (lzmaBuffToBuffDecompress(at(argv[2]), &length, at(argv[1]), kUnbounded)) return CMD_RET_FAILURE;
+  if (lzmaBuffToBuffDecompress(at(argv[2]), &length, at(argv[1]), input_at(argv[1]))) return CMD_RET_FAILURE;
   printf("Uncompressed size: %ld = %#lX\n", length, length);
   env_set_hex("filesize", length);
   return CMD_RET_SUCCESS;
