@@ -66,6 +66,7 @@ ExitCode run(Board &board, Terminal &terminal, const Options &options) {
   };
   board.cpu.set_periodic_check([&] {
     terminal.flush();
+    terminal.look_for_leave_key();
     look();
   });
   board.clock.set_waiting(look);

@@ -57,32 +57,35 @@ bool Terminal::fill(int timeout_ms) {
   if (ended_) return false;
   pollfd input{STDIN_FILENO, POLLIN, 0};
   if (poll(&input, 1, timeout_ms) <= 0) return false;
-  ssize_t got = read(STDIN_FILENO, input_.data(), input_.size());
+  char bytes[4096];
+  ssize_t got = read(STDIN_FILENO, bytes, sizeof bytes);
   if (got < 0 && (errno == EINTR || errno == EAGAIN)) return false;
-  next_ = 0;
-  count_ = got > 0 ? size_t(got) : 0;
-  if (count_ == 0) ended_ = true;
-  if (interactive_) {
-    auto leave = std::find(input_.begin(), input_.begin() + count_, kLeaveKey);
-    if (leave != input_.begin() + count_) {
-      left_ = true;
-      count_ = size_t(leave - input_.begin());
-    }
+  if (got <= 0) {
+    ended_ = true;
+    return false;
   }
-  return count_ != 0;
+  input_.erase(0, next_);
+  next_ = 0;
+  input_.append(bytes, size_t(got));
+  if (size_t leave = input_.find(kLeaveKey); interactive_ && leave != input_.npos) {
+    left_ = true;
+    input_.erase(leave);
+  }
+  return !input_.empty();
 }
 
 bool Terminal::has_byte() {
-  if (next_ < count_) return true;
+  if (next_ < input_.size()) return true;
   flush();
   // A polling firmware asks far more often than input can arrive, and each look costs a system call.
   constexpr unsigned kLooksPerCall = 64;
-  if (count_ == 0 && looks_++ % kLooksPerCall != 0) return false;
-  count_ = 0;
+  if (input_.empty() && looks_++ % kLooksPerCall != 0) return false;
+  input_.clear();
+  next_ = 0;
   return fill(0);
 }
 
-uint8_t Terminal::take_byte() { return input_[next_++]; }
+uint8_t Terminal::take_byte() { return uint8_t(input_[next_++]); }
 
 void Terminal::put_byte(uint8_t byte) {
   output_.push_back(char(byte));
@@ -107,7 +110,7 @@ void Terminal::flush() {
 
 void Terminal::wait(Nanoseconds ahead) {
   flush();
-  if (ended_ || left_ || next_ < count_) return;
+  if (ended_ || left_ || next_ < input_.size()) return;
   fill(int(std::max<Nanoseconds>(ahead / kMillisecond, 1)));
 }
 

@@ -1,7 +1,6 @@
 // The program's standard input and output as the cable to the board's console.
 #pragma once
 
-#include <array>
 #include <functional>
 #include <string>
 
@@ -12,7 +11,7 @@ namespace tarn::simboard {
 
 class Terminal : public SerialPeer {
  public:
-  static constexpr uint8_t kLeaveKey = 0x1d;  // Ctrl-]
+  static constexpr char kLeaveKey = 0x1d;  // Ctrl-]
 
   // Puts a terminal into raw mode. It is given back at every way out of the program, signals included.
   Terminal();
@@ -23,10 +22,14 @@ class Terminal : public SerialPeer {
   void put_byte(uint8_t byte) override;
 
   bool interactive() const { return interactive_; }
-  uint8_t next_byte() const { return input_[next_]; }  // after has_byte()
+  uint8_t next_byte() const { return uint8_t(input_[next_]); }  // after has_byte()
 
   void flush();
-  bool at_end() const { return ended_ && next_ == count_; }
+  // A firmware that is busy takes no input, but the leave key must work.
+  void look_for_leave_key() {
+    if (interactive_) fill(0);
+  }
+  bool at_end() const { return ended_ && next_ == input_.size(); }
   bool left() const { return left_; }
   bool output_failed() const { return output_failed_; }
 
@@ -37,8 +40,8 @@ class Terminal : public SerialPeer {
   bool fill(int timeout_ms);
 
   const bool interactive_;
-  std::array<uint8_t, 4096> input_;
-  size_t next_ = 0, count_ = 0;
+  std::string input_;
+  size_t next_ = 0;
   unsigned looks_ = 0;
   std::string output_;
   bool ended_ = false, left_ = false, output_failed_ = false;

@@ -1,6 +1,11 @@
 // The program "simboard" as its users see it: exit codes, files, and a console that can be piped into.
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <pty.h>
 #include <sys/wait.h>
+#include <termios.h>
+#include <unistd.h>
+#include <utmp.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -72,6 +77,48 @@ TEST_F(ProgramTest, LoadsAndDumpsMemoryAndCountsInstructions) {
   std::string stats = file("stats");
   for (const char *point : {"\nentry\t", "\nconsole ready\t", "\nprompt\t"})
     EXPECT_NE(stats.find(point), std::string::npos) << stats;
+}
+
+// What a program shows on its terminal until `text`, or until it falls silent.
+std::string read_until(int terminal, const std::string &text) {
+  std::string shown;
+  pollfd input{terminal, POLLIN, 0};
+  char byte;
+  while (!shown.ends_with(text) && poll(&input, 1, 20000) > 0 && read(terminal, &byte, 1) == 1) shown.push_back(byte);
+  return shown;
+}
+
+// The leave key works whatever the firmware does, and so does a signal; the terminal is given back as it was.
+TEST(TerminalTest, IsLeftAndRestored) {
+  for (int signal : {0, SIGTERM}) {
+    int terminal, own_end;
+    ASSERT_EQ(openpty(&terminal, &own_end, nullptr, nullptr, nullptr), 0);
+    termios before, during, after;
+    tcgetattr(own_end, &before);
+    pid_t child = fork();
+    if (!child) {
+      login_tty(own_end);
+      execl(BUILD_DIRECTORY "/simboard", "simboard", nullptr);
+      _exit(127);
+    }
+    ASSERT_TRUE(read_until(terminal, "autoboot:  2 ").ends_with("autoboot:  2 "));
+    tcgetattr(own_end, &during);
+    EXPECT_EQ(during.c_lflag & (ICANON | ECHO | ISIG), 0u);
+    EXPECT_EQ(write(terminal, " ", 1), 1);
+    read_until(terminal, "VEXOR> ");
+    EXPECT_EQ(write(terminal, "loop 90000000 5\r", 16), 16);
+    read_until(terminal, "5\r\n");
+    if (signal) kill(child, signal);
+    else EXPECT_EQ(write(terminal, "\x1d", 1), 1);
+    int status;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(signal ? WTERMSIG(status) : WEXITSTATUS(status), signal);
+    tcgetattr(own_end, &after);
+    EXPECT_EQ(after.c_lflag, before.c_lflag);
+    EXPECT_EQ(after.c_oflag, before.c_oflag);
+    close(own_end);
+    close(terminal);
+  }
 }
 
 }  // namespace
