@@ -1,7 +1,7 @@
 // The numbered calls of standalone programs, and the signed block in memory by which a program finds them.
 #include <cstring>
 
-#include "arguments.h"
+#include "api_private.h"
 #include "checksum.h"
 #include "console.h"
 #include "env.h"

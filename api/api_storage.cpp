@@ -2,7 +2,7 @@
 // compared with the devices that exist before anything is read through it.
 #include <algorithm>
 
-#include "arguments.h"
+#include "api_private.h"
 #include "blk.h"
 #include "format.h"
 

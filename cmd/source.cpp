@@ -12,7 +12,6 @@
 #include "image.h"
 #include "image_signature.h"
 #include "init.h"
-#include "script_image.h"
 
 namespace tarn {
 namespace {

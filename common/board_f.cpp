@@ -48,7 +48,7 @@ int init_func_watchdog_reset() {
 
 namespace {
 
-ulong align_stack(ulong address) { return address & ~0xful; }
+ulong align_stack(ulong address) { return align_down(address, kStackAlignment); }
 
 int setup_mon_len() {
   gd->mon_len = __bss_end - __image_copy_start;

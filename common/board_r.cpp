@@ -183,8 +183,7 @@ extern "C" [[noreturn]] void board_init_r(global_data *, ulong) {
 }
 
 void efi_add_known_memory() {
-  constexpr int kConventionalMemory = 7;
-  efi_add_memory_map(gd->ram_base, gd->ram_top - gd->ram_base, kConventionalMemory);
+  efi_add_memory_map(gd->ram_base, gd->ram_top - gd->ram_base, EFI_CONVENTIONAL_MEMORY);
 }
 
 }  // namespace tarn

@@ -13,6 +13,7 @@
 #include "global_data.h"
 #include "heap.h"
 #include "init.h"
+#include "net_address.h"
 #include "ofnode.h"
 #include "owner.h"
 #include "version.h"
@@ -39,17 +40,6 @@ bool delete_reservation(void *fdt, u64 address) {
   return false;
 }
 
-struct MacAddress {
-  u8 bytes[6];
-  explicit MacAddress(const char *text) {
-    for (u8 &byte : bytes) {
-      char *end;
-      byte = u8(hextoul(text, &end));
-      text = *end ? end + 1 : end;
-    }
-  }
-};
-
 void fix_mac_address(void *fdt, const char *alias, const char *node_path) {
   if (strncmp(alias, "ethernet", 8)) return;
   long index = strcmp(alias, "ethernet") ? trailing_strtol(alias) : 0;
@@ -58,12 +48,13 @@ void fix_mac_address(void *fdt, const char *alias, const char *node_path) {
   if (index) snprintf(variable, sizeof variable, "eth%daddr", int(index));
   const char *value = env_get(variable);
   if (!value) return;
-  MacAddress mac{value};
+  u8 mac[ARP_HLEN];
+  string_to_enetaddr(value, mac);
   // The path lies in the tree that is about to change.
   HeapPtr<char> path{strdup(node_path)};
   if (!path) return;
-  do_fixup_by_path(fdt, path.get(), "mac-address", mac.bytes, 6, 0);
-  do_fixup_by_path(fdt, path.get(), "local-mac-address", mac.bytes, 6, 1);
+  do_fixup_by_path(fdt, path.get(), "mac-address", mac, ARP_HLEN, 0);
+  do_fixup_by_path(fdt, path.get(), "local-mac-address", mac, ARP_HLEN, 1);
 }
 
 int copy_partition(void *blob, int parent, ofnode partition) {

@@ -1,6 +1,6 @@
 // Loads, saves and erases the environment through the back-end of the medium that the board chooses.
 #include "env.h"
-#include "env_internal.h"
+#include "env_private.h"
 #include "error_codes.h"
 #include "format.h"
 #include "global_data.h"

@@ -18,15 +18,10 @@ constinit hsearch_data env_htab = {.change_ok = env_flags_validate};
 
 namespace {
 
-// The variable's text in a row of "name=value" texts; ends the search at the size of a stored block.
+// The value in a text "name=value", null when it is another variable's.
 const char *value_after_name(const char *text, const char *name) {
   size_t length = strlen(name);
   return !strncmp(text, name, length) && text[length] == '=' ? text + length + 1 : nullptr;
-}
-
-bool is_valid_ethaddr(const u8 *address) {
-  static constexpr u8 zero[6]{};
-  return memcmp(address, zero, sizeof zero) && !(address[0] & 1);
 }
 
 }  // namespace
@@ -127,7 +122,7 @@ int eth_env_get_enetaddr(const char *name, u8 *enetaddr) {
 }
 
 int eth_env_set_enetaddr(const char *name, const u8 *enetaddr) {
-  u8 present[6];
+  u8 present[ARP_HLEN];
   if (eth_env_get_enetaddr(name, present)) return -EEXIST;
   char text[18];
   snprintf(text, sizeof text, "%pM", enetaddr);

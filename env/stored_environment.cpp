@@ -4,7 +4,7 @@
 #include "checksum.h"
 #include "console.h"
 #include "env.h"
-#include "env_internal.h"
+#include "env_private.h"
 #include "error_codes.h"
 #include "format.h"
 #include "global_data.h"

@@ -8,8 +8,6 @@ namespace tarn {
 struct bd_info;
 struct udevice;
 struct usb_device_descriptor;
-enum env_location : int;
-enum env_operation : int;
 enum phy_interface_t : int;
 
 int checkboard();
@@ -18,7 +16,6 @@ int board_init();
 int board_late_init();
 int is_flash_available();
 
-env_location env_get_location(env_operation op, int prio);
 int mmc_get_boot();
 int mmc_get_env_dev();
 void *env_sf_get_env_addr();

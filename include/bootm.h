@@ -90,7 +90,6 @@ int bootm_maybe_autostart(const cmd_tbl *cmdtp, const char *cmd);
 int image_keep_names(bootm_headers *images, const char *config, const char *subimage);
 
 int do_bootm(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
-int do_bootd(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);  // "boot" and "bootd"
 
 // The processor's end of it.
 boot_os_fn do_bootm_linux;

@@ -5,8 +5,6 @@
 
 namespace tarn {
 
-struct lmb;
-
 // Caches and the MMU. The range functions work on whole lines; memory that a device transfers must begin and end on one.
 constexpr ulong kCacheLine = 64;
 void icache_enable();
@@ -66,7 +64,6 @@ int disable_interrupts();
 int arch_reserve_stacks();
 int arch_setup_bdinfo();
 void arch_print_bdinfo();
-void arch_lmb_reserve(struct lmb *lmb);
 
 // What the exception vectors leave on the stack.
 struct pt_regs {

@@ -36,7 +36,6 @@ struct driver {
 };
 LINKER_LIST(driver, driver)
 #define DRIVER(entry) LINKER_LIST_ENTRY(::tarn::driver, driver, entry)
-#define DRIVER_REFERENCE(entry) LINKER_LIST_REFERENCE(::tarn::driver, driver, entry)
 #define DRIVER_GET(entry) (&driver_entry_##entry)
 
 struct driver_info {

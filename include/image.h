@@ -111,7 +111,7 @@ int image_decomp(int comp, ulong load, ulong image_start, int type, void *load_b
 // A copy that may overlap in either direction and lets periodic work run between its chunks.
 void memmove_wd(void *to, const void *from, size_t len, ulong chunksz);
 
-// The script inside an image; `size` is not used.
+// The script inside an image: 0 and its text, 1 after a message, -1 when the format holds no scripts. `size` is not used.
 int image_locate_script(void *buf, int size, const char *fit_uname, const char *confname, char **datap, uint *lenp);
 
 // Where images are.

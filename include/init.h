@@ -13,7 +13,9 @@ namespace tarn {
 
 constexpr ulong kTextBase = 0x89800000;   // where the image is loaded and linked
 constexpr ulong kDramBase = 0x80000000;
+constexpr ulong kEarlyHeapLength = 0x500000;
 constexpr ulong kHeapLength = 0x2002000;
+constexpr ulong kStackAlignment = 16;
 
 using init_fnc_t = int (*)();
 
@@ -33,7 +35,6 @@ bool memory_exists(phys_addr_t start, phys_size_t size);
 phys_size_t get_effective_memsize();
 phys_addr_t board_get_usable_ram_top(phys_size_t total_size);
 int initf_malloc();
-void efi_add_known_memory();
 [[noreturn]] void run_main_loop();
 
 }  // namespace tarn

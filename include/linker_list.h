@@ -19,7 +19,3 @@
   extern const Type list##_entry_##entry;                                                             \
   [[gnu::used, gnu::aligned(alignof(Type)), gnu::section(".q_tarn_list." #list "." #entry)]]          \
   constinit const Type list##_entry_##entry
-
-// Refers to an entry that another file may define.
-#define LINKER_LIST_REFERENCE(Type, list, entry) \
-  extern const Type list##_entry_##entry

@@ -9,8 +9,6 @@ namespace tarn {
 struct cmd_tbl;
 struct udevice;
 
-constexpr int ARP_HLEN = 6;
-
 int eth_initialize();
 int eth_get_dev_index();
 const char *eth_get_name();
@@ -18,9 +16,6 @@ const char *eth_get_name();
 // MAC addresses in the environment: "ethaddr", "eth1addr", ...
 int eth_env_get_enetaddr_by_index(const char *base_name, int index, u8 *enetaddr);
 int eth_env_set_enetaddr_by_index(const char *base_name, int index, const u8 *enetaddr);
-bool is_multicast_ethaddr(const u8 *addr);
-bool is_zero_ethaddr(const u8 *addr);
-inline bool is_valid_ethaddr(const u8 *addr) { return !is_multicast_ethaddr(addr) && !is_zero_ethaddr(addr); }
 
 enum proto_t : int { BOOTP, RARP, ARP, TFTPGET, DHCP, PING };
 int net_loop(proto_t protocol);

@@ -49,6 +49,12 @@ void set_forced_boot_mode(u32 mode);
 // The SD/eMMC controller of a boot instance (1 to 3) as its node is named, "mmc@48220000"; false for other instances.
 bool get_mmc_boot_name(u32 instance, char name[20]);
 
+// The registers that keep their contents over a reset; the earlier boot stage leaves its findings in them.
+constexpr ulong kBackupRegisters = 0x46010000;
+// The number by which the firewalls know this processor.
+constexpr u32 kOurCid = 1;
+constexpr ulong kSystemController = 1;  // driver data of the device with the SoC's miscellaneous registers
+
 // Identification.
 u32 get_cpu_dev();
 u32 get_cpu_type();

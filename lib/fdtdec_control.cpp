@@ -6,15 +6,13 @@
 #include "fdtdec.h"
 #include "format.h"
 #include "global_data.h"
+#include "init.h"
 #include "soc.h"
-
-// The end of the loaded image, where a tree may be appended.
-extern "C" [[gnu::visibility("hidden")]] char _end[];
 
 namespace tarn {
 
 int fdtdec_setup() {
-  gd->fdt_blob = _end;
+  gd->fdt_blob = _end;  // where a tree may be appended
   gd->fdt_src = FDTSRC_SEPARATE;
   int error;
   gd->fdt_blob = board_fdt_blob_setup(&error);

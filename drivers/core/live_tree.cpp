@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "../../lib/phandle_list.h"
+#include "phandle_list.h"
 #include "error_codes.h"
 #include "format.h"
 #include "global_data.h"

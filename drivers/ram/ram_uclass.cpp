@@ -1,3 +1,4 @@
+// The class of memory controllers.
 #include "device.h"
 #include "error_codes.h"
 #include "ram.h"

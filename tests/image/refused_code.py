@@ -41,7 +41,7 @@ def main(build):
     steps = commands(folder, f"{build}/q-tarn.elf")
     link = next(step for step in steps if "-nostdlib" in step)
     check = next(step for step in steps if step[0].endswith("check_image"))
-    compile_ = commands(folder, "CMakeFiles/q-tarn.dir/lib/rand.cpp.obj")[-1]
+    compile_ = commands(folder, "CMakeFiles/q-tarn.dir/lib/random.cpp.obj")[-1]
     failures = 0
     with tempfile.TemporaryDirectory() as place:
         source, object_, elf = f"{place}/offender.cpp", f"{place}/offender.obj", f"{place}/image.elf"

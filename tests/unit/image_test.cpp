@@ -8,7 +8,6 @@
 #include "error_codes.h"
 #include "global_data.h"
 #include "platform.h"
-#include "script_image.h"
 
 #include <gtest/gtest.h>
 

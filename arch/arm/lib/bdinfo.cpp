@@ -4,16 +4,16 @@
 #include "cpu.h"
 #include "format.h"
 #include "global_data.h"
+#include "init.h"
 
 namespace tarn {
 
 void arch_print_bdinfo() {
-  constexpr uint kEarlyHeapSize = 0x500000;
   bdinfo_print_num_l("arch_number", gd->bd->bi_arch_number);
   bdinfo_print_num_l("TLB addr", gd->arch.tlb_addr);
   bdinfo_print_num_l("irq_sp", gd->irq_sp);
   bdinfo_print_num_l("sp start ", gd->start_addr_sp);
-  printf("Early malloc usage: %lx / %x\n", gd->malloc_ptr, kEarlyHeapSize);
+  printf("Early malloc usage: %lx / %lx\n", gd->malloc_ptr, kEarlyHeapLength);
 }
 
 }  // namespace tarn

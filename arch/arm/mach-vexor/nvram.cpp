@@ -9,6 +9,7 @@
 #include "misc.h"
 #include "mmio.h"
 #include "ofnode.h"
+#include "soc.h"
 
 namespace tarn {
 namespace {
@@ -22,7 +23,7 @@ struct Tamp {
   static constexpr Bit filtered{compartment, 0};
   static constexpr Field owner{compartment, 6, 4};
 };
-constexpr uint kCompartments = 3, kOurCid = 1;
+constexpr uint kCompartments = 3;
 
 // The register with which the next zone begins, for each zone but the last.
 constexpr Field<u32> vexor1_zones[] = {{Tamp::zones_a, 7, 0}, {Tamp::zones_a, 23, 16}};

@@ -15,7 +15,6 @@
 namespace tarn {
 namespace {
 
-constexpr ulong kSysconId = 1;
 constexpr Reg32 kDeviceIdRegister{0x6400};
 constexpr Field kDeviceId{kDeviceIdRegister, 11, 0};
 constexpr u32 kFamily = 0x505;
@@ -74,7 +73,7 @@ u32 get_otp(int index, int shift, u32 mask) {
 }  // namespace
 
 u32 get_cpu_dev() {
-  void *range = syscon_get_first_range(kSysconId);
+  void *range = syscon_get_first_range(kSystemController);
   if (is_error(range)) {
     log_err(LOGC_ARCH, "Error, can't get SYSCON range (%ld)\n", long(pointer_error(range)));
     return u32(pointer_error(range)) & kDeviceId.mask();

@@ -1,11 +1,10 @@
 // The SoC's system controller: its registers are shared by many drivers through the system-controller class.
 #include "clk.h"
 #include "device.h"
+#include "soc.h"
 
 namespace tarn {
 namespace {
-
-constexpr ulong kSysconId = 1;
 
 int vexor_syscon_probe(udevice *dev) {
   // The registers also work without their clocks being listed.
@@ -15,8 +14,8 @@ int vexor_syscon_probe(udevice *dev) {
 }
 
 constexpr udevice_id vexor_syscon_ids[] = {
-    {"zq,vexor157-syscfg", kSysconId},
-    {"zq,vexor25-syscfg", kSysconId},
+    {"zq,vexor157-syscfg", kSystemController},
+    {"zq,vexor25-syscfg", kSystemController},
     {},
 };
 

@@ -8,17 +8,15 @@
 #include "bytes.h"
 #include "log.h"
 #include "mmio.h"
+#include "soc.h"
 
 namespace tarn {
 namespace {
 
 // Backup registers that the earlier boot stage fills with the order code.
 struct BackupRegisters {
-  static constexpr ulong base = 0x46010000;
   static constexpr Reg32 variant_a{0x1d0}, variant_b{0x1d4};
 };
-
-#define BUS "/soc@0/bus@42080000"
 
 constexpr u32 kInterruptToCpu0 = 0x108;  // third cell of an interrupt specifier
 
@@ -28,11 +26,11 @@ void remove_graphics(void *fdt) {
   // The clock controller takes one of its inputs from the display.
   constexpr int kDisplayClockCell = 632;
   set_cell(fdt, "/soc@0/clock-controller@44200000", "clocks", kDisplayClockCell, 0);
-  remove_node(fdt, BUS "/dsi@48000000");
-  remove_node(fdt, BUS "/lvds@48060000");
-  remove_node(fdt, BUS "/vdec@480d0000");
-  remove_node(fdt, BUS "/venc@480e0000");
-  remove_node(fdt, BUS "/gpu@48280000", "Cannot remove /%s : %d\n");
+  remove_node(fdt, PERIPHERAL_BUS "/dsi@48000000");
+  remove_node(fdt, PERIPHERAL_BUS "/lvds@48060000");
+  remove_node(fdt, PERIPHERAL_BUS "/vdec@480d0000");
+  remove_node(fdt, PERIPHERAL_BUS "/venc@480e0000");
+  remove_node(fdt, PERIPHERAL_BUS "/gpu@48280000", "Cannot remove /%s : %d\n");
 }
 
 void remove_single_core_nodes(void *fdt) {
@@ -45,10 +43,10 @@ void remove_single_core_nodes(void *fdt) {
   remove_node(fdt, "/soc@0/funnel@4a020000/in-ports/port@1");
   set_cell(fdt, "/interrupt-controller@4ac00000", "interrupts", 8, kInterruptToCpu0);
   set_cell(fdt, "/firmware/optee", "interrupts", 8, kInterruptToCpu0);
-  remove_node(fdt, BUS "/can@402d0000");
-  remove_node(fdt, BUS "/can@402e0000");
-  remove_node(fdt, BUS "/can@402f0000");
-  remove_node(fdt, BUS "/eth2@482d0000");
+  remove_node(fdt, PERIPHERAL_BUS "/can@402d0000");
+  remove_node(fdt, PERIPHERAL_BUS "/can@402e0000");
+  remove_node(fdt, PERIPHERAL_BUS "/can@402f0000");
+  remove_node(fdt, PERIPHERAL_BUS "/eth2@482d0000");
 }
 
 void set_memory_size(void *fdt, u64 size) {
@@ -60,7 +58,7 @@ void set_memory_size(void *fdt, u64 size) {
 }  // namespace
 
 ModuleVariant ModuleVariant::read() {
-  Mmio regs{BackupRegisters::base};
+  Mmio regs{kBackupRegisters};
   u32 a = regs.read(BackupRegisters::variant_a), b = regs.read(BackupRegisters::variant_b);
   return {a, b};
 }
@@ -98,18 +96,18 @@ void disable_node(void *fdt, const char *path) {
 }
 
 void remove_absent_hardware(void *fdt, const ModuleVariant &variant) {
-  if (!variant.has_switch()) remove_node(fdt, BUS "/ttt-sw@4c000000", "Cannot remove %s node\n");
+  if (!variant.has_switch()) remove_node(fdt, PERIPHERAL_BUS "/ttt-sw@4c000000", "Cannot remove %s node\n");
   if (!variant.has_gpu()) remove_graphics(fdt);
   if (variant.has_one_core()) remove_single_core_nodes(fdt);
   if (!variant.has_crypto()) {
-    remove_node(fdt, BUS "/crypto@42030000");
-    remove_node(fdt, BUS "/crypto@42040000");
+    remove_node(fdt, PERIPHERAL_BUS "/crypto@42030000");
+    remove_node(fdt, PERIPHERAL_BUS "/crypto@42040000");
   }
 }
 
 void disable_second_ethernet(void *fdt) {
-  remove_node(fdt, BUS "/eth1@482c0000/mdio1");
-  disable_node(fdt, BUS "/eth1@482c0000");
+  remove_node(fdt, PERIPHERAL_BUS "/eth1@482c0000/mdio1");
+  disable_node(fdt, PERIPHERAL_BUS "/eth1@482c0000");
 }
 
 void fit_loader_tree(void *fdt, const ModuleVariant &variant) {

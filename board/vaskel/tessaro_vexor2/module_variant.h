@@ -3,6 +3,9 @@
 
 #include "types.h"
 
+// Where most peripherals stand in the device trees of this board.
+#define PERIPHERAL_BUS "/soc@0/bus@42080000"
+
 namespace tarn {
 
 class ModuleVariant {

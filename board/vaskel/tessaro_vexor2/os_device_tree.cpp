@@ -10,8 +10,6 @@
 namespace tarn {
 namespace {
 
-#define BUS "/soc@0/bus@42080000"
-
 // Cuts a property after its first bytes.
 void truncate_property(void *fdt, const char *path, const char *property, int length) {
   int node = fdt_path_offset(fdt, path), present;
@@ -26,11 +24,11 @@ void truncate_property(void *fdt, const char *path, const char *property, int le
 
 // The combined PHY serves either PCIe or USB 3.
 void use_combined_phy_for_usb3(void *fdt) {
-  constexpr const char *kCombinedPhy = BUS "/phy@480c0000";
-  constexpr const char *kUsbController = BUS "/usb@48300000/usb@48300000";
+  constexpr const char *kCombinedPhy = PERIPHERAL_BUS "/phy@480c0000";
+  constexpr const char *kUsbController = PERIPHERAL_BUS "/usb@48300000/usb@48300000";
   constexpr u32 kUsb3Mode = 4;
 
-  disable_node(fdt, BUS "/pcie@48400000");
+  disable_node(fdt, PERIPHERAL_BUS "/pcie@48400000");
 
   int phy = fdt_path_offset(fdt, kCombinedPhy);
   if (phy < 0) {
@@ -71,8 +69,8 @@ void fit_os_tree(void *fdt, const ModuleVariant &variant) {
     truncate_property(fdt, "/arm-pmu", "interrupt-affinity", 4);
   }
   if (variant.has_usb3_instead_of_pcie()) use_combined_phy_for_usb3(fdt);
-  if (!variant.has_rtc()) remove_node(fdt, BUS "/i2c@46040000/rtc@52");
-  if (!variant.has_temperature_sensor()) remove_node(fdt, BUS "/i2c@46040000/tmp102@48");
+  if (!variant.has_rtc()) remove_node(fdt, PERIPHERAL_BUS "/i2c@46040000/rtc@52");
+  if (!variant.has_temperature_sensor()) remove_node(fdt, PERIPHERAL_BUS "/i2c@46040000/tmp102@48");
   if (!variant.has_second_phy()) disable_second_ethernet(fdt);
 }
 

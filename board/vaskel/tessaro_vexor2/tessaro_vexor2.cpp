@@ -27,12 +27,9 @@ namespace tarn {
 namespace {
 
 struct BackupRegisters {
-  static constexpr ulong base = 0x46010000;
   static constexpr Reg32 firmware_update{0x1c0};
   static constexpr Field bank{firmware_update, 3, 0};
 };
-
-#define BUS "/soc@0/bus@42080000"
 
 // Names the medium that holds the metadata of firmware updates.
 int fdt_update_fwu_properties(void *blob, int node, const char *compatible, const char *storage) {
@@ -62,7 +59,7 @@ int fdt_update_fwu_mdata(void *blob) {
   }
   switch (u32 device = get_boot_device()) {
     case BOOT_FLASH_SD: return 0;
-    case BOOT_FLASH_EMMC: return fdt_update_fwu_properties(blob, node, "q-tarn,fwu-mdata-gpt", BUS "/mmc@48230000");
+    case BOOT_FLASH_EMMC: return fdt_update_fwu_properties(blob, node, "q-tarn,fwu-mdata-gpt", PERIPHERAL_BUS "/mmc@48230000");
     case BOOT_FLASH_NOR:
     case BOOT_FLASH_SPINAND:
       return fdt_update_fwu_properties(blob, node, "q-tarn,fwu-mdata-mtd",
@@ -227,6 +224,6 @@ int g_dnl_bind_fixup(usb_device_descriptor *dev, const char *name) {
 
 bool dfu_usb_get_reset() { return false; }
 
-void fwu_plat_get_bootidx(uint *boot_idx) { *boot_idx = Mmio{BackupRegisters::base}.get(BackupRegisters::bank); }
+void fwu_plat_get_bootidx(uint *boot_idx) { *boot_idx = Mmio{kBackupRegisters}.get(BackupRegisters::bank); }
 
 }  // namespace tarn

@@ -32,14 +32,6 @@ q_tarn_list_log_driver_start = .;
 KEEP(*(SORT(.q_tarn_list.log_driver.*)))
 q_tarn_list_log_driver_end = .;
 . = ALIGN(8);
-q_tarn_list_bootdev_hunter_start = .;
-KEEP(*(SORT(.q_tarn_list.bootdev_hunter.*)))
-q_tarn_list_bootdev_hunter_end = .;
-. = ALIGN(8);
-q_tarn_list_part_driver_start = .;
-KEEP(*(SORT(.q_tarn_list.part_driver.*)))
-q_tarn_list_part_driver_end = .;
-. = ALIGN(8);
 q_tarn_list_cryptos_start = .;
 KEEP(*(SORT(.q_tarn_list.cryptos.*)))
 q_tarn_list_cryptos_end = .;
@@ -47,23 +39,3 @@ q_tarn_list_cryptos_end = .;
 q_tarn_list_paddings_start = .;
 KEEP(*(SORT(.q_tarn_list.paddings.*)))
 q_tarn_list_paddings_end = .;
-. = ALIGN(8);
-q_tarn_list_optee_service_start = .;
-KEEP(*(SORT(.q_tarn_list.optee_service.*)))
-q_tarn_list_optee_service_end = .;
-. = ALIGN(8);
-q_tarn_list_phy_driver_start = .;
-KEEP(*(SORT(.q_tarn_list.phy_driver.*)))
-q_tarn_list_phy_driver_end = .;
-. = ALIGN(8);
-q_tarn_list_usb_driver_entry_start = .;
-KEEP(*(SORT(.q_tarn_list.usb_driver_entry.*)))
-q_tarn_list_usb_driver_entry_end = .;
-. = ALIGN(8);
-q_tarn_list_g_dnl_bind_callbacks_start = .;
-KEEP(*(SORT(.q_tarn_list.g_dnl_bind_callbacks.*)))
-q_tarn_list_g_dnl_bind_callbacks_end = .;
-. = ALIGN(8);
-q_tarn_list_efi_unit_test_start = .;
-KEEP(*(SORT(.q_tarn_list.efi_unit_test.*)))
-q_tarn_list_efi_unit_test_end = .;

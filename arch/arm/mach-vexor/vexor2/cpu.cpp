@@ -18,13 +18,12 @@ namespace tarn {
 namespace {
 
 struct BackupRegisters {
-  static constexpr ulong base = 0x46010000;
   static constexpr Reg32 boot_context{0x280};
   static constexpr Field device_and_instance{boot_context, 15, 8};
   static constexpr Field forced_mode{boot_context, 7, 0};
 };
 
-Mmio backup_registers() { return Mmio{BackupRegisters::base}; }
+Mmio backup_registers() { return Mmio{kBackupRegisters}; }
 
 constexpr u32 kMmcControllers[] = {0x48220000, 0x48230000, 0x48240000};
 constexpr u32 kUarts[] = {0x40330000, 0x400e0000, 0x400f0000, 0x40100000, 0x40110000,

@@ -13,7 +13,6 @@ namespace tarn {
 namespace {
 
 constexpr u32 kPeripherals = 178;
-constexpr u32 kOurCid = 1;
 
 constexpr Reg32 kSecureConfiguration{0x10};  // the first of a row, one bit for each peripheral
 

@@ -1,6 +1,8 @@
 // Reads network addresses that users and the environment write.
 #include "net_address.h"
 
+#include <algorithm>
+
 #include "format.h"
 
 namespace tarn {
@@ -20,11 +22,14 @@ in_addr string_to_ip(const char *text) {
 
 void string_to_enetaddr(const char *text, u8 *address) {
   if (!address) return;
-  for (int i = 0; i < 6; ++i) {
+  for (int i = 0; i < ARP_HLEN; ++i) {
     char *end = nullptr;
     address[i] = text ? u8(hextoul(text, &end)) : 0;
     if (text) text = *end ? end + 1 : end;
   }
 }
+
+bool is_multicast_ethaddr(const u8 *addr) { return addr[0] & 1; }
+bool is_zero_ethaddr(const u8 *addr) { return std::all_of(addr, addr + ARP_HLEN, [](u8 byte) { return !byte; }); }
 
 }  // namespace tarn

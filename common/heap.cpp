@@ -11,8 +11,6 @@
 namespace tarn {
 namespace {
 
-constexpr ulong kEarlyHeapSize = 0x500000;
-
 void *alloc_simple(size_t bytes, size_t alignment) {
   ulong address = align_up(gd->malloc_base + gd->malloc_ptr, alignment);
   ulong limit = gd->malloc_base + gd->malloc_limit;
@@ -29,7 +27,7 @@ bool full_heap() { return gd->flags & GD_FLG_FULL_MALLOC_INIT; }
 }  // namespace
 
 int initf_malloc() {
-  gd->malloc_limit = kEarlyHeapSize;
+  gd->malloc_limit = kEarlyHeapLength;
   gd->malloc_ptr = 0;
   return 0;
 }
@@ -74,7 +72,7 @@ char *strdup(const char *text) { return text ? strndup(text, strlen(text)) : nul
 
 // Called by the entry code, before any other code of ours.
 extern "C" ulong board_init_f_alloc_reserve(ulong top) {
-  return (top - kEarlyHeapSize - sizeof(global_data)) & ~0xful;
+  return align_down(top - kEarlyHeapLength - sizeof(global_data), kStackAlignment);
 }
 
 extern "C" void board_init_f_init_reserve(ulong base) {

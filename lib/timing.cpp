@@ -13,11 +13,7 @@ ulong get_timer(ulong base) { return get_ticks() * 1000 / get_tbclk() - base; }
 
 ulong get_timer_us(ulong base) { return get_ticks() * 1000 / u32(get_tbclk() / 1000) - base; }
 
-// Multiplying the whole count would overflow within days.
-u64 timer_get_us() {
-  u64 ticks = get_ticks(), frequency = get_tbclk();
-  return ticks / frequency * 1'000'000 + ticks % frequency * 1'000'000 / frequency;
-}
+u64 timer_get_us() { return timer_get_boot_us(); }
 
 u64 usec_to_tick(ulong microseconds) { return microseconds * get_tbclk() / 1'000'000; }
 
