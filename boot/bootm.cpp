@@ -255,7 +255,7 @@ int load_os(bootm_headers *images) {
   bool in_place = os.comp == IH_COMP_NONE && os.load == os.image_start;
   if (!in_place) {
     room = std::min(room, bootm_room_at(images, os.load));
-    if (!dram_make_usable(os.load, os.comp ? room : std::min(room, os.image_len))) room = 0;
+    if (!memory_exists(os.load, os.comp ? room : std::min(room, os.image_len))) room = 0;
   }
   int ret = image_decomp(os.comp, os.load, os.image_start, os.type, reinterpret_cast<void *>(os.load),
                          reinterpret_cast<void *>(os.image_start), os.image_len, room, &load_end);

@@ -77,7 +77,7 @@ Choice from_legacy_image(ulong address) {
   ulong load = header->ih_load, size = header->ih_size;
   if (load == ulong(data) || load == address) return tree_at(ulong(data));
   if (load < image_get_end(header) && load + size > address) return fdt_error("fdt overwritten"), kFailed;
-  if (!dram_make_usable(load, size)) return fdt_error("fdt load address is reserved"), kFailed;
+  if (!memory_exists(load, size)) return fdt_error("fdt load address is reserved"), kFailed;
   memmove(reinterpret_cast<void *>(load), data, size);
   return tree_at(load);
 }

@@ -233,6 +233,7 @@ int print_node(int node, int depth) {
           print_property_value(bytes_at(value, size_t(length)));
         }
         puts(";\n");
+        if (had_ctrlc()) return CMD_RET_FAILURE;
         break;
       }
       case FDT_NOP:

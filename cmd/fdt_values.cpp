@@ -68,7 +68,8 @@ class ValueWriter {
 
 int finish(const ArgumentText &in, char closing, const ValueWriter &out) {
   if (in.peek() == closing) return out.length();
-  printf("Unexpected character '%c'\n", in.peek());
+  const char found[] = {in.peek(), 0};
+  printf("Unexpected character '%s'\n", found);
   return -1;
 }
 
@@ -102,6 +103,9 @@ int parse_bytes(ArgumentText in, ValueWriter out) {
   return finish(in, ']', out);
 }
 
+// A payload in an image takes hours to print.
+bool interrupted(size_t printed) { return printed % 256 == 0 && ctrlc(); }
+
 }  // namespace
 
 bool is_string_list(ByteView value) {
@@ -128,11 +132,13 @@ void print_property_value(ByteView value) {
     return;
   }
   const char *separator = "";
+  size_t printed = 0;
   if (value.size() % 4 == 0) {
     puts("<");
     for (u32 cell : cells_of(value)) {
       printf("%s0x%08x", separator, cell);
       separator = " ";
+      if (interrupted(++printed)) break;
     }
     puts(">");
   } else {
@@ -140,6 +146,7 @@ void print_property_value(ByteView value) {
     for (std::byte byte : value) {
       printf("%s%02x", separator, uint(byte));
       separator = " ";
+      if (interrupted(++printed)) break;
     }
     puts("]");
   }

@@ -376,6 +376,7 @@ TEST_F(Boot, ResetsWhenTheKernelCannotBeLoaded) {
   } cases[] = {
       {legacy_kernel(packed.substr(0, packed.size() / 2), 1), "gzip compressed: uncompress error -1\n"},
       {legacy_kernel(kernel(), 0, 0xbf800000), "uncompressed: uncompress error -28\n"},  // the running loader
+      {legacy_kernel(kernel(), 0, 0x50000000), "uncompressed: uncompress error -28\n"},  // no memory there
       {AndroidImage{.kernel = kernel(), .ramdisk = ramdisk(), .kernel_address = kKernel}.bytes(),
        "ERROR: new format image overwritten - must RESET the board to recover\n"},
   };

@@ -46,6 +46,17 @@ TEST(MemoryTest, Tested) {
   EXPECT_TRUE(session.run_command("mtest 2 1").starts_with("Refusing to do empty test\n"));
 }
 
+TEST(MemoryTest, LongPropertiesCanBeInterrupted) {
+  Session session = Session::booted();
+  session.run_ok("fdt move $fdtcontroladdr 90000000 10000");
+  EXPECT_EQ(session.run_command("fdt set / x <1"), "Unexpected character ''\n");
+  session.run_ok("mw 90000004 10; mw 90000024 800f; mw 90000044 f");  // sizes of tree, structure and first property
+  session.type("fdt print\r");
+  session.expect("0x00000000 0x00000000");
+  session.type("\3");
+  session.expect(Session::kPrompt, kSecond);
+}
+
 // Only the commands for single accesses follow any address, as they are for looking at registers, too.
 TEST(MemoryTest, MistypedAddressesAreRefused) {
   Session session = Session::booted();
