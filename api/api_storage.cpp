@@ -1,6 +1,5 @@
 // Storage devices as standalone programs see them: enumerated one by one, then named by an opaque cookie, which is
 // compared with the devices that exist before anything is read through it.
-#include <algorithm>
 
 #include "api_private.h"
 #include "blk.h"

@@ -3,14 +3,12 @@
 
 #include <libfdt.h>
 
-#include <algorithm>
 
 #include "env.h"
 #include "flat_tree_map.h"
 #include "error_codes.h"
 #include "fdtdec.h"
 #include "format.h"
-#include "global_data.h"
 #include "heap.h"
 #include "init.h"
 #include "net_address.h"

@@ -1,7 +1,6 @@
 // The logging core: builds the record of a message and hands it to every log device whose filters let it through.
 #include "log.h"
 
-#include <algorithm>
 #include <cstdarg>
 #include <cstring>
 #include <string_view>

@@ -4,6 +4,7 @@
 
 namespace tarn {
 
+// clang-format off: continued lines are indented
 constexpr char default_environment[] =
     "bootcmd=run bootcmd_vexor\0"
     "bootdelay=1\0"
@@ -118,6 +119,7 @@ constexpr char default_environment[] =
         "${scriptaddr} ${prefix}${boot_syslinux_conf};\0"
     "env_check=if env info -p -d -q; then env save; fi\0"
     "boot_net_usb_start=true\0";
+// clang-format on
 
 constexpr size_t default_environment_size = sizeof default_environment;
 

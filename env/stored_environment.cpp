@@ -1,5 +1,4 @@
 // The block in which the environment is stored: made from the table, checked, chosen among two copies and read back.
-#include <cstring>
 
 #include "checksum.h"
 #include "console.h"

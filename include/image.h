@@ -2,7 +2,6 @@
 #pragma once
 
 #include "bytes.h"
-#include "command.h"
 #include "types.h"
 
 namespace tarn {

@@ -1,8 +1,6 @@
 // Owners of resources: what they hold is given back when they go out of scope, so that an error path is a plain return.
 #pragma once
 
-#include <new>
-#include <span>
 #include <utility>
 
 #include "heap.h"

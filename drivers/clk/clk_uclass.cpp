@@ -4,7 +4,6 @@
 #include "error_codes.h"
 #include "format.h"
 #include "global_data.h"
-#include "heap.h"
 #include "log.h"
 #include "ofnode.h"
 #include "owner.h"

@@ -2,7 +2,6 @@
 // probing and removing, is in device_activation.cpp.
 #include "device.h"
 
-#include <cstring>
 
 #include "error_codes.h"
 #include "heap.h"

@@ -4,7 +4,6 @@
 #include "device.h"
 #include "flat_tree_map.h"
 #include "error_codes.h"
-#include "fdt_support.h"
 #include "fdtdec.h"
 #include "global_data.h"
 #include "live_tree.h"

@@ -8,7 +8,6 @@
 #include <new>
 
 #include "error_codes.h"
-#include "global_data.h"
 #include "heap.h"
 #include "owner.h"
 

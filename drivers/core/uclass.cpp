@@ -8,7 +8,6 @@
 #include "device.h"
 #include "error_codes.h"
 #include "global_data.h"
-#include "heap.h"
 #include "lifecycle.h"
 #include "ofnode.h"
 #include "owner.h"

@@ -1,7 +1,6 @@
 // The UEFI firmware interface. Not offered yet: start-up passes, and whoever asks for UEFI is told so.
 #include "command.h"
 #include "efi_loader.h"
-#include "heap.h"
 #include "format.h"
 
 namespace tarn {

@@ -7,7 +7,6 @@
 #include "../../cmd/load/s_record.h"
 #include "../../cmd/load/xyz_modem.h"
 #include "checksum.h"
-#include "global_data.h"
 #include "platform.h"
 
 namespace tarn {

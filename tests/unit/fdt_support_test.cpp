@@ -9,10 +9,10 @@
 #include "cli.h"
 #include "device_tree.h"
 #include "env.h"
-#include "fdtdec.h"
 #include "fit.h"
 #include "global_data.h"
 #include "image_signature.h"
+#include "ofnode.h"
 #include "platform.h"
 
 namespace tarn {

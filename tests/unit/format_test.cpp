@@ -1,6 +1,5 @@
 #include "error_codes.h"
 #include "format.h"
-#include "heap.h"
 #include "net_address.h"
 #include "platform.h"
 

@@ -1,7 +1,6 @@
 // Digests are compared with those of openssl.
 #include "hash.h"
 
-#include "env.h"
 #include "error_codes.h"
 #include "host_tools.h"
 #include "platform.h"

@@ -6,7 +6,6 @@
 #include <random>
 
 #include "device_tree.h"
-#include "fdt_support.h"
 #include "global_data.h"
 #include "platform.h"
 

@@ -14,7 +14,6 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
-#include <cstring>
 #include <malloc.h>
 
 // What registers for the whole run of the loader is never given back.

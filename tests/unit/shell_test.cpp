@@ -7,7 +7,6 @@
 #include "env.h"
 #include "fs.h"
 #include "global_data.h"
-#include "image.h"
 #include "platform.h"
 
 #include <gtest/gtest.h>

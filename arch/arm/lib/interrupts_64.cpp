@@ -1,5 +1,4 @@
 // The crash dump: any exception prints where it happened and with which registers, then resets the board.
-#include "console.h"
 #include "cpu.h"
 #include "efi_loader.h"
 #include "format.h"

@@ -1,6 +1,5 @@
 // The SoC's steps of start-up: caches early and late, the boot context that the earlier boot stage left in a backup
 // register, and the environment variables made from it.
-#include <algorithm>
 
 #include "cpu.h"
 #include "device.h"
@@ -10,7 +9,6 @@
 #include "init.h"
 #include "log.h"
 #include "mmio.h"
-#include "ofnode.h"
 #include "misc.h"
 #include "soc.h"
 
