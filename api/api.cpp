@@ -13,7 +13,6 @@
 #include "timing.h"
 
 namespace tarn {
-
 namespace {
 
 int api_getc(Arguments &args) {
@@ -195,26 +194,26 @@ int api_display_clear(Arguments &) { return API_OK; }
 
 using Handler = int (*)(Arguments &args);
 constexpr Handler calls_table[API_MAXCALL] = {
-  [API_RSVD] = nullptr,
-  [API_GETC] = api_getc,
-  [API_PUTC] = api_putc,
-  [API_TSTC] = api_tstc,
-  [API_PUTS] = api_puts,
-  [API_RESET] = api_reset,
-  [API_GET_SYS_INFO] = api_get_sys_info,
-  [API_UDELAY] = api_udelay,
-  [API_GET_TIMER] = api_get_timer,
-  [API_DEV_ENUM] = api_dev_enum,
-  [API_DEV_OPEN] = api_dev_open,
-  [API_DEV_CLOSE] = api_dev_close,
-  [API_DEV_READ] = api_dev_read,
-  [API_DEV_WRITE] = api_dev_write,
-  [API_ENV_ENUM] = api_env_enum,
-  [API_ENV_GET] = api_env_get,
-  [API_ENV_SET] = api_env_set,
-  [API_DISPLAY_GET_INFO] = api_display_get_info,
-  [API_DISPLAY_DRAW_BITMAP] = api_display_draw_bitmap,
-  [API_DISPLAY_CLEAR] = api_display_clear,
+    [API_RSVD] = nullptr,
+    [API_GETC] = api_getc,
+    [API_PUTC] = api_putc,
+    [API_TSTC] = api_tstc,
+    [API_PUTS] = api_puts,
+    [API_RESET] = api_reset,
+    [API_GET_SYS_INFO] = api_get_sys_info,
+    [API_UDELAY] = api_udelay,
+    [API_GET_TIMER] = api_get_timer,
+    [API_DEV_ENUM] = api_dev_enum,
+    [API_DEV_OPEN] = api_dev_open,
+    [API_DEV_CLOSE] = api_dev_close,
+    [API_DEV_READ] = api_dev_read,
+    [API_DEV_WRITE] = api_dev_write,
+    [API_ENV_ENUM] = api_env_enum,
+    [API_ENV_GET] = api_env_get,
+    [API_ENV_SET] = api_env_set,
+    [API_DISPLAY_GET_INFO] = api_display_get_info,
+    [API_DISPLAY_DRAW_BITMAP] = api_display_draw_bitmap,
+    [API_DISPLAY_CLEAR] = api_display_clear,
 };
 
 }  // namespace

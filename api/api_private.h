@@ -10,7 +10,9 @@ namespace tarn {
 struct Arguments {
   va_list list;
   template <class T>
-  T next() { return va_arg(list, T); }
+  T next() {
+    return va_arg(list, T);
+  }
 };
 
 void dev_stor_init();

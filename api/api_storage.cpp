@@ -6,7 +6,6 @@
 #include "format.h"
 
 namespace tarn {
-
 namespace {
 
 enum StorageKind { ENUM_IDE, ENUM_USB, ENUM_SCSI, ENUM_MMC, ENUM_SATA, ENUM_MAX };

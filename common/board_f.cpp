@@ -1,5 +1,10 @@
 // The first initialisation list: it runs where the image was loaded, finds out what the board is and has, and decides
 // where everything lies after the program has moved to the top of memory.
+#include <bit>
+#include <cstring>
+
+#include <libfdt.h>
+
 #include "board.h"
 #include "bootstage.h"
 #include "console.h"
@@ -20,11 +25,6 @@
 #include "sysreset.h"
 #include "timing.h"
 #include "video.h"
-
-#include <bit>
-#include <cstring>
-
-#include <libfdt.h>
 
 namespace tarn {
 
@@ -196,7 +196,7 @@ int show_dram_config() {
   return 0;
 }
 
-// From here on the tree behind the loaded image is no longer needed: the copy's zero-initialised data may take its place.
+// From here on the tree behind the loaded image is no longer needed: the copy's cleared data may take its place.
 int reloc_fdt() {
   if (!gd->new_fdt) return 0;
   memcpy(gd->new_fdt, gd->fdt_blob, fdt_totalsize(gd->fdt_blob));

@@ -113,10 +113,8 @@ int initr_mmc() {
 }
 
 int initr_env() {
-  if (ofnode_conf_read_int("load-environment", 1))
-    env_relocate();
-  else
-    env_set_default(nullptr, 0);
+  if (ofnode_conf_read_int("load-environment", 1)) env_relocate();
+  else env_set_default(nullptr, 0);
   env_set_hex("fdtcontroladdr", reinterpret_cast<ulong>(gd->fdt_blob));
   image_load_addr = env_get_ulong("loadaddr", 16, image_load_addr);
   return 0;
@@ -182,8 +180,6 @@ extern "C" [[noreturn]] void board_init_r(global_data *, ulong) {
   hang();
 }
 
-void efi_add_known_memory() {
-  efi_add_memory_map(gd->ram_base, gd->ram_top - gd->ram_base, EFI_CONVENTIONAL_MEMORY);
-}
+void efi_add_known_memory() { efi_add_memory_map(gd->ram_base, gd->ram_top - gd->ram_base, EFI_CONVENTIONAL_MEMORY); }
 
 }  // namespace tarn

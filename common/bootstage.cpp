@@ -204,8 +204,7 @@ void bootstage_report() {
 int bootstage_stash(void *base, int size) {
   bootstage_data *data = gd->bootstage;
   if (!data || size < int(sizeof(StashHeader))) return -ENOSPC;
-  StashHeader header{
-      .version = 0, .count = data->rec_count, .size = 0, .magic = kStashMagic, .next_id = data->next_id};
+  StashHeader header{.version = 0, .count = data->rec_count, .size = 0, .magic = kStashMagic, .next_id = data->next_id};
   StashWriter out{base, size_t(size)};
   out.append(&header, sizeof(header));
   for (const bootstage_record &record : data->records()) {

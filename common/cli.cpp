@@ -1,14 +1,14 @@
 // The ways to run command text: a line, a script, scripts in variables and in images.
 #include "cli.h"
 
+#include <cstring>
+
 #include "bootstage.h"
 #include "command.h"
 #include "env.h"
 #include "format.h"
 #include "image.h"
 #include "owner.h"
-
-#include <cstring>
 
 namespace tarn {
 

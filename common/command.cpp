@@ -1,5 +1,4 @@
-// Finds commands by name or unique abbreviation, checks their arguments and runs them; completes what is typed at the
-// prompt.
+// Finds commands by name or unique abbreviation, checks their arguments and runs them; completes what is typed.
 #include "command.h"
 
 #include <cstring>
@@ -145,18 +144,12 @@ int cmd_get_data_size(const char *arg, int default_size) {
   size_t length = std::strlen(arg);
   if (length <= 2 || arg[length - 2] != '.') return default_size;
   switch (arg[length - 1]) {
-    case 'b':
-      return 1;
-    case 'w':
-      return 2;
-    case 'l':
-      return 4;
-    case 'q':
-      return 8;
-    case 's':
-      return CMD_DATA_SIZE_STR;
-    default:
-      return CMD_DATA_SIZE_ERR;
+    case 'b': return 1;
+    case 'w': return 2;
+    case 'l': return 4;
+    case 'q': return 8;
+    case 's': return CMD_DATA_SIZE_STR;
+    default: return CMD_DATA_SIZE_ERR;
   }
 }
 

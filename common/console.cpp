@@ -17,7 +17,6 @@
 #include "timing.h"
 
 namespace tarn {
-
 namespace {
 
 constexpr int kCtrlC = 3;
@@ -31,9 +30,7 @@ stdio_dev *tstcdev;  // the input device that last had a character
 [[gnu::section(".data")]] int ctrlc_was_pressed = 0;
 [[gnu::section(".data")]] int ctrlc_disabled = 0;
 
-bool output_enabled() {
-  return gd && !(gd->flags & (GD_FLG_SILENT | GD_FLG_DISABLE_CONSOLE)) && gd->have_console;
-}
+bool output_enabled() { return gd && !(gd->flags & (GD_FLG_SILENT | GD_FLG_DISABLE_CONSOLE)) && gd->have_console; }
 bool input_enabled() { return !(gd->flags & GD_FLG_DISABLE_CONSOLE) && gd->have_console; }
 bool sets_in_use() { return gd->flags & GD_FLG_DEVINIT; }
 
@@ -146,9 +143,7 @@ int on_silent(const char *, const char *value, env_op, int flags) {
 ENV_CALLBACK(console, on_console);
 ENV_CALLBACK(silent, on_silent);
 
-std::span<stdio_dev *const> console_file_devices(int file) {
-  return {console_devices[file], size_t(cd_count[file])};
-}
+std::span<stdio_dev *const> console_file_devices(int file) { return {console_devices[file], size_t(cd_count[file])}; }
 
 void putc(char c) {
   if (!output_enabled()) return;

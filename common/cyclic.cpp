@@ -7,7 +7,6 @@
 #include "timing.h"
 
 namespace tarn {
-
 namespace {
 
 constexpr int kLongestCallUs = 1000;
@@ -33,8 +32,7 @@ void call_when_due(cyclic_info *cyclic) {
   cyclic->run_cnt++;
   cyclic->cpu_time_us += elapsed;
   if (elapsed > kLongestCallUs && !cyclic->already_warned) {
-    log_err(LOGC_NONE, "cyclic function %s took too long: %lldus vs %dus max\n", cyclic->name, elapsed,
-            kLongestCallUs);
+    log_err(LOGC_NONE, "cyclic function %s took too long: %lldus vs %dus max\n", cyclic->name, elapsed, kLongestCallUs);
     cyclic->already_warned = true;
   }
 }

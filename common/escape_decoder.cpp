@@ -11,43 +11,31 @@ constexpr int kSwallowed = -2;  // known and without meaning here
 
 int final_letter(char c) {
   switch (c) {
-    case 'A':
-      return control_key('P');
-    case 'B':
-      return control_key('N');
-    case 'C':
-      return control_key('F');
-    case 'D':
-      return control_key('B');
-    case 'F':
-      return control_key('E');
-    case 'H':
-      return control_key('A');
-    default:
-      return kUnknown;
+    case 'A': return control_key('P');
+    case 'B': return control_key('N');
+    case 'C': return control_key('F');
+    case 'D': return control_key('B');
+    case 'F': return control_key('E');
+    case 'H': return control_key('A');
+    default: return kUnknown;
   }
 }
 
 int numbered_key(char digit) {
   switch (digit) {
     case '1':
-    case '7':
-      return control_key('A');
-    case '3':
-      return control_key('D');
+    case '7': return control_key('A');
+    case '3': return control_key('D');
     case '4':
-    case '8':
-      return control_key('E');
-    default:
-      return kUnknown;
+    case '8': return control_key('E');
+    default: return kUnknown;
   }
 }
 
 // What the sequence `saved`, `length` characters long so far, means with `c` behind it.
 int next_step(const char *saved, int length, char c) {
   switch (length) {
-    case 1:
-      return c == '[' || c == 'O' ? kMore : kUnknown;
+    case 1: return c == '[' || c == 'O' ? kMore : kUnknown;
     case 2:
       if (saved[1] == '[' && (c == '2' || numbered_key(c) != kUnknown)) return kMore;
       return final_letter(c);
@@ -56,8 +44,7 @@ int next_step(const char *saved, int length, char c) {
       return c == '~' ? numbered_key(saved[2]) : kUnknown;
     case 4:  // markers around pasted text: ESC [ 2 0 0 ~ and ESC [ 2 0 1 ~
       return c == '0' || c == '1' ? kMore : kUnknown;
-    default:
-      return c == '~' ? kSwallowed : kUnknown;
+    default: return c == '~' ? kSwallowed : kUnknown;
   }
 }
 

@@ -8,7 +8,6 @@
 #include "owner.h"
 
 namespace tarn {
-
 namespace {
 
 struct event_spy {

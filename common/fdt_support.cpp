@@ -3,11 +3,10 @@
 
 #include <libfdt.h>
 
-
 #include "env.h"
-#include "flat_tree_map.h"
 #include "error_codes.h"
 #include "fdtdec.h"
+#include "flat_tree_map.h"
 #include "format.h"
 #include "heap.h"
 #include "init.h"

@@ -2,8 +2,8 @@
 #include <libfdt.h>
 
 #include "fdt_support.h"
-#include "flat_tree_map.h"
 #include "fdtdec.h"
+#include "flat_tree_map.h"
 #include "format.h"
 
 namespace tarn {
@@ -34,8 +34,8 @@ u64 translate(const void *blob, int node, const be32 *in_addr, const char *range
     int length;
     auto *ranges = static_cast<const be32 *>(fdt_getprop(blob, bus, ranges_name, &length));
     if (ranges && length > 0) {
-      auto up = fdt_translate_one({ranges, size_t(length) / 4}, {address_cells, parent_address_cells, size_cells},
-                                  address);
+      auto up =
+          fdt_translate_one({ranges, size_t(length) / 4}, {address_cells, parent_address_cells, size_cells}, address);
       if (!up) return kUntranslatable;
       address = *up;
     }

@@ -23,8 +23,7 @@ void mem_malloc_init(ulong start, ulong size) {
 
 void *sbrk(ptrdiff_t increment) {
   ulong old_break = mem_malloc_brk;
-  if (increment < 0 ? ulong(-increment) > old_break - mem_malloc_start
-                    : ulong(increment) > mem_malloc_end - old_break)
+  if (increment < 0 ? ulong(-increment) > old_break - mem_malloc_start : ulong(increment) > mem_malloc_end - old_break)
     return reinterpret_cast<void *>(-1);
   mem_malloc_brk = old_break + increment;
   if (increment > 0) memset(reinterpret_cast<void *>(old_break), 0, increment);
@@ -40,7 +39,7 @@ constexpr size_t kGrowth = 64 * KiB;
 struct Block {
   size_t previous_size;  // 0 for the first block
   size_t size_and_state;
-  list_head free_link;   // in a used block the caller's data begins here
+  list_head free_link;  // in a used block the caller's data begins here
 
   static constexpr size_t kUsed = 1;
   size_t size() const { return size_and_state & ~kUsed; }

@@ -1,12 +1,13 @@
 // The early heap, a pointer that only moves up, and the choice between it and the general heap.
+#include "heap.h"
+
+#include <cstring>
+
 #include "general_heap.h"
 #include "global_data.h"
-#include "heap.h"
 #include "init.h"
 #include "log.h"
 #include "panic.h"
-
-#include <cstring>
 
 namespace tarn {
 namespace {

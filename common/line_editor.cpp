@@ -88,36 +88,22 @@ class LineEditor {
 
   void act(char key) {
     switch (key) {
-      case control_key('A'):
-        return move_to(0);
-      case control_key('B'):
-        return move_to(std::max(cursor_ - 1, 0));
-      case control_key('E'):
-        return move_to(length_);
-      case control_key('F'):
-        return move_to(std::min(cursor_ + 1, length_));
-      case control_key('D'):
-        return remove(cursor_, std::min(cursor_ + 1, length_));
+      case control_key('A'): return move_to(0);
+      case control_key('B'): return move_to(std::max(cursor_ - 1, 0));
+      case control_key('E'): return move_to(length_);
+      case control_key('F'): return move_to(std::min(cursor_ + 1, length_));
+      case control_key('D'): return remove(cursor_, std::min(cursor_ + 1, length_));
       case control_key('H'):
       case kDelete:
-      case char(255):
-        return remove(std::max(cursor_ - 1, 0), cursor_);
-      case control_key('K'):
-        return remove(cursor_, length_);
+      case char(255): return remove(std::max(cursor_ - 1, 0), cursor_);
+      case control_key('K'): return remove(cursor_, length_);
       case control_key('U'):
-      case control_key('X'):
-        return remove(0, length_);
-      case control_key('O'):
-        overwriting_ = !overwriting_;
-        return;
-      case control_key('P'):
-        return recall(age_ + 1);
-      case control_key('N'):
-        return recall(age_ - 1);
-      case '\t':
-        return complete();
-      default:
-        return insert(key);
+      case control_key('X'): return remove(0, length_);
+      case control_key('O'): overwriting_ = !overwriting_; return;
+      case control_key('P'): return recall(age_ + 1);
+      case control_key('N'): return recall(age_ - 1);
+      case '\t': return complete();
+      default: return insert(key);
     }
   }
 
@@ -187,14 +173,9 @@ class SimpleReader {
       int c = getchar();
       switch (c) {
         case '\r':
-        case '\n':
-          puts("\r\n");
-          return length_;
-        case 0:
-          break;
-        case control_key('C'):
-          buffer_[0] = 0;
-          return kInterrupted;
+        case '\n': puts("\r\n"); return length_;
+        case 0: break;
+        case control_key('C'): buffer_[0] = 0; return kInterrupted;
         case control_key('U'):
           erase_columns();
           length_ = 0;
@@ -205,11 +186,8 @@ class SimpleReader {
           while (length_ && buffer_[length_ - 1] != ' ') remove_last();
           break;
         case control_key('H'):
-        case kDelete:
-          remove_last();
-          break;
-        default:
-          add(char(c));
+        case kDelete: remove_last(); break;
+        default: add(char(c));
       }
     }
   }

@@ -12,18 +12,17 @@
 #include "owner.h"
 
 namespace tarn {
-
 namespace {
 
 constexpr size_t kLongestMessage = 1024;
 
 constexpr const char *log_level_name[LOGL_COUNT] = {
-  "EMERG", "ALERT", "CRIT", "ERR", "WARNING", "NOTICE", "INFO", "DEBUG", "CONTENT", "IO",
+    "EMERG", "ALERT", "CRIT", "ERR", "WARNING", "NOTICE", "INFO", "DEBUG", "CONTENT", "IO",
 };
 
 constexpr const char *log_cat_name[LOGC_COUNT - LOGC_NONE] = {
-  "none",    "arch",     "board",  "core", "driver-model", "device-tree", "efi", "alloc",
-  "sandbox", "bloblist", "devres", "acpi", "boot",         "event",       "fs",  "expo",
+    "none",    "arch",     "board",  "core", "driver-model", "device-tree", "efi", "alloc",
+    "sandbox", "bloblist", "devres", "acpi", "boot",         "event",       "fs",  "expo",
 };
 
 auto log_devices() { return list_range<&log_device::sibling_node>(&gd->log_head); }
@@ -178,9 +177,7 @@ log_category_t log_get_cat_by_name(const char *name) {
   return id == UCLASS_INVALID ? LOGC_NONE : log_category_t(id);
 }
 
-const char *log_get_level_name(int level) {
-  return uint(level) < uint(LOGL_COUNT) ? log_level_name[level] : "INVALID";
-}
+const char *log_get_level_name(int level) { return uint(level) < uint(LOGL_COUNT) ? log_level_name[level] : "INVALID"; }
 
 log_level_t log_get_level_by_name(const char *name) {
   for (int level = 0; level < LOGL_COUNT; level++) {

@@ -4,7 +4,6 @@
 #include "log.h"
 
 namespace tarn {
-
 namespace {
 
 constexpr int kFunctionNameWidth = 20;

@@ -1,9 +1,9 @@
 // Variable references in texts that do not go through the shell, such as the labels of a boot menu.
+#include <cstring>
+
 #include "cli.h"
 #include "env.h"
 #include "error_codes.h"
-
-#include <cstring>
 
 namespace tarn {
 namespace {

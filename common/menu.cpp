@@ -133,24 +133,15 @@ int menu_destroy(menu *m) {
 bootmenu_key bootmenu_conv_key(int ichar) {
   switch (ichar) {
     case control_key('C'):
-    case kEscapeKey:
-      return BKEY_QUIT;
-    case '\n':
-      return BKEY_SELECT;
-    case control_key('N'):
-      return BKEY_DOWN;
-    case control_key('P'):
-      return BKEY_UP;
-    case control_key('S'):
-      return BKEY_SAVE;
-    case ' ':
-      return BKEY_SPACE;
-    case '+':
-      return BKEY_PLUS;
-    case '-':
-      return BKEY_MINUS;
-    default:
-      return BKEY_NONE;
+    case kEscapeKey: return BKEY_QUIT;
+    case '\n': return BKEY_SELECT;
+    case control_key('N'): return BKEY_DOWN;
+    case control_key('P'): return BKEY_UP;
+    case control_key('S'): return BKEY_SAVE;
+    case ' ': return BKEY_SPACE;
+    case '+': return BKEY_PLUS;
+    case '-': return BKEY_MINUS;
+    default: return BKEY_NONE;
   }
 }
 

@@ -1,5 +1,5 @@
-// Memory of the shell: texts that grow, and a pool whose records live as long as one parsed list. The shell cannot go on
-// without memory, so nobody has to check.
+// Memory of the shell: texts that grow, and a pool whose records live as long as one parsed list. The shell cannot go
+// on without memory, so nobody has to check.
 #pragma once
 
 #include <new>

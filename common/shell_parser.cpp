@@ -66,10 +66,8 @@ ShellParser::Result ShellParser::parse() {
 
 bool ShellParser::take(int c) {
   switch (c) {
-    case '\\':
-      return read_escape();
-    case kLiteralMarker:
-      return read_literal(c);
+    case '\\': return read_escape();
+    case kLiteralMarker: return read_literal(c);
     case '"':
       in_quotes_ = !in_quotes_;
       word_quoted_ = true;

@@ -73,7 +73,7 @@ class ShellParser {
     Level *outer;
     Block *block;
     Clause *clause;
-    Command *command;       // being built, not yet in the clause
+    Command *command;        // being built, not yet in the clause
     Command **next_command;  // where it will be linked
     u16 allowed;             // keywords that may follow
   };
@@ -104,9 +104,9 @@ class ShellParser {
   Level *level_ = &top_;
   int depth_ = 0;
   Text word_;
-  bool word_quoted_ = false;     // contained quotes: exists even when empty
-  bool in_quotes_ = false;       // inside double quotes
-  bool operators_;               // ; & | $ are special
+  bool word_quoted_ = false;  // contained quotes: exists even when empty
+  bool in_quotes_ = false;    // inside double quotes
+  bool operators_;            // ; & | $ are special
   bool keywords_;
   bool newline_continues_;
   bool separators_[256]{};

@@ -9,7 +9,6 @@
 #include "serial.h"
 
 namespace tarn {
-
 namespace {
 
 list_head devs;
@@ -65,13 +64,13 @@ stdio_dev *stdio_get_by_name(const char *name) {
 
 int stdio_add_devices() {
   constexpr stdio_dev serial = {
-    .flags = STDIO_DEV_INPUT | STDIO_DEV_OUTPUT,
-    .name = "serial",
-    .putc = serial_device_putc,
-    .puts = serial_device_puts,
-    .flush = serial_device_flush,
-    .tstc = serial_device_tstc,
-    .getc = serial_device_getc,
+      .flags = STDIO_DEV_INPUT | STDIO_DEV_OUTPUT,
+      .name = "serial",
+      .putc = serial_device_putc,
+      .puts = serial_device_puts,
+      .flush = serial_device_flush,
+      .tstc = serial_device_tstc,
+      .getc = serial_device_getc,
   };
   stdio_register(&serial);
   serial_stdio_init();

@@ -4,7 +4,7 @@
 
 namespace tarn {
 
-// clang-format off: continued lines are indented
+// clang-format off
 constexpr char default_environment[] =
     "bootcmd=run bootcmd_vexor\0"
     "bootdelay=1\0"

@@ -14,7 +14,6 @@
 #include "text.h"
 
 namespace tarn {
-
 namespace {
 
 constexpr char kFlagsVariable[] = ".flags";
@@ -108,18 +107,12 @@ bool is_grouped(const char *text, int count, char separator, int longest, bool (
 
 bool has_type(const char *value, int type) {
   switch (type) {
-    case env_flags_vartype_decimal:
-      return is_decimal(value);
-    case env_flags_vartype_hex:
-      return is_hex(value);
-    case env_flags_vartype_bool:
-      return is_bool(value);
-    case env_flags_vartype_ipaddr:
-      return is_grouped(value, 4, '.', 3, is_digit);
-    case env_flags_vartype_macaddr:
-      return !eth_validate_ethaddr_str(value);
-    default:
-      return true;
+    case env_flags_vartype_decimal: return is_decimal(value);
+    case env_flags_vartype_hex: return is_hex(value);
+    case env_flags_vartype_bool: return is_bool(value);
+    case env_flags_vartype_ipaddr: return is_grouped(value, 4, '.', 3, is_digit);
+    case env_flags_vartype_macaddr: return !eth_validate_ethaddr_str(value);
+    default: return true;
   }
 }
 
@@ -176,8 +169,8 @@ bool is_plain(std::string_view pattern) {
   return true;
 }
 
-// 1 when the whole name matches the expression, 0 when not, or an error. Most entries are plain names: every variable is
-// compared with all of them, so those must cost little.
+// 1 when the whole name matches the expression, 0 when not, or an error. Most entries are plain names: every variable
+// is compared with all of them, so those must cost little.
 int name_matches(const char *name, const char *pattern) {
   size_t length = strlen(pattern);
   if (is_plain({pattern, length})) return !strcmp(name, pattern);
@@ -222,15 +215,18 @@ int env_attr_lookup(const char *attr_list, const char *name, char *attributes) {
     bool found;
   } search{name, attributes, false};
 
-  int result = env_attr_walk(attr_list, [](const char *pattern, const char *found, void *priv) {
-    Search &search = *static_cast<Search *>(priv);
-    int matches = name_matches(search.name, pattern);
-    if (matches <= 0) return matches;
-    if (!found) return -EINVAL;
-    strcpy(search.attributes, found);  // the last match counts
-    search.found = true;
-    return 0;
-  }, &search);
+  int result = env_attr_walk(
+      attr_list,
+      [](const char *pattern, const char *found, void *priv) {
+        Search &search = *static_cast<Search *>(priv);
+        int matches = name_matches(search.name, pattern);
+        if (matches <= 0) return matches;
+        if (!found) return -EINVAL;
+        strcpy(search.attributes, found);  // the last match counts
+        search.found = true;
+        return 0;
+      },
+      &search);
   if (result) return result;
   return search.found ? 0 : -ENOENT;
 }
@@ -285,9 +281,7 @@ int env_flags_validate(const env_entry *item, const char *newval, env_op op, int
   return 1;
 }
 
-int eth_validate_ethaddr_str(const char *addr) {
-  return is_grouped(addr, 6, ':', 2, is_hex_digit) ? 0 : -1;
-}
+int eth_validate_ethaddr_str(const char *addr) { return is_grouped(addr, 6, ':', 2, is_hex_digit) ? 0 : -1; }
 
 const env_clbk_tbl *find_env_callback(const char *name) {
   for (const env_clbk_tbl &entry : env_clbk_entries()) {

@@ -6,7 +6,6 @@
 #include "global_data.h"
 
 namespace tarn {
-
 namespace {
 
 bool is_initialised(const env_driver &driver) { return gd->env_has_init & 1ul << driver.location; }

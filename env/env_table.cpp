@@ -110,15 +110,10 @@ int create(const env_entry &item, const Place &place, hsearch_data *htab, int fl
 
 bool text_matches(const char *text, const char *pattern, const slre *expression, int flag) {
   switch (flag & HF_MATCH_METHOD) {
-    case HF_MATCH_IDENT:
-      return !strcmp(text, pattern);
-    case HF_MATCH_SUBSTR:
-      return strstr(text, pattern);
-    case HF_MATCH_REGEX:
-      return slre_match(expression, text, strlen(text), nullptr);
-    default:
-      printf("## ERROR: unsupported match method: 0x%02x\n", flag & HF_MATCH_METHOD);
-      return false;
+    case HF_MATCH_IDENT: return !strcmp(text, pattern);
+    case HF_MATCH_SUBSTR: return strstr(text, pattern);
+    case HF_MATCH_REGEX: return slre_match(expression, text, strlen(text), nullptr);
+    default: printf("## ERROR: unsupported match method: 0x%02x\n", flag & HF_MATCH_METHOD); return false;
   }
 }
 
@@ -332,8 +327,7 @@ ssize_t hexport_r(hsearch_data *htab, char sep, int flag, char **resp, size_t si
     list[count++] = &node.entry;
     length += exported_length(node.entry, sep);
   }
-  std::sort(&list[0], &list[count],
-            [](const env_entry *a, const env_entry *b) { return strcmp(a->key, b->key) < 0; });
+  std::sort(&list[0], &list[count], [](const env_entry *a, const env_entry *b) { return strcmp(a->key, b->key) < 0; });
 
   if (size && size < length) {
     printf("Env export buffer too small: %lu, but need %lu\n", ulong(size), ulong(length));

@@ -1,11 +1,10 @@
 // Access to the variables, before relocation in a stored block and afterwards in the table.
-#include "env.h"
-
 #include <algorithm>
 #include <cstring>
 
 #include "console.h"
 #include "cyclic.h"
+#include "env.h"
 #include "env_attributes.h"
 #include "error_codes.h"
 #include "format.h"

@@ -3,7 +3,6 @@
 #include "global_data.h"
 
 namespace tarn {
-
 namespace {
 
 int env_nowhere_init() {

@@ -1,5 +1,5 @@
-// Conversions between UTF-8 and UTF-16, case mapping and code page 437. A code point is an s32: 0 is the end of the text,
-// -1 an invalid sequence. Counts are code points unless said otherwise.
+// Conversions between UTF-8 and UTF-16, case mapping and code page 437. A code point is an s32: 0 is the end of the
+// text, -1 an invalid sequence. Counts are code points unless said otherwise.
 #pragma once
 
 #include "types.h"

@@ -1,6 +1,6 @@
 // Shell commands: constant records that the dispatcher finds by name.
 //
-//   COMMAND(reset) = {.name = "reset", .maxargs = 2, .cmd_rep = cmd_never_repeatable, .cmd = do_reset, .usage = "...", .help = "..."};
+//   COMMAND(reset) = {.name = "reset", .maxargs = 2, .cmd_rep = cmd_never_repeatable, .cmd = do_reset, ...};
 #pragma once
 
 #include "linker_list.h"

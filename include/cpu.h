@@ -5,7 +5,7 @@
 
 namespace tarn {
 
-// Caches and the MMU. The range functions work on whole lines; memory that a device transfers must begin and end on one.
+// Caches and the MMU. The range functions work on whole lines; what a device transfers must begin and end on one.
 constexpr ulong kCacheLine = 64;
 void icache_enable();
 void icache_disable();
@@ -38,7 +38,7 @@ constexpr u64 kNormalMemory = 0x310;               // write-back, inner shareabl
 
 u64 get_page_table_size();
 void mmu_set_region_dcache_behaviour(phys_addr_t start, size_t size, dcache_option option);
-// Makes DRAM that the memory map leaves out usable, in blocks of 2 MiB. It stays so when the MMU is switched off and on.
+// Makes DRAM that the memory map leaves out usable, in blocks of 2 MiB. It stays so while the MMU is off.
 void mmu_map_dram(phys_addr_t start, phys_size_t size);
 bool mmu_is_mapped(phys_addr_t address);  // by the translation tables, whether the MMU is on or not
 

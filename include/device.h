@@ -111,6 +111,7 @@ void dev_set_parent_plat(udevice *dev, void *plat);
 void dev_set_uclass_plat(udevice *dev, void *plat);
 
 // The same blocks with their type: priv<vexa_serial_priv>(dev).
+// clang-format off
 template <class T>
 T *priv(const udevice *dev) { return static_cast<T *>(dev_get_priv(dev)); }
 template <class T>
@@ -123,12 +124,15 @@ template <class T>
 T *parent_priv(const udevice *dev) { return static_cast<T *>(dev_get_parent_priv(dev)); }
 template <class T>
 T *parent_plat(const udevice *dev) { return static_cast<T *>(dev_get_parent_plat(dev)); }
+// clang-format on
 
 udevice *dev_get_parent(const udevice *dev);
 ulong dev_get_driver_data(const udevice *dev);
 const void *dev_get_driver_ops(const udevice *dev);
 template <class Ops>
-const Ops *driver_ops(const udevice *dev) { return static_cast<const Ops *>(dev_get_driver_ops(dev)); }
+const Ops *driver_ops(const udevice *dev) {
+  return static_cast<const Ops *>(dev_get_driver_ops(dev));
+}
 uclass_id device_get_uclass_id(const udevice *dev);
 const char *dev_get_uclass_name(const udevice *dev);
 inline int dev_seq(const udevice *dev) { return dev->seq_; }

@@ -21,7 +21,7 @@ ulong env_get_hex(const char *varname, ulong default_val);
 int env_get_yesno(const char *var);  // -1 when unset
 bool env_get_autostart();
 const char *env_get_default(const char *name);  // what resetting the variable would give it
-char *from_env(const char *envvar);  // as env_get, but complains about a missing variable
+char *from_env(const char *envvar);             // as env_get, but complains about a missing variable
 
 int env_set(const char *varname, const char *varvalue);  // null or empty deletes
 int env_set_ulong(const char *varname, ulong value);

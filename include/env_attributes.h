@@ -39,8 +39,7 @@ struct env_clbk_tbl {
   env_callback_t callback;
 };
 LINKER_LIST(env_clbk_tbl, env_clbk)
-#define ENV_CALLBACK(entry, function) \
-  LINKER_LIST_ENTRY(::tarn::env_clbk_tbl, env_clbk, entry) = {#entry, function}
+#define ENV_CALLBACK(entry, function) LINKER_LIST_ENTRY(::tarn::env_clbk_tbl, env_clbk, entry) = {#entry, function}
 
 // Attribute lists read "name:attributes,name:attributes"; a name is a regular expression.
 int env_attr_walk(const char *attr_list, int (*callback)(const char *name, const char *attributes, void *priv),

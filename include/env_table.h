@@ -13,15 +13,15 @@ enum env_action : int { ENV_FIND, ENV_ENTER };
 
 // Travels with an operation through the table, the change check and the callbacks.
 enum env_operation_flags : int {
-  HF_NOCLEAR = 0x1,         // import: keep the existing entries
-  HF_FORCE = 0x2,           // skip the access checks
-  HF_INTERACTIVE = 0x4,     // from a user's command: callbacks may print or ask
-  HF_HIDE_DOT = 0x8,        // export: leave out names beginning with "."
-  HF_MATCH_KEY = 0x10,      // export: select by name
-  HF_MATCH_DATA = 0x20,     // export: select by value
-  HF_MATCH_IDENT = 0x40,    // ... equal
-  HF_MATCH_SUBSTR = 0x80,   // ... containing
-  HF_MATCH_REGEX = 0x100,   // ... matching an expression
+  HF_NOCLEAR = 0x1,        // import: keep the existing entries
+  HF_FORCE = 0x2,          // skip the access checks
+  HF_INTERACTIVE = 0x4,    // from a user's command: callbacks may print or ask
+  HF_HIDE_DOT = 0x8,       // export: leave out names beginning with "."
+  HF_MATCH_KEY = 0x10,     // export: select by name
+  HF_MATCH_DATA = 0x20,    // export: select by value
+  HF_MATCH_IDENT = 0x40,   // ... equal
+  HF_MATCH_SUBSTR = 0x80,  // ... containing
+  HF_MATCH_REGEX = 0x100,  // ... matching an expression
   HF_MATCH_METHOD = HF_MATCH_IDENT | HF_MATCH_SUBSTR | HF_MATCH_REGEX,
   HF_PROGRAMMATIC = 0x200,  // from code (env_set)
   HF_DEFAULT = 0x400,       // from the default environment

@@ -1,5 +1,5 @@
-// Which node is whose parent in a flat tree. The format only leads forwards: without a map, each look for a parent walks
-// through the tree from its start, and binding the devices of a large tree looks for hundreds.
+// Which node is whose parent in a flat tree. The format only leads forwards: without a map, each look for a parent
+// walks through the tree from its start, and binding the devices of a large tree looks for hundreds.
 #pragma once
 
 #include "types.h"

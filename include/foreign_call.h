@@ -13,8 +13,8 @@ template <class Result, class... Parameters, class... Arguments>
 Result call_foreign(Result (*function)(Parameters...), Arguments... arguments) {
   static_assert(sizeof...(Parameters) == sizeof...(Arguments) && sizeof...(Arguments) <= 7);
   u64 words[7] = {u64(static_cast<Parameters>(arguments))...};
-  return Result(foreign_call(reinterpret_cast<const void *>(function), words[0], words[1], words[2], words[3],
-                             words[4], words[5], words[6]));
+  return Result(foreign_call(reinterpret_cast<const void *>(function), words[0], words[1], words[2], words[3], words[4],
+                             words[5], words[6]));
 }
 #else
 template <class Result, class... Parameters, class... Arguments>

@@ -1,7 +1,6 @@
 // Digests by name: computed in one go with periodic work served meanwhile, or step by step.
 #pragma once
 
-
 #include "command.h"
 #include "types.h"
 

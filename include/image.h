@@ -1,4 +1,4 @@
-// Boot images: the legacy container, the names and numbers that all image formats share, and where images are looked for.
+// Boot images: the legacy container, the names and numbers that all image formats share, and where images are.
 #pragma once
 
 #include "bytes.h"
@@ -110,7 +110,7 @@ int image_decomp(int comp, ulong load, ulong image_start, int type, void *load_b
 // A copy that may overlap in either direction and lets periodic work run between its chunks.
 void memmove_wd(void *to, const void *from, size_t len, ulong chunksz);
 
-// The script inside an image: 0 and its text, 1 after a message, -1 when the format holds no scripts. `size` is not used.
+// The script inside an image: 0 and its text, 1 after a message, -1 for other formats. `size` is not used.
 int image_locate_script(void *buf, int size, const char *fit_uname, const char *confname, char **datap, uint *lenp);
 
 // Where images are.
@@ -119,8 +119,8 @@ phys_addr_t env_get_bootm_low();
 phys_size_t env_get_bootm_size();
 phys_size_t env_get_bootm_mapsize();
 
-// An argument names an address, and behind "#" a configuration or behind ":" a sub-image of a FIT image. The names point
-// into the argument.
+// An argument names an address, and behind "#" a configuration or behind ":" a sub-image of a FIT image. The names
+// point into the argument.
 ulong genimg_get_kernel_addr_fit(const char *img_addr, const char **conf_name, const char **image_name);
 ulong genimg_get_kernel_addr(const char *img_addr);
 
@@ -135,7 +135,8 @@ bool genimg_has_config(const bootm_headers *images);
 
 int boot_get_ramdisk(int argc, char *const argv[], bootm_headers *images, u8 arch, ulong *rd_start, ulong *rd_end);
 int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initrd_start, ulong *initrd_end);
-int boot_get_loadable(int argc, char *const argv[], bootm_headers *images, u8 arch, const ulong *ld_start, ulong *ld_len);
+int boot_get_loadable(int argc, char *const argv[], bootm_headers *images, u8 arch, const ulong *ld_start,
+                      ulong *ld_len);
 int boot_get_setup(bootm_headers *images, u8 arch, ulong *setup_start, ulong *setup_len);
 int image_setup_linux(bootm_headers *images);
 

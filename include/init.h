@@ -11,7 +11,7 @@ extern "C" {
 
 namespace tarn {
 
-constexpr ulong kTextBase = 0x89800000;   // where the image is loaded and linked
+constexpr ulong kTextBase = 0x89800000;  // where the image is loaded and linked
 constexpr ulong kDramBase = 0x80000000;
 constexpr ulong kEarlyHeapLength = 0x500000;
 constexpr ulong kHeapLength = 0x2002000;

@@ -7,6 +7,7 @@
 
 #include <span>
 
+// clang-format off
 #define LINKER_LIST(Type, list)                                                                       \
   extern "C" [[gnu::visibility("hidden")]] const Type q_tarn_list_##list##_start[];                   \
   extern "C" [[gnu::visibility("hidden")]] const Type q_tarn_list_##list##_end[];                     \
@@ -19,3 +20,4 @@
   extern const Type list##_entry_##entry;                                                             \
   [[gnu::used, gnu::aligned(alignof(Type)), gnu::section(".q_tarn_list." #list "." #entry)]]          \
   constinit const Type list##_entry_##entry
+// clang-format on

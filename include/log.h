@@ -73,9 +73,9 @@ int _log(log_category_t cat, int level, const char *file, int line, const char *
 #define log_continue(...) log_message(::tarn::LOGC_CONT, ::tarn::LOGL_CONT, __VA_ARGS__)
 
 // Messages about one device begin with the names of its driver and of the device.
-#define dev_message(dev, level, format, ...)                                                        \
-  log_message(::tarn::device_get_uclass_id(dev), level, "%s %s: " format, (dev)->driver->name, (dev)->name \
-              __VA_OPT__(, ) __VA_ARGS__)
+#define dev_message(dev, level, format, ...)                                                   \
+  log_message(::tarn::device_get_uclass_id(dev), level, "%s %s: " format, (dev)->driver->name, \
+              (dev)->name __VA_OPT__(, ) __VA_ARGS__)
 #define dev_crit(dev, ...) dev_message(dev, ::tarn::LOGL_CRIT, __VA_ARGS__)
 #define dev_err(dev, ...) dev_message(dev, ::tarn::LOGL_ERR, __VA_ARGS__)
 #define dev_warn(dev, ...) dev_message(dev, ::tarn::LOGL_WARNING, __VA_ARGS__)

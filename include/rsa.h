@@ -12,7 +12,7 @@ constexpr int kSmallestRsaKey = 2048, kLargestRsaKey = 4096;  // bits
 
 // Numbers are big-endian bytes.
 struct key_prop {
-  const void *rr;               // (2 ^ num_bits) squared, modulo the modulus
+  const void *rr;  // (2 ^ num_bits) squared, modulo the modulus
   const void *modulus;
   const void *public_exponent;  // 8 bytes; null means 65537
   u32 n0inv;                    // -1 / modulus, modulo 2 ^ 32

@@ -18,10 +18,10 @@ struct arm_smccc_quirk {
 };
 
 extern "C" {
-void __arm_smccc_smc(ulong a0, ulong a1, ulong a2, ulong a3, ulong a4, ulong a5, ulong a6, ulong a7,
-                     arm_smccc_res *res, arm_smccc_quirk *quirk);
-void __arm_smccc_hvc(ulong a0, ulong a1, ulong a2, ulong a3, ulong a4, ulong a5, ulong a6, ulong a7,
-                     arm_smccc_res *res, arm_smccc_quirk *quirk);
+void __arm_smccc_smc(ulong a0, ulong a1, ulong a2, ulong a3, ulong a4, ulong a5, ulong a6, ulong a7, arm_smccc_res *res,
+                     arm_smccc_quirk *quirk);
+void __arm_smccc_hvc(ulong a0, ulong a1, ulong a2, ulong a3, ulong a4, ulong a5, ulong a6, ulong a7, arm_smccc_res *res,
+                     arm_smccc_quirk *quirk);
 // Passes x0 to x17 in and out of one array.
 void arm_smccc_1_2_smc(u64 registers[18]);
 }

@@ -41,7 +41,7 @@ enum forced_boot_mode : u32 {
   BOOT_UMS_MMC1 = 17,
   BOOT_UMS_MMC2 = 18,
 };
-u32 get_bootmode();                                       // device in bits 7..4, instance in bits 3..0
+u32 get_bootmode();  // device in bits 7..4, instance in bits 3..0
 inline u32 get_boot_device() { return get_bootmode() & BOOT_DEVICE_MASK; }
 inline u32 get_boot_instance() { return get_bootmode() & 0xf; }
 u32 get_forced_boot_mode();

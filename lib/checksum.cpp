@@ -1,16 +1,15 @@
 // Checksums. CRC-32 uses the processor's instruction where it has one; the 16-bit ones use tables made at build time.
 #include "checksum.h"
 
+#include <array>
+
 #include "bytes.h"
 #include "cyclic.h"
-
-#include <array>
 #ifdef __ARM_FEATURE_CRC32
 #include <arm_acle.h>
 #endif
 
 namespace tarn {
-
 namespace {
 
 // Tables for one byte at a time.

@@ -1,8 +1,8 @@
 // Sizes and the banner, as every command shows them.
+#include <cstring>
+
 #include "format.h"
 #include "version.h"
-
-#include <cstring>
 
 namespace tarn {
 

@@ -1,9 +1,9 @@
 // libfdt refuses trees that are not aligned to 8 bytes, but trees inside other images often are aligned to 4 only, and
 // nothing but its two checks minds. The linker sends the calls of both here, which look at an aligned copy of the
 // header, and those of the one function that checks without a call that the linker could redirect.
-#include <libfdt.h>
-
 #include <cstring>
+
+#include <libfdt.h>
 
 extern "C" {
 

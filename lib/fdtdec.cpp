@@ -1,14 +1,14 @@
 // Typed reads straight from a flat device tree.
-#include "flat_tree_map.h"
 #include "fdtdec.h"
-
-#include <libfdt.h>
 
 #include <algorithm>
 #include <string_view>
 
+#include <libfdt.h>
+
 #include "error_codes.h"
 #include "fdt_support.h"
+#include "flat_tree_map.h"
 #include "format.h"
 #include "phandle_list.h"
 
@@ -40,8 +40,8 @@ int fdtdec_path_offset(const void *blob, const char *path) {
   std::string_view alias{path, strcspn(path, "/")};
   int length;
   int aliases = fdt_path_offset(blob, "/aliases");
-  auto *target = static_cast<const char *>(
-      fdt_getprop_namelen(blob, aliases, alias.data(), int(alias.size()), &length));
+  auto *target =
+      static_cast<const char *>(fdt_getprop_namelen(blob, aliases, alias.data(), int(alias.size()), &length));
   if (!target || length <= 0 || target[0] != '/' || target[length - 1]) return -FDT_ERR_BADPATH;
 
   int node = fdt_path_offset(blob, target);

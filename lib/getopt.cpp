@@ -1,12 +1,11 @@
 // Parses the options before a command's other arguments; never reorders them.
 #include "getopt.h"
 
-#include "format.h"
-
 #include <cstring>
 
-namespace tarn {
+#include "format.h"
 
+namespace tarn {
 namespace {
 
 void next_argument(getopt_state *state) {

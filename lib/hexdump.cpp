@@ -1,14 +1,13 @@
 // Memory shown as hexadecimal numbers and text.
+#include <cstring>
+
 #include "console.h"
 #include "error_codes.h"
 #include "format.h"
 #include "memory_access.h"
 #include "text_output.h"
 
-#include <cstring>
-
 namespace tarn {
-
 namespace {
 
 constexpr uint kMaxLineBytes = 64, kDefaultLineBytes = 16;

@@ -4,7 +4,6 @@
 #include "format.h"
 
 namespace tarn {
-
 namespace {
 
 constexpr int kMaxLevel = 20;

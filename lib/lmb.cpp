@@ -14,7 +14,9 @@ namespace {
 
 // Sizes come from images and trees: a range that would wrap around ends with the address space.
 bool wraps(phys_addr_t base, phys_size_t size) { return size && size - 1 > ~base; }
-phys_addr_t last_byte(phys_addr_t base, phys_size_t size) { return wraps(base, size) ? ~phys_addr_t{} : base + size - 1; }
+phys_addr_t last_byte(phys_addr_t base, phys_size_t size) {
+  return wraps(base, size) ? ~phys_addr_t{} : base + size - 1;
+}
 phys_addr_t last_byte(const lmb_property &range) { return last_byte(range.base, range.size); }
 
 bool overlap(const lmb_property &range, phys_addr_t base, phys_size_t size) {

@@ -30,6 +30,8 @@ void string_to_enetaddr(const char *text, u8 *address) {
 }
 
 bool is_multicast_ethaddr(const u8 *addr) { return addr[0] & 1; }
-bool is_zero_ethaddr(const u8 *addr) { return std::all_of(addr, addr + ARP_HLEN, [](u8 byte) { return !byte; }); }
+bool is_zero_ethaddr(const u8 *addr) {
+  return std::all_of(addr, addr + ARP_HLEN, [](u8 byte) { return !byte; });
+}
 
 }  // namespace tarn

@@ -1,11 +1,11 @@
 // New UUIDs, seeded by the random number generator when there is one.
+#include <cstring>
+
 #include "cpu.h"
 #include "random.h"
 #include "rng.h"
 #include "uclass.h"
 #include "uuid.h"
-
-#include <cstring>
 
 namespace tarn {
 

@@ -2,7 +2,6 @@
 #include "rbtree.h"
 
 namespace tarn {
-
 namespace {
 
 constexpr ulong kBlack = 1;

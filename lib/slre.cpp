@@ -1,5 +1,5 @@
-// The expression is compiled into a small program, whose every possible path is followed in step with the text: the time
-// is bounded by text length times program length, whatever the expression.
+// The expression is compiled into a small program, whose every possible path is followed in step with the text: the
+// time is bounded by text length times program length, whatever the expression.
 #include "slre.h"
 
 #include <cstring>
@@ -7,15 +7,14 @@
 #include <utility>
 
 namespace tarn {
-
 namespace {
 
 // Jumps are relative, so that finished code can be moved to make room for an instruction before it.
 enum Op : u8 {
   kMatch,
-  kLiteral,     // data offset, length
-  kSet,         // data offset, length
-  kNotSet,      // data offset, length
+  kLiteral,  // data offset, length
+  kSet,      // data offset, length
+  kNotSet,   // data offset, length
   kAny,
   kSpace,
   kNotSpace,
@@ -30,9 +29,7 @@ enum Op : u8 {
   kRepeatLazy,  // distance: the other way round
 };
 
-constexpr int op_size(u8 op) {
-  return op >= kLiteral && op <= kNotSet ? 3 : op >= kSave ? 2 : 1;
-}
+constexpr int op_size(u8 op) { return op >= kLiteral && op <= kNotSet ? 3 : op >= kSave ? 2 : 1; }
 
 bool is_space(u8 c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 bool is_quantifier(char c) { return c == '*' || c == '+' || c == '?'; }

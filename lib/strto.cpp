@@ -1,13 +1,12 @@
 // Numbers and lists in text.
+#include <cstring>
+
 #include "error_codes.h"
 #include "format.h"
 #include "heap.h"
 #include "text.h"
 
-#include <cstring>
-
 namespace tarn {
-
 namespace {
 
 uint select_base(const char *&text, uint base) {
@@ -29,7 +28,8 @@ bool parse_hex(const char *text, ulong *number) {
 ulong simple_strtoul(const char *text, char **end, uint base) {
   base = select_base(text, base);
   ulong result = 0;
-  for (int digit; (digit = hex_digit_value(*text)) >= 0 && uint(digit) < base; ++text) result = result * base + uint(digit);
+  for (int digit; (digit = hex_digit_value(*text)) >= 0 && uint(digit) < base; ++text)
+    result = result * base + uint(digit);
   if (end) *end = const_cast<char *>(text);
   return result;
 }

@@ -1,7 +1,8 @@
 // Time from the tick counter. Every delay serves the watchdog.
+#include "timing.h"
+
 #include "cpu.h"
 #include "cyclic.h"
-#include "timing.h"
 
 namespace tarn {
 

@@ -1,14 +1,13 @@
 // Text and bytes of UUIDs, and the names of well-known ones.
 #include "uuid.h"
 
-#include "error_codes.h"
-#include "text.h"
-
 #include <array>
 #include <cstring>
 
-namespace tarn {
+#include "error_codes.h"
+#include "text.h"
 
+namespace tarn {
 namespace {
 
 using Binary = std::array<u8, UUID_BIN_LEN>;

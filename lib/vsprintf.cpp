@@ -1,19 +1,18 @@
 // The formatting engine behind printf and its relatives.
+#include <climits>
+#include <cstring>
+
 #include "charset.h"
 #include "console.h"
 #include "efi_loader.h"
-#include "error_codes.h"
 #include "errno_text.h"
+#include "error_codes.h"
 #include "format.h"
 #include "text.h"
 #include "text_output.h"
 #include "uuid.h"
 
-#include <climits>
-#include <cstring>
-
 namespace tarn {
-
 namespace {
 
 struct Conversion {
@@ -32,7 +31,8 @@ bool is_alphanumeric(char c) { return is_digit(c) || is_letter(c); }
 int parse_count(const char *&format) {
   int value = 0;
   for (; is_digit(*format); ++format) {
-    if (__builtin_mul_overflow(value, 10, &value) || __builtin_add_overflow(value, *format - '0', &value)) value = INT_MAX;
+    if (__builtin_mul_overflow(value, 10, &value) || __builtin_add_overflow(value, *format - '0', &value))
+      value = INT_MAX;
   }
   return value;
 }
@@ -260,9 +260,7 @@ int put_conversion(TextOutput &out, const char *&format, Conversion conversion, 
       }
       return 0;
     }
-    case 'X':
-      conversion.upper = true;
-      [[fallthrough]];
+    case 'X': conversion.upper = true; [[fallthrough]];
     case 'x':
     case 'o':
     case 'u':

@@ -2,7 +2,6 @@
 // device yet, so every transfer fails.
 #include "net.h"
 
-
 #include "command.h"
 #include "env_attributes.h"
 #include "error_codes.h"

@@ -1,11 +1,11 @@
 // Makes boot images: the legacy format and Android's. Images and their parts are strings of bytes.
 #pragma once
 
-#include <zlib.h>
-
 #include <cstdint>
 #include <string>
 #include <vector>
+
+#include <zlib.h>
 
 namespace tarn {
 

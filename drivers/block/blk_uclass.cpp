@@ -1,6 +1,5 @@
 // Block devices. No driver provides one yet, so every lookup reports an absent device.
 #include "blk.h"
-
 #include "error_codes.h"
 #include "format.h"
 

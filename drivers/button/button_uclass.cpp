@@ -1,6 +1,5 @@
 // Push-buttons. They hang on GPIO lines, which are not driven yet.
 #include "button.h"
-
 #include "error_codes.h"
 
 namespace tarn {

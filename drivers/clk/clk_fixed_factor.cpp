@@ -3,7 +3,6 @@
 #include "ofnode.h"
 
 namespace tarn {
-
 namespace {
 
 struct fixed_factor_plat {
@@ -41,19 +40,19 @@ constexpr udevice_id fixed_factor_ids[] = {{"fixed-factor-clock"}, {}};
 constinit const clk_ops ccf_clk_fixed_factor_ops = {.get_rate = clk_factor_recalc_rate};
 
 DRIVER(clk_fixed_factor) = {
-  .name = "fixed_factor_clock",
-  .id = UCLASS_CLK,
-  .of_match = fixed_factor_ids,
-  .of_to_plat = fixed_factor_of_to_plat,
-  .plat_auto = sizeof(fixed_factor_plat),
-  .ops = &fixed_factor_ops,
+    .name = "fixed_factor_clock",
+    .id = UCLASS_CLK,
+    .of_match = fixed_factor_ids,
+    .of_to_plat = fixed_factor_of_to_plat,
+    .plat_auto = sizeof(fixed_factor_plat),
+    .ops = &fixed_factor_ops,
 };
 
 DRIVER(ccf_clk_fixed_factor) = {
-  .name = "ccf_clk_fixed_factor",
-  .id = UCLASS_CLK,
-  .ops = &ccf_clk_fixed_factor_ops,
-  .flags = DRVF_PRE_RELOC,
+    .name = "ccf_clk_fixed_factor",
+    .id = UCLASS_CLK,
+    .ops = &ccf_clk_fixed_factor_ops,
+    .flags = DRVF_PRE_RELOC,
 };
 
 }  // namespace tarn

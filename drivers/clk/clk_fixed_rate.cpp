@@ -3,7 +3,6 @@
 #include "ofnode.h"
 
 namespace tarn {
-
 namespace {
 
 ulong clk_fixed_rate_get_rate(clk *clock) {
@@ -23,9 +22,9 @@ int clk_fixed_rate_of_to_plat(udevice *dev) {
 }
 
 constexpr clk_ops clk_fixed_rate_ops = {
-  .get_rate = clk_fixed_rate_get_rate,
-  .enable = always_on,
-  .disable = always_on,
+    .get_rate = clk_fixed_rate_get_rate,
+    .enable = always_on,
+    .disable = always_on,
 };
 constexpr clk_ops clk_fixed_rate_raw_ops = {.get_rate = clk_fixed_rate_get_rate};
 
@@ -34,21 +33,21 @@ constexpr udevice_id clk_fixed_rate_ids[] = {{"fixed-clock"}, {}};
 }  // namespace
 
 DRIVER(fixed_clock) = {
-  .name = "fixed_clock",
-  .id = UCLASS_CLK,
-  .of_match = clk_fixed_rate_ids,
-  .of_to_plat = clk_fixed_rate_of_to_plat,
-  .plat_auto = sizeof(clk_fixed_rate),
-  .ops = &clk_fixed_rate_ops,
-  .flags = DRVF_PRE_RELOC,
+    .name = "fixed_clock",
+    .id = UCLASS_CLK,
+    .of_match = clk_fixed_rate_ids,
+    .of_to_plat = clk_fixed_rate_of_to_plat,
+    .plat_auto = sizeof(clk_fixed_rate),
+    .ops = &clk_fixed_rate_ops,
+    .flags = DRVF_PRE_RELOC,
 };
 
 // Registered by code with a clk_fixed_rate record of its own.
 DRIVER(fixed_rate_raw_clock) = {
-  .name = "fixed_rate_raw_clock",
-  .id = UCLASS_CLK,
-  .ops = &clk_fixed_rate_raw_ops,
-  .flags = DRVF_PRE_RELOC,
+    .name = "fixed_rate_raw_clock",
+    .id = UCLASS_CLK,
+    .ops = &clk_fixed_rate_raw_ops,
+    .flags = DRVF_PRE_RELOC,
 };
 
 }  // namespace tarn

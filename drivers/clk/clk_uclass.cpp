@@ -1,6 +1,5 @@
 // The clock class: looking clocks up, operating them, and applying the defaults that the device tree assigns.
 #include "clk.h"
-
 #include "error_codes.h"
 #include "format.h"
 #include "global_data.h"
@@ -9,7 +8,6 @@
 #include "owner.h"
 
 namespace tarn {
-
 namespace {
 
 const clk_ops *operations(const clk *clock) { return driver_ops<clk_ops>(clock->dev); }

@@ -2,7 +2,6 @@
 // probing and removing, is in device_activation.cpp.
 #include "device.h"
 
-
 #include "error_codes.h"
 #include "heap.h"
 #include "lifecycle.h"
@@ -11,7 +10,6 @@
 #include "owner.h"
 
 namespace tarn {
-
 namespace {
 
 void *attached_data(const udevice *dev, void *udevice::*block, const char *accessor) {
@@ -95,14 +93,12 @@ int bind(udevice *parent, const driver *drv, const char *name, void *plat, ulong
   }};
   if (!allocate_platform_data(dev, &udevice::plat_, plat ? 0 : drv->plat_auto, DEVF_OWNS_PLAT) ||
       !allocate_platform_data(dev, &udevice::uclass_plat_, uc->uc_drv->per_device_plat_auto, DEVF_OWNS_UCLASS_PLAT) ||
-      !allocate_platform_data(dev, &udevice::parent_plat_, parent ? child_plat_size(parent) : 0,
-                              DEVF_OWNS_PARENT_PLAT))
+      !allocate_platform_data(dev, &udevice::parent_plat_, parent ? child_plat_size(parent) : 0, DEVF_OWNS_PARENT_PLAT))
     return -ENOMEM;
   if (parent) list_add_tail(&dev->sibling_node, &parent->child_head);
   if (int err = uclass_bind_device(dev)) return err;
   if (int err = run_bind_hooks(dev)) {
-    if (uclass_unbind_device(dev))
-      log_warning(LOGC_DM, "Failed to unbind dev '%s' on error path\n", dev->name);
+    if (uclass_unbind_device(dev)) log_warning(LOGC_DM, "Failed to unbind dev '%s' on error path\n", dev->name);
     return err;
   }
 

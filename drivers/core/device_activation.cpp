@@ -1,5 +1,7 @@
 // The working life of a bound device: decoding its device-tree node, probing, removing. Parents become active before
 // their children and stop after them.
+#include <cstring>
+
 #include "clk.h"
 #include "cpu.h"
 #include "device.h"
@@ -10,10 +12,7 @@
 #include "log.h"
 #include "pinctrl.h"
 
-#include <cstring>
-
 namespace tarn {
-
 namespace {
 
 int notify(event_t type, udevice *dev) {

@@ -2,9 +2,9 @@
 #include <libfdt.h>
 
 #include "device.h"
-#include "flat_tree_map.h"
 #include "error_codes.h"
 #include "fdtdec.h"
+#include "flat_tree_map.h"
 #include "global_data.h"
 #include "live_tree.h"
 #include "ofnode.h"

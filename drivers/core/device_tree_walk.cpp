@@ -1,13 +1,11 @@
 // Finding devices by their place in the tree of devices.
-#include "device.h"
-
 #include <string_view>
 
+#include "device.h"
 #include "error_codes.h"
 #include "ofnode.h"
 
 namespace tarn {
-
 namespace {
 
 udevice *first_child(const udevice *parent) {

@@ -12,10 +12,14 @@ constexpr struct {
   const char *name;
   timing_entry display_timing::*entry;
 } kEntries[] = {
-    {"hback-porch", &display_timing::hback_porch}, {"hfront-porch", &display_timing::hfront_porch},
-    {"hactive", &display_timing::hactive},         {"hsync-len", &display_timing::hsync_len},
-    {"vback-porch", &display_timing::vback_porch}, {"vfront-porch", &display_timing::vfront_porch},
-    {"vactive", &display_timing::vactive},         {"vsync-len", &display_timing::vsync_len},
+    {"hback-porch", &display_timing::hback_porch},
+    {"hfront-porch", &display_timing::hfront_porch},
+    {"hactive", &display_timing::hactive},
+    {"hsync-len", &display_timing::hsync_len},
+    {"vback-porch", &display_timing::vback_porch},
+    {"vfront-porch", &display_timing::vfront_porch},
+    {"vactive", &display_timing::vactive},
+    {"vsync-len", &display_timing::vsync_len},
     {"clock-frequency", &display_timing::pixelclock},
 };
 

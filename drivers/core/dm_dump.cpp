@@ -9,7 +9,6 @@
 #include "owner.h"
 
 namespace tarn {
-
 namespace {
 
 // One column of the tree drawing; the chain of them leads up to the root's children.

@@ -7,7 +7,6 @@
 #include "ofnode.h"
 
 namespace tarn {
-
 namespace {
 
 constexpr int kPropertyNotFound = -1;  // the flat-tree library's code

@@ -1,17 +1,16 @@
 // Looking up, reading and changing nodes of the live tree.
 #include "live_tree.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <string_view>
+#include <strings.h>
 
-#include "phandle_list.h"
 #include "error_codes.h"
 #include "format.h"
 #include "global_data.h"
 #include "heap.h"
 #include "owner.h"
+#include "phandle_list.h"
 
 namespace tarn {
 namespace {

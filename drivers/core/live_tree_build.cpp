@@ -1,14 +1,13 @@
 // Building the live tree from a flat one, and the table of aliases that names its nodes.
-#include "live_tree.h"
-
-#include <libfdt.h>
-
 #include <algorithm>
 #include <climits>
 #include <new>
 
+#include <libfdt.h>
+
 #include "error_codes.h"
 #include "heap.h"
+#include "live_tree.h"
 #include "owner.h"
 
 namespace tarn {
@@ -66,10 +65,8 @@ class Unflattener {
           end_properties(levels_[depth_ - 1]);
           if (--depth_ == 0) return true;
           break;
-        case FDT_NOP:
-          break;
-        default:
-          return false;
+        case FDT_NOP: break;
+        default: return false;
       }
     }
   }
@@ -79,7 +76,7 @@ class Unflattener {
     device_node *node;
     device_node **next_child;
     property **next_property;
-    const char *path;  // the name as stored
+    const char *path;    // the name as stored
     size_t path_length;  // of the full name, 0 for the root
     bool old_format, has_name, properties_done;
   };

@@ -1,13 +1,13 @@
 // Node handles: where they lead, in the flat or in the live tree, and reading and writing what is there.
 #include "ofnode.h"
 
-#include <libfdt.h>
-
 #include <span>
 
-#include "flat_tree_map.h"
+#include <libfdt.h>
+
 #include "error_codes.h"
 #include "fdtdec.h"
+#include "flat_tree_map.h"
 #include "global_data.h"
 #include "live_tree.h"
 #include "log.h"
@@ -55,10 +55,10 @@ Value read_value(ofnode node, const char *name) {
 }
 
 constexpr const char *kPhyInterfaceNames[] = {
-    "",          "internal",   "mii",        "gmii",        "sgmii",     "tbi",        "rev-mii",    "rmii",
-    "rev-rmii",  "rgmii",      "rgmii-id",   "rgmii-rxid",  "rgmii-txid", "rtbi",      "smii",       "xgmii",
-    "xlgmii",    "moca",       "qsgmii",     "trgmii",      "100base-x", "1000base-x", "2500base-x", "5gbase-r",
-    "rxaui",     "xaui",       "10gbase-r",  "25gbase-r",   "usxgmii",   "10gbase-kr", "qusgmii",    "1000base-kx",
+    "",         "internal", "mii",       "gmii",       "sgmii",      "tbi",        "rev-mii",    "rmii",
+    "rev-rmii", "rgmii",    "rgmii-id",  "rgmii-rxid", "rgmii-txid", "rtbi",       "smii",       "xgmii",
+    "xlgmii",   "moca",     "qsgmii",    "trgmii",     "100base-x",  "1000base-x", "2500base-x", "5gbase-r",
+    "rxaui",    "xaui",     "10gbase-r", "25gbase-r",  "usxgmii",    "10gbase-kr", "qusgmii",    "1000base-kx",
 };
 static_assert(std::size(kPhyInterfaceNames) == PHY_INTERFACE_MODE_MAX);
 
@@ -122,9 +122,7 @@ oftree oftree_from_fdt(void *fdt) {
   return {.fdt = fdt};
 }
 
-ofnode oftree_root(oftree tree) {
-  return of_live_active() ? np_to_ofnode(tree.np) : ofnode_from_tree_offset(tree, 0);
-}
+ofnode oftree_root(oftree tree) { return of_live_active() ? np_to_ofnode(tree.np) : ofnode_from_tree_offset(tree, 0); }
 
 ofnode oftree_path(oftree tree, const char *path) {
   if (of_live_active()) return np_to_ofnode(of_find_node_opts_by_path(tree.np, path, nullptr));

@@ -13,7 +13,6 @@
 #include "owner.h"
 
 namespace tarn {
-
 namespace {
 
 HeapPtr<regmap> allocate_map(ofnode node, int range_count) {

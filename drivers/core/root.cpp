@@ -8,7 +8,6 @@
 #include "ofnode.h"
 
 namespace tarn {
-
 namespace {
 
 constexpr driver_info root_info = {"root_driver", nullptr};

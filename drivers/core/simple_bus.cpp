@@ -3,11 +3,10 @@
 #include "ofnode.h"
 
 namespace tarn {
-
 namespace {
 
 struct simple_bus_plat {
-  fdt_addr_t base;    // as the children see it
+  fdt_addr_t base;  // as the children see it
   fdt_size_t size;
   fdt_addr_t target;  // as the parent sees it
 };
@@ -24,17 +23,17 @@ constexpr udevice_id simple_bus_ids[] = {{"simple-bus"}, {"simple-mfd"}, {}};
 }  // namespace
 
 UCLASS_DRIVER(simple_bus) = {
-  .name = "simple_bus",
-  .id = UCLASS_SIMPLE_BUS,
-  .post_bind = simple_bus_post_bind,
-  .per_device_plat_auto = sizeof(simple_bus_plat),
+    .name = "simple_bus",
+    .id = UCLASS_SIMPLE_BUS,
+    .post_bind = simple_bus_post_bind,
+    .per_device_plat_auto = sizeof(simple_bus_plat),
 };
 
 DRIVER(simple_bus) = {
-  .name = "simple_bus",
-  .id = UCLASS_SIMPLE_BUS,
-  .of_match = simple_bus_ids,
-  .flags = DRVF_PRE_RELOC,
+    .name = "simple_bus",
+    .id = UCLASS_SIMPLE_BUS,
+    .of_match = simple_bus_ids,
+    .flags = DRVF_PRE_RELOC,
 };
 
 }  // namespace tarn

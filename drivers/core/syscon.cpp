@@ -5,7 +5,6 @@
 #include "ofnode.h"
 
 namespace tarn {
-
 namespace {
 
 int syscon_pre_probe(udevice *dev) {
@@ -69,17 +68,17 @@ int syscon_probe_by_ofnode(ofnode node, udevice **devp) {
 }
 
 UCLASS_DRIVER(syscon) = {
-  .name = "syscon",
-  .id = UCLASS_SYSCON,
-  .pre_probe = syscon_pre_probe,
-  .per_device_auto = sizeof(syscon_uc_info),
+    .name = "syscon",
+    .id = UCLASS_SYSCON,
+    .pre_probe = syscon_pre_probe,
+    .per_device_auto = sizeof(syscon_uc_info),
 };
 
 DRIVER(generic_syscon) = {
-  .name = "syscon",
-  .id = UCLASS_SYSCON,
-  .of_match = syscon_ids,
-  .bind = dm_scan_fdt_dev,
+    .name = "syscon",
+    .id = UCLASS_SYSCON,
+    .of_match = syscon_ids,
+    .bind = dm_scan_fdt_dev,
 };
 
 }  // namespace tarn

@@ -5,7 +5,6 @@
 #include "heap.h"
 
 namespace tarn {
-
 namespace {
 
 struct dmtag_node {

@@ -1,5 +1,4 @@
-// Device classes: creating them on first use, numbering their devices, and the lookups by which everybody finds a
-// device.
+// Device classes: creating them on first use, numbering their devices, and the lookups by which devices are found.
 #include "uclass.h"
 
 #include <algorithm>
@@ -13,7 +12,6 @@
 #include "owner.h"
 
 namespace tarn {
-
 namespace {
 
 int create_class(const uclass_driver *class_driver, uclass **ucp) {
@@ -173,9 +171,8 @@ int uclass_find_first_device(uclass_id id, udevice **devp) {
 
 int uclass_find_next_device(udevice **devp) {
   const udevice *dev = *devp;
-  *devp = dev->uclass_node.next == &dev->uclass->dev_head
-              ? nullptr
-              : container_of<&udevice::uclass_node>(dev->uclass_node.next);
+  *devp = dev->uclass_node.next == &dev->uclass->dev_head ? nullptr
+                                                          : container_of<&udevice::uclass_node>(dev->uclass_node.next);
   return 0;
 }
 
@@ -232,9 +229,8 @@ int uclass_get_device_by_ofnode(uclass_id id, ofnode node, udevice **devp) {
 }
 
 int uclass_find_device_by_phandle_id(uclass_id id, uint phandle, udevice **devp) {
-  return find_device(id, devp, [&](const udevice *dev) {
-    return dev_has_ofnode(dev) && uint(dev_read_phandle(dev)) == phandle;
-  });
+  return find_device(id, devp,
+                     [&](const udevice *dev) { return dev_has_ofnode(dev) && uint(dev_read_phandle(dev)) == phandle; });
 }
 
 int uclass_get_device_by_phandle_id(uclass_id id, uint phandle, udevice **devp) {

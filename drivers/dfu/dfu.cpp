@@ -6,8 +6,7 @@
 
 namespace tarn {
 
-int dfu_write_by_name(const char *dfu_entity_name, void *addr, uint len, const char *interface,
-                      const char *devstring) {
+int dfu_write_by_name(const char *dfu_entity_name, void *addr, uint len, const char *interface, const char *devstring) {
   log_err(LOGC_NONE, "DFU entity for alt: %d not found!\n", -1);
   return -ENODEV;
 }

@@ -34,8 +34,7 @@ RUNTIME_CODE void efi_reset_system(efi_reset_type reset_type, efi_status_t reset
                                    void *reset_data) {
   if (reset_type == EFI_RESET_COLD || reset_type == EFI_RESET_WARM || reset_type == EFI_RESET_PLATFORM_SPECIFIC)
     invoke_psci_fn(PSCI_SYSTEM_RESET, 0, 0, 0);
-  else if (reset_type == EFI_RESET_SHUTDOWN)
-    invoke_psci_fn(PSCI_SYSTEM_OFF, 0, 0, 0);
+  else if (reset_type == EFI_RESET_SHUTDOWN) invoke_psci_fn(PSCI_SYSTEM_OFF, 0, 0, 0);
   for (;;) asm volatile("");
 }
 
@@ -57,8 +56,7 @@ void psci_sys_reset(u32 type) {
   if (has_features && type == SYSRESET_WARM &&
       s32(invoke_psci_fn(PSCI_FEATURES, PSCI_SYSTEM_RESET2, 0, 0)) != PSCI_RET_NOT_SUPPORTED)
     invoke_psci_fn(PSCI_SYSTEM_RESET2, 0, 0, 0);
-  else
-    invoke_psci_fn(PSCI_SYSTEM_RESET, 0, 0, 0);
+  else invoke_psci_fn(PSCI_SYSTEM_RESET, 0, 0, 0);
 }
 
 void psci_sys_poweroff() {

@@ -1,7 +1,6 @@
 // LEDs. They hang on GPIO lines, which are not driven yet.
-#include "led.h"
-
 #include "error_codes.h"
+#include "led.h"
 
 namespace tarn {
 

@@ -1,7 +1,6 @@
 // The pin-control class.
-#include "pinctrl.h"
-
 #include "error_codes.h"
+#include "pinctrl.h"
 
 namespace tarn {
 

@@ -1,12 +1,10 @@
 // The reset class: looking reset lines up and switching them, one at a time or as a set.
-#include "reset.h"
-
 #include "error_codes.h"
 #include "ofnode.h"
 #include "owner.h"
+#include "reset.h"
 
 namespace tarn {
-
 namespace {
 
 using Operation = int (*)(reset_ctl *ctl);

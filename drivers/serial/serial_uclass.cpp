@@ -22,7 +22,6 @@
 #include "timing.h"
 
 namespace tarn {
-
 namespace {
 
 constexpr int kRingSize = 256;
@@ -35,7 +34,8 @@ const dm_serial_ops *ops(const udevice *dev) { return driver_ops<dm_serial_ops>(
 
 void _serial_putc(udevice *dev, char ch) {
   if (ch == '\n') _serial_putc(dev, '\r');
-  while (ops(dev)->putc(dev, ch) == -EAGAIN) {}
+  while (ops(dev)->putc(dev, ch) == -EAGAIN) {
+  }
 }
 
 void _serial_puts(udevice *dev, const char *text) {
@@ -43,7 +43,8 @@ void _serial_puts(udevice *dev, const char *text) {
 }
 
 void _serial_flush(udevice *dev) {
-  while (ops(dev)->pending(dev, false) > 0) {}
+  while (ops(dev)->pending(dev, false) > 0) {
+  }
 }
 
 int __serial_getc(udevice *dev) {
@@ -126,13 +127,13 @@ int serial_post_probe(udevice *dev) {
   if (!(gd->flags & GD_FLG_RELOC)) return 0;
 
   stdio_dev sdev = {
-    .flags = STDIO_DEV_INPUT | STDIO_DEV_OUTPUT | STDIO_DEV_DM,
-    .putc = serial_stub_putc,
-    .puts = serial_stub_puts,
-    .flush = serial_stub_flush,
-    .tstc = serial_stub_tstc,
-    .getc = serial_stub_getc,
-    .priv = dev,
+      .flags = STDIO_DEV_INPUT | STDIO_DEV_OUTPUT | STDIO_DEV_DM,
+      .putc = serial_stub_putc,
+      .puts = serial_stub_puts,
+      .flush = serial_stub_flush,
+      .tstc = serial_stub_tstc,
+      .getc = serial_stub_getc,
+      .priv = dev,
   };
   strlcpy(sdev.name, dev->name, sizeof(sdev.name));
   auto *ring = uclass_priv<serial_dev_priv>(dev);
@@ -165,7 +166,8 @@ int on_baudrate(const char *, const char *value, env_op op, int flags) {
   gd->baudrate = baudrate;
   serial_setbrg();
   mdelay(kBaudrateSettleMs);
-  while (interactive && getchar() != '\r') {}
+  while (interactive && getchar() != '\r') {
+  }
   return 0;
 }
 
@@ -213,12 +215,12 @@ int serial_stdio_init() { return 0; }
 ENV_CALLBACK(baudrate, on_baudrate);
 
 UCLASS_DRIVER(serial) = {
-  .name = "serial",
-  .id = UCLASS_SERIAL,
-  .post_probe = serial_post_probe,
-  .pre_remove = serial_pre_remove,
-  .per_device_auto = sizeof(serial_dev_priv),
-  .flags = UCF_SEQ_ALIAS,
+    .name = "serial",
+    .id = UCLASS_SERIAL,
+    .post_probe = serial_post_probe,
+    .pre_remove = serial_pre_remove,
+    .per_device_auto = sizeof(serial_dev_priv),
+    .flags = UCF_SEQ_ALIAS,
 };
 
 }  // namespace tarn

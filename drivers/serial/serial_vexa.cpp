@@ -10,7 +10,6 @@
 #include "timing.h"
 
 namespace tarn {
-
 namespace {
 
 struct UartLayout {
@@ -40,9 +39,9 @@ struct vexa_uart_info {
 };
 enum vexa_uart_variant : ulong { vexaf4, vexaf7, vexah7 };
 constexpr vexa_uart_info kVariants[] = {
-  {.uart_enable_bit = 13, .vexaf4 = true, .has_fifo = false},
-  {.uart_enable_bit = 0, .vexaf4 = false, .has_fifo = true},
-  {.uart_enable_bit = 0, .vexaf4 = false, .has_fifo = true},
+    {.uart_enable_bit = 13, .vexaf4 = true, .has_fifo = false},
+    {.uart_enable_bit = 0, .vexaf4 = false, .has_fifo = true},
+    {.uart_enable_bit = 0, .vexaf4 = false, .has_fifo = true},
 };
 
 struct vexax7_serial_plat {
@@ -163,30 +162,30 @@ int vexa_serial_probe(udevice *dev) {
 }
 
 constexpr udevice_id vexa_serial_id[] = {
-  {"zq,vexa-uart", vexaf4},
-  {"zq,vexaf7-uart", vexaf7},
-  {"zq,vexah7-uart", vexah7},
-  {},
+    {"zq,vexa-uart", vexaf4},
+    {"zq,vexaf7-uart", vexaf7},
+    {"zq,vexah7-uart", vexah7},
+    {},
 };
 
 constexpr dm_serial_ops vexa_serial_ops = {
-  .setbrg = vexa_serial_setbrg,
-  .getc = vexa_serial_getc,
-  .putc = vexa_serial_putc,
-  .pending = vexa_serial_pending,
-  .setconfig = vexa_serial_setconfig,
+    .setbrg = vexa_serial_setbrg,
+    .getc = vexa_serial_getc,
+    .putc = vexa_serial_putc,
+    .pending = vexa_serial_pending,
+    .setconfig = vexa_serial_setconfig,
 };
 
 }  // namespace
 
 DRIVER(serial_vexa) = {
-  .name = "serial_vexa",
-  .id = UCLASS_SERIAL,
-  .of_match = vexa_serial_id,
-  .probe = vexa_serial_probe,
-  .of_to_plat = vexa_serial_of_to_plat,
-  .plat_auto = sizeof(vexax7_serial_plat),
-  .ops = &vexa_serial_ops,
+    .name = "serial_vexa",
+    .id = UCLASS_SERIAL,
+    .of_match = vexa_serial_id,
+    .probe = vexa_serial_probe,
+    .of_to_plat = vexa_serial_of_to_plat,
+    .plat_auto = sizeof(vexax7_serial_plat),
+    .ops = &vexa_serial_ops,
 };
 
 }  // namespace tarn

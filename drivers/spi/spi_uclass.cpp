@@ -1,7 +1,6 @@
 // SPI buses. No controller is driven yet.
-#include "spi.h"
-
 #include "error_codes.h"
+#include "spi.h"
 
 namespace tarn {
 

@@ -1,6 +1,4 @@
 // The class of devices that reset the board or switch it off, and the commands for both.
-#include "sysreset.h"
-
 #include <cstring>
 
 #include "command.h"
@@ -11,6 +9,7 @@
 #include "log.h"
 #include "panic.h"
 #include "psci.h"
+#include "sysreset.h"
 #include "timing.h"
 
 namespace tarn {

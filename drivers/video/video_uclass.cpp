@@ -1,9 +1,8 @@
 // Displays. None is driven yet, so no frame buffer is reserved.
-#include "video.h"
-
 #include "error_codes.h"
 #include "format.h"
 #include "global_data.h"
+#include "video.h"
 
 namespace tarn {
 

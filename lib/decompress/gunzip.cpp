@@ -1,11 +1,10 @@
 // gzip: the container's header is read here, the data by the inflate stream.
-#include "decompress.h"
-
 #include "blk.h"
 #include "bytes.h"
 #include "checksum.h"
 #include "console.h"
 #include "cyclic.h"
+#include "decompress.h"
 #include "format.h"
 #include "inflate_stream.h"
 
@@ -149,10 +148,9 @@ int GzipWriter::run(const u8 *data, u64 length, size_t buffer_size, const GzipTr
   int ret = write_all(stream, buffer.get(), buffer_size);
   if (total_ != expected_ || crc_ != trailer.crc) ret = -1;
   if (ret)
-    printf("\n\tuncompressed %lu of %lu\n\tcrcs == 0x%08x/0x%08x\n", ulong(total_), ulong(expected_),
-           u32{trailer.crc}, crc_);
-  else
-    printf("\n\t%lu bytes, crc 0x%08x\n", ulong(expected_), crc_);
+    printf("\n\tuncompressed %lu of %lu\n\tcrcs == 0x%08x/0x%08x\n", ulong(total_), ulong(expected_), u32{trailer.crc},
+           crc_);
+  else printf("\n\t%lu bytes, crc 0x%08x\n", ulong(expected_), crc_);
   return ret;
 }
 

@@ -1,10 +1,9 @@
 // LZ4 frames of independent blocks.
-#include "decompress.h"
-
 #include <lz4.h>
 
 #include "bytes.h"
 #include "cyclic.h"
+#include "decompress.h"
 #include "error_codes.h"
 #include "foreign_call.h"
 

@@ -1,10 +1,9 @@
 // lzop files: a header, then blocks that are packed or stored.
-#include "decompress.h"
-
 #include <lzo/lzo1x.h>
 
 #include "bytes.h"
 #include "cyclic.h"
+#include "decompress.h"
 #include "foreign_call.h"
 
 namespace tarn {

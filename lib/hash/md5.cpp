@@ -54,12 +54,10 @@ void take_block(u32 state[4], const le32 words[16]) {
 void md5_wd(const u8 *input, uint len, u8 *output, uint chunk_sz) {
   MD5Context context;
   auto take_blocks = [&](const u8 *blocks, size_t count) {
-    for (; count; count--, blocks += kDigestBlock)
-      take_block(context.state, reinterpret_cast<const le32 *>(blocks));
+    for (; count; count--, blocks += kDigestBlock) take_block(context.state, reinterpret_cast<const le32 *>(blocks));
   };
-  in_chunks(input, len, chunk_sz, [&](const u8 *chunk, uint size) {
-    feed_blocks(context.total, context.buffer, chunk, size, take_blocks);
-  });
+  in_chunks(input, len, chunk_sz,
+            [&](const u8 *chunk, uint size) { feed_blocks(context.total, context.buffer, chunk, size, take_blocks); });
   finish_blocks<le64>(context.total, context.buffer, take_blocks);
   store_state<le32>(context.state, output);
 }

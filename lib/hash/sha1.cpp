@@ -16,8 +16,8 @@ void sha1_blocks_plain(u32 *state, const u8 *blocks, size_t count) {
     auto rounds = [&](uint from, uint to, u32 constant, auto mix) {
       for (uint i = from; i < to; i++) {
         // The schedule only ever looks sixteen words back.
-        w[i % 16] = i < 16 ? u32{input[i]}
-                           : std::rotl(w[(i - 3) % 16] ^ w[(i - 8) % 16] ^ w[(i - 14) % 16] ^ w[i % 16], 1);
+        w[i % 16] =
+            i < 16 ? u32{input[i]} : std::rotl(w[(i - 3) % 16] ^ w[(i - 8) % 16] ^ w[(i - 14) % 16] ^ w[i % 16], 1);
         u32 next = std::rotl(a, 5) + mix(b, c, d) + e + constant + w[i % 16];
         e = d;
         d = c;
@@ -39,9 +39,7 @@ void sha1_blocks_plain(u32 *state, const u8 *blocks, size_t count) {
   }
 }
 
-void sha1_starts(sha1_context *ctx) {
-  *ctx = {.state = {0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476, 0xc3d2e1f0}};
-}
+void sha1_starts(sha1_context *ctx) { *ctx = {.state = {0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476, 0xc3d2e1f0}}; }
 
 void sha1_update(sha1_context *ctx, const u8 *input, uint length) {
   feed_blocks(ctx->total, ctx->buffer, input, length,
@@ -49,9 +47,8 @@ void sha1_update(sha1_context *ctx, const u8 *input, uint length) {
 }
 
 void sha1_finish(sha1_context *ctx, u8 output[20]) {
-  finish_blocks<be64>(ctx->total, ctx->buffer, [&, take = sha1_blocks()](const u8 *blocks, size_t count) {
-    take(ctx->state, blocks, count);
-  });
+  finish_blocks<be64>(ctx->total, ctx->buffer,
+                      [&, take = sha1_blocks()](const u8 *blocks, size_t count) { take(ctx->state, blocks, count); });
   store_state<be32>(ctx->state, output);
 }
 

@@ -68,9 +68,8 @@ void sha256_update(sha256_context *ctx, const u8 *input, uint length) {
 }
 
 void sha256_finish(sha256_context *ctx, u8 digest[32]) {
-  finish_blocks<be64>(ctx->total, ctx->buffer, [&, take = sha256_blocks()](const u8 *blocks, size_t count) {
-    take(ctx->state, blocks, count);
-  });
+  finish_blocks<be64>(ctx->total, ctx->buffer,
+                      [&, take = sha256_blocks()](const u8 *blocks, size_t count) { take(ctx->state, blocks, count); });
   store_state<be32>(ctx->state, digest);
 }
 

@@ -51,8 +51,7 @@ bool has_instructions(uint field) {
         default: abcd = vsha1pq_u32(abcd, e, sum); break;
       }
       e = next_e;
-      if (i < 16)
-        w[i % 4] = vsha1su1q_u32(vsha1su0q_u32(w[i % 4], w[(i + 1) % 4], w[(i + 2) % 4]), w[(i + 3) % 4]);
+      if (i < 16) w[i % 4] = vsha1su1q_u32(vsha1su0q_u32(w[i % 4], w[(i + 1) % 4], w[(i + 2) % 4]), w[(i + 3) % 4]);
     }
     abcd = vaddq_u32(abcd, old_abcd);
     e += old_e;
@@ -74,8 +73,7 @@ bool has_instructions(uint field) {
       uint32x4_t sum = vaddq_u32(w[i % 4], constants[i]), before = abcd;
       abcd = vsha256hq_u32(abcd, efgh, sum);
       efgh = vsha256h2q_u32(efgh, before, sum);
-      if (i < 12)
-        w[i % 4] = vsha256su1q_u32(vsha256su0q_u32(w[i % 4], w[(i + 1) % 4]), w[(i + 2) % 4], w[(i + 3) % 4]);
+      if (i < 12) w[i % 4] = vsha256su1q_u32(vsha256su0q_u32(w[i % 4], w[(i + 1) % 4]), w[(i + 2) % 4], w[(i + 3) % 4]);
     }
     abcd = vaddq_u32(abcd, old_abcd);
     efgh = vaddq_u32(efgh, old_efgh);

@@ -1,7 +1,7 @@
 // Telling the operating system about the secure world (OP-TEE), as the control tree describes it.
-#include <libfdt.h>
-
 #include <cstring>
+
+#include <libfdt.h>
 
 #include "error_codes.h"
 #include "fdt_support.h"

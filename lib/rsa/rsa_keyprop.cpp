@@ -1,5 +1,4 @@
-// Prepares an RSA public key that comes in its standard encoding. Such keys come from files: nothing about them is
-// certain.
+// Prepares an RSA public key that comes in its standard encoding. Nothing about such keys is certain: they come from files.
 #include <cstring>
 
 #include "bytes.h"
@@ -72,8 +71,12 @@ int rsa_gen_key_prop(const void *encoded, u32 keylen, key_prop **propp) {
 
   be32 lowest;
   memcpy(&lowest, n.data() + n.size() - sizeof lowest, sizeof lowest);
-  record->prop = {.rr = record->rr, .modulus = record->modulus, .public_exponent = &record->exponent,
-                  .n0inv = negative_inverse(lowest), .num_bits = bits, .exp_len = sizeof(u64)};
+  record->prop = {.rr = record->rr,
+                  .modulus = record->modulus,
+                  .public_exponent = &record->exponent,
+                  .n0inv = negative_inverse(lowest),
+                  .num_bits = bits,
+                  .exp_len = sizeof(u64)};
   *propp = &record.release()->prop;
   return 0;
 }

@@ -73,10 +73,8 @@ int raise(const PublicKey &key, Number &value) {
   memcpy(scaled, result, sizeof scaled);
   for (int bit = std::bit_width(key.exponent) - 2; bit > 0; bit--) {
     multiply(key, square, result, result);
-    if (key.exponent >> bit & 1)
-      multiply(key, result, square, scaled);
-    else
-      memcpy(result, square, sizeof result);
+    if (key.exponent >> bit & 1) multiply(key, result, square, scaled);
+    else memcpy(result, square, sizeof result);
   }
   // The exponent is odd. Its last factor is taken unscaled, which also leaves the scaled form.
   multiply(key, square, result, result);

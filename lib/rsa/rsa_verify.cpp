@@ -1,8 +1,8 @@
 // RSA signatures with PKCS#1 v1.5 padding.
-#include <libfdt.h>
-
 #include <algorithm>
 #include <cstring>
+
+#include <libfdt.h>
 
 #include "bytes.h"
 #include "console.h"

@@ -10,7 +10,8 @@ extern "C" {
 }
 
 [[gnu::used]] void *memmove(void *to, const void *from, size_t size) noexcept {
-  return tarn::memory::must_copy_down(to, from, size) ? tarn::memory::copy_down(to, from, size) : memcpy(to, from, size);
+  return tarn::memory::must_copy_down(to, from, size) ? tarn::memory::copy_down(to, from, size)
+                                                      : memcpy(to, from, size);
 }
 
 [[gnu::used]] void *memset(void *to, int value, size_t size) noexcept {

@@ -1,11 +1,10 @@
 // A program of the host at the other end of the serial cable, on a pseudo terminal.
 #pragma once
 
-#include <sys/types.h>
-
 #include <array>
 #include <chrono>
 #include <string>
+#include <sys/types.h>
 #include <vector>
 
 #include "simboard/usart.h"

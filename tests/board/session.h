@@ -9,14 +9,14 @@
 //   session.expect(Session::kPrompt);
 #pragma once
 
-#include <gtest/gtest.h>
-
 #include <functional>
 #include <memory>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include <gtest/gtest.h>
 
 #include "simboard/board.h"
 
@@ -86,7 +86,8 @@ class Session {
   // The program talks through its standard input and output, or opens the terminal itself: "{tty}" in an argument
   // becomes its path.
   // Returns its exit status. `cable`, if given, may damage or drop what passes.
-  int run_host_program(const std::vector<std::string> &arguments, const std::function<SerialPeer &(SerialPeer &)> &cable = {});
+  int run_host_program(const std::vector<std::string> &arguments,
+                       const std::function<SerialPeer &(SerialPeer &)> &cable = {});
 
  private:
   struct Console : SerialPeer {

@@ -1,8 +1,8 @@
 // The numbered calls of standalone programs, over fake block devices.
-#include <gtest/gtest.h>
-
 #include <cstring>
 #include <map>
+
+#include <gtest/gtest.h>
 
 #include "application_interface.h"
 #include "checksum.h"

@@ -1,10 +1,10 @@
 // Time stamps: what is recorded, and the stash, which is read back from memory that anything may have written.
 #include "bootstage.h"
 
-#include <gtest/gtest.h>
-
 #include <cstring>
 #include <vector>
+
+#include <gtest/gtest.h>
 
 #include "error_codes.h"
 #include "global_data.h"
@@ -84,17 +84,17 @@ TEST_F(Bootstage, AHostileStashAddsNothing) {
     u32 value;
     int size, expected;
   } cases[] = {
-      {12, 0, kSize, -ENOENT},                // magic
-      {0, 1, kSize, -EINVAL},                 // version
-      {8, kSize + 1, kSize, -ENOSPC},         // ends behind the limit
-      {8, 0xffffffff, kSize, -ENOSPC},        //
-      {8, 51, kSize, -ENOSPC},                // too small for header and record
-      {8, 52, kSize, -ENOSPC},                // no room for the name
-      {8, kSize - 1, kSize, -ENOSPC},         // the name does not end
-      {4, 2, kSize, -ENOSPC},                 // more records than data
-      {4, 0xffffffff, kSize, -ENOSPC},        // would wrap around
-      {4, 0xffffffff, -1, -ENOSPC},           // the same without a limit
-      {4, 1, 19, -1},                         // no room for the header
+      {12, 0, kSize, -ENOENT},          // magic
+      {0, 1, kSize, -EINVAL},           // version
+      {8, kSize + 1, kSize, -ENOSPC},   // ends behind the limit
+      {8, 0xffffffff, kSize, -ENOSPC},  // the same as a negative number
+      {8, 51, kSize, -ENOSPC},          // too small for header and record
+      {8, 52, kSize, -ENOSPC},          // no room for the name
+      {8, kSize - 1, kSize, -ENOSPC},   // the name does not end
+      {4, 2, kSize, -ENOSPC},           // more records than data
+      {4, 0xffffffff, kSize, -ENOSPC},  // would wrap around
+      {4, 0xffffffff, -1, -ENOSPC},     // the same without a limit
+      {4, 1, 19, -1},                   // no room for the header
   };
   for (auto &c : cases) {
     start_table();

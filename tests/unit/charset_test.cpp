@@ -1,9 +1,10 @@
 #include "charset.h"
+
+#include <gtest/gtest.h>
+
 #include "error_codes.h"
 #include "heap.h"
 #include "platform.h"
-
-#include <gtest/gtest.h>
 
 namespace tarn {
 namespace {
@@ -13,9 +14,17 @@ TEST(Charset, DecodesUtf8) {
     const char *text;
     s32 code;
     int consumed;
-  } cases[] = {{"\xe2\x82\xac", 0x20ac, 3}, {"\xc0\x80", -1, 1},      {"\xf4\x90\x80\x80", -1, 2}, {"\xf0\x9f\x98\x80", 0x1f600, 4},
-               {"\xe2\x82", -1, 2},         {"", 0, 0},               {"\xc3\xa9", 0xe9, 2},       {"\xf4\x8f\xbf\xbf", 0x10ffff, 4},
-               {"\xff", -1, 1},             {"\xc3", -1, 1},          {"\xf0\x9f", -1, 2}};
+  } cases[] = {{"\xe2\x82\xac", 0x20ac, 3},
+               {"\xc0\x80", -1, 1},
+               {"\xf4\x90\x80\x80", -1, 2},
+               {"\xf0\x9f\x98\x80", 0x1f600, 4},
+               {"\xe2\x82", -1, 2},
+               {"", 0, 0},
+               {"\xc3\xa9", 0xe9, 2},
+               {"\xf4\x8f\xbf\xbf", 0x10ffff, 4},
+               {"\xff", -1, 1},
+               {"\xc3", -1, 1},
+               {"\xf0\x9f", -1, 2}};
   for (auto &c : cases) {
     const char *p = c.text;
     EXPECT_EQ(utf8_get(&p), c.code);
@@ -94,8 +103,8 @@ TEST(Charset, WideStrings) {
 TEST(Charset, CaseAndCodePage) {
   struct {
     s32 upper, lower;
-  } pairs[] = {{'A', 'a'},       {0xc9, 0xe9},     {0x178, 0xff},     {0x100, 0x101}, {0x3a9, 0x3c9},
-               {0x416, 0x436},   {0x1e82, 0x1e83}, {0x1f09, 0x1f01},  {0x1e9e, 0xdf},   {0x24b6, 0x24d0},      {0xff3a, 0xff5a}};
+  } pairs[] = {{'A', 'a'},       {0xc9, 0xe9},     {0x178, 0xff},  {0x100, 0x101},   {0x3a9, 0x3c9},  {0x416, 0x436},
+               {0x1e82, 0x1e83}, {0x1f09, 0x1f01}, {0x1e9e, 0xdf}, {0x24b6, 0x24d0}, {0xff3a, 0xff5a}};
   for (auto [upper, lower] : pairs) {
     EXPECT_EQ(utf_to_lower(upper), lower);
     EXPECT_EQ(utf_to_upper(lower), upper);

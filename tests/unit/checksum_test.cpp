@@ -1,9 +1,10 @@
 #include "checksum.h"
-#include "watchdog_counter.h"
+
+#include <cstring>
 
 #include <gtest/gtest.h>
 
-#include <cstring>
+#include "watchdog_counter.h"
 
 namespace tarn {
 namespace {

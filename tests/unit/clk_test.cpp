@@ -15,18 +15,19 @@ int switched_on, switched_off, freed;
 std::map<ulong, ulong> rates, parents;
 
 constexpr clk_ops provider_ops = {
-  .rfree = [](clk *) { return ++freed, 0; },
-  .get_rate = [](clk *clock) { return rates[clk_get_id(clock)]; },
-  .set_rate = [](clk *clock, ulong rate) -> ulong {
-    if (rate == 13) return -EINVAL;
-    return rates[clk_get_id(clock)] = rate;
-  },
-  .set_parent = [](clk *clock, clk *parent) {
-    parents[clk_get_id(clock)] = clk_get_id(parent);
-    return 0;
-  },
-  .enable = [](clk *) { return ++switched_on, 0; },
-  .disable = [](clk *) { return ++switched_off, 0; },
+    .rfree = [](clk *) { return ++freed, 0; },
+    .get_rate = [](clk *clock) { return rates[clk_get_id(clock)]; },
+    .set_rate = [](clk *clock, ulong rate) -> ulong {
+      if (rate == 13) return -EINVAL;
+      return rates[clk_get_id(clock)] = rate;
+    },
+    .set_parent =
+        [](clk *clock, clk *parent) {
+          parents[clk_get_id(clock)] = clk_get_id(parent);
+          return 0;
+        },
+    .enable = [](clk *) { return ++switched_on, 0; },
+    .disable = [](clk *) { return ++switched_off, 0; },
 };
 constexpr udevice_id provider_ids[] = {{"test,clock-provider"}, {}};
 constexpr udevice_id consumer_ids[] = {{"test,clock-consumer"}, {}};

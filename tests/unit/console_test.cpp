@@ -20,23 +20,23 @@ struct FakeDevice {
   void add(int flags) {
     static auto self = [](stdio_dev *dev) { return static_cast<FakeDevice *>(dev->priv); };
     stdio_dev dev = {
-      .flags = flags,
-      .start = [](stdio_dev *dev) { return self(dev)->broken ? -1 : ++self(dev)->starts; },
-      .stop = [](stdio_dev *dev) { self(dev)->stops++; },
-      .putc = [](stdio_dev *dev, char c) { self(dev)->output += c; },
-      .puts = [](stdio_dev *dev, const char *text) { self(dev)->output += text; },
-      .tstc =
-        [](stdio_dev *dev) {
-          if (self(dev)->silent_polls) return self(dev)->silent_polls--, 0;
-          return int(!self(dev)->input.empty());
-        },
-      .getc =
-        [](stdio_dev *dev) {
-          int c = self(dev)->input.at(0);
-          self(dev)->input.erase(0, 1);
-          return c;
-        },
-      .priv = this,
+        .flags = flags,
+        .start = [](stdio_dev *dev) { return self(dev)->broken ? -1 : ++self(dev)->starts; },
+        .stop = [](stdio_dev *dev) { self(dev)->stops++; },
+        .putc = [](stdio_dev *dev, char c) { self(dev)->output += c; },
+        .puts = [](stdio_dev *dev, const char *text) { self(dev)->output += text; },
+        .tstc =
+            [](stdio_dev *dev) {
+              if (self(dev)->silent_polls) return self(dev)->silent_polls--, 0;
+              return int(!self(dev)->input.empty());
+            },
+        .getc =
+            [](stdio_dev *dev) {
+              int c = self(dev)->input.at(0);
+              self(dev)->input.erase(0, 1);
+              return c;
+            },
+        .priv = this,
     };
     name.copy(dev.name, sizeof(dev.name) - 1);
     stdio_register(&dev);
@@ -147,7 +147,7 @@ TEST_F(Console, ConfirmationNeedsAWholeYes) {
     int answer;
   };
   const Case cases[] = {
-    {"y\r", 1}, {"Y\r", 1}, {"yes\r", 1}, {"YES\r", 1}, {"ye\r", 0}, {"\r", 0}, {"yes, do\r", 0},
+      {"y\r", 1}, {"Y\r", 1}, {"yes\r", 1}, {"YES\r", 1}, {"ye\r", 0}, {"\r", 0}, {"yes, do\r", 0},
   };
   iomux_doenv(stdin_file, "port");
   for (const Case &c : cases) {

@@ -1,8 +1,8 @@
+#include <gtest/gtest.h>
+
 #include "bytes.h"
 #include "list.h"
 #include "mmio.h"
-
-#include <gtest/gtest.h>
 
 namespace tarn {
 namespace {

@@ -1,9 +1,9 @@
 // Periodic functions: when and in which order they run, and what happens when they misbehave.
 #include "cyclic.h"
 
-#include <gtest/gtest.h>
-
 #include <algorithm>
+
+#include <gtest/gtest.h>
 
 #include "command.h"
 #include "log.h"

@@ -1,10 +1,5 @@
-// Streams come from the ordinary host tools; damaged ones must be refused without a byte written outside the destination.
+// Streams come from the ordinary host tools; damaged ones must be refused without a byte written elsewhere.
 #include "decompress.h"
-
-#include "error_codes.h"
-#include "fake_disk.h"
-
-#include <gtest/gtest.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -13,9 +8,13 @@
 #include <functional>
 #include <random>
 #include <string>
+#include <unistd.h>
 #include <vector>
 
-#include <unistd.h>
+#include <gtest/gtest.h>
+
+#include "error_codes.h"
+#include "fake_disk.h"
 
 namespace tarn {
 namespace {

@@ -1,7 +1,7 @@
 // The parsers of the serial downloads, fed with prepared input. Whole transfers with real programs are board tests.
-#include <gtest/gtest.h>
-
 #include <random>
+
+#include <gtest/gtest.h>
 
 #include "../../cmd/load/kermit.h"
 #include "../../cmd/load/s_record.h"
@@ -61,10 +61,10 @@ std::string receive_kermit(const std::string &input) {
 TEST(Kermit, StoresEachPacketOnce) {
   std::string damaged = kermit_packet(3, 'D', "three ");
   damaged[2] ^= 1;  // now it claims to be packet 2
-  std::string file = receive_kermit(kermit_packet(0, 'S', "~* @-#N1") + kermit_packet(1, 'D', "#J##one ") +
-                                    kermit_packet(2, 'D', "two ") + damaged + kermit_packet(3, 'D', "three ") +
-                                    kermit_packet(3, 'D', "three ") + kermit_packet(4, 'D', "#?") +
-                                    kermit_packet(5, 'B', ""));
+  std::string file =
+      receive_kermit(kermit_packet(0, 'S', "~* @-#N1") + kermit_packet(1, 'D', "#J##one ") +
+                     kermit_packet(2, 'D', "two ") + damaged + kermit_packet(3, 'D', "three ") +
+                     kermit_packet(3, 'D', "three ") + kermit_packet(4, 'D', "#?") + kermit_packet(5, 'B', ""));
   EXPECT_EQ(file, "\n#one two three \x7f");
   EXPECT_TRUE(console_output.starts_with(kermit_packet(0, 'Y', "~! @-#N1")));
   EXPECT_NE(console_output.find(kermit_packet(3, 'N', "")), std::string::npos);
@@ -112,7 +112,10 @@ TEST(Downloads, SurviveHostileInput) {
   };
   std::string kermit = kermit_packet(0, 'S', "~* @-#N1\" ~~") + kermit_packet(1, 'D', "#J##one ") +
                        std::string("\x01 \"D!%") + std::string(60, 'x') + kermit_packet(2, 'B', "");
-  std::string ymodem = xmodem_block(0, std::string("name\0" "200 ", 9)) + xmodem_block(1, "x") + xmodem_block(2, "y") + "\x04";
+  std::string ymodem = xmodem_block(0, std::string("name\0"
+                                                   "200 ",
+                                                   9)) +
+                       xmodem_block(1, "x") + xmodem_block(2, "y") + "\x04";
   for (int i = 0; i < 2000; ++i) {
     receive_kermit(mutate(kermit));
     u8 data[SREC_MAXBINLEN];

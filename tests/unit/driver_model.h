@@ -1,10 +1,10 @@
 // A fixture that starts the driver model on a device tree and takes it down again.
 #pragma once
 
-#include <gtest/gtest.h>
-
 #include <string>
 #include <vector>
+
+#include <gtest/gtest.h>
 
 #include "device.h"
 #include "types.h"

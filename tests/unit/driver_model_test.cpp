@@ -1,13 +1,13 @@
 // The driver model with made-up drivers, on device trees compiled by dtc.
-#include "device.h"
+#include "driver_model.h"
 
 #include <map>
 #include <regex>
 #include <sstream>
 
 #include "command.h"
+#include "device.h"
 #include "dm_dump.h"
-#include "driver_model.h"
 #include "error_codes.h"
 #include "global_data.h"
 #include "ofnode.h"
@@ -54,20 +54,31 @@ constexpr udevice_id bus_ids[] = {{"test,bus"}, {}};
 }  // namespace
 
 // The class names of aliases: "mmc1" belongs to class mmc.
-UCLASS_DRIVER(test_aliased) = {
-  .name = "widget", .id = UCLASS_TEST, .per_device_auto = 24, .flags = UCF_SEQ_ALIAS};
+UCLASS_DRIVER(test_aliased) = {.name = "widget", .id = UCLASS_TEST, .per_device_auto = 24, .flags = UCF_SEQ_ALIAS};
 UCLASS_DRIVER(test_bus) = {.name = "testbus", .id = UCLASS_TEST_BUS, .per_child_auto = 16};
 
-DRIVER(test_widget) = {
-  .name = "test_widget", .id = UCLASS_TEST, .of_match = widget_ids, .bind = bind_widget, .probe = probe, .remove = remove,
-  .unbind = unbind, .priv_auto = 100, .plat_auto = 8, .flags = DRVF_DMA_PRIV};
-DRIVER(test_os_prepare) = {
-  .name = "test_os_prepare", .id = UCLASS_TEST, .remove = remove, .flags = DRVF_OS_PREPARE};
+DRIVER(test_widget) = {.name = "test_widget",
+                       .id = UCLASS_TEST,
+                       .of_match = widget_ids,
+                       .bind = bind_widget,
+                       .probe = probe,
+                       .remove = remove,
+                       .unbind = unbind,
+                       .priv_auto = 100,
+                       .plat_auto = 8,
+                       .flags = DRVF_DMA_PRIV};
+DRIVER(test_os_prepare) = {.name = "test_os_prepare", .id = UCLASS_TEST, .remove = remove, .flags = DRVF_OS_PREPARE};
 DRIVER(test_picky) = {
-  .name = "test_picky", .id = UCLASS_TEST, .of_match = picky_ids, .bind = [](udevice *) { return -ENODEV; }};
-DRIVER(test_bus) = {
-  .name = "test_bus", .id = UCLASS_TEST_BUS, .of_match = bus_ids, .bind = bind_below, .probe = probe_with_children,
-  .remove = remove, .unbind = unbind, .priv_auto = 8, .flags = DRVF_PRE_RELOC};
+    .name = "test_picky", .id = UCLASS_TEST, .of_match = picky_ids, .bind = [](udevice *) { return -ENODEV; }};
+DRIVER(test_bus) = {.name = "test_bus",
+                    .id = UCLASS_TEST_BUS,
+                    .of_match = bus_ids,
+                    .bind = bind_below,
+                    .probe = probe_with_children,
+                    .remove = remove,
+                    .unbind = unbind,
+                    .priv_auto = 8,
+                    .flags = DRVF_PRE_RELOC};
 
 namespace {
 
@@ -203,7 +214,8 @@ TEST_F(DriverModel, AliasNumbersAreNeverGivenAway) {
       a { compatible = "test,widget"; };
       b { compatible = "test,widget"; };
       c { compatible = "test,widget"; };
-    )", live);
+    )",
+          live);
     EXPECT_EQ(dev_seq(bound("a")), 0);
     EXPECT_EQ(dev_seq(bound("b")), 3);
     EXPECT_EQ(dev_seq(bound("c")), 2);
@@ -328,13 +340,17 @@ TEST_F(DriverModel, DumpsClassesAndDrivers) {
 
   dm_dump_drivers();
   std::string drivers = take_output();
-  EXPECT_TRUE(drivers.starts_with("Driver                    uid uclass               Devices\n"
-                                  "----------------------------------------------------------\n"));
+  EXPECT_TRUE(
+      drivers.starts_with("Driver                    uid uclass               Devices\n"
+                          "----------------------------------------------------------\n"));
   EXPECT_NE(drivers.find("\ntest_os_prepare           002 widget               <none>\n"), std::string::npos);
   EXPECT_NE(drivers.find("\ntest_widget               002 widget               a                        \n" +
-                         std::string(51, ' ') + "b                        \n"), std::string::npos) << drivers;
+                         std::string(51, ' ') + "b                        \n"),
+            std::string::npos)
+      << drivers;
 
-  EXPECT_TRUE(every_line_matches(drivers, 2, "(.{25} [0-9]{3} .{20}| {50}) (.{25}|<none>)|.{25} [0-9]{3} <no uclass> {10}"));
+  EXPECT_TRUE(
+      every_line_matches(drivers, 2, "(.{25} [0-9]{3} .{20}| {50}) (.{25}|<none>)|.{25} [0-9]{3} <no uclass> {10}"));
 
   dm_dump_driver_compat();
   std::string compatibles = take_output();
@@ -342,7 +358,8 @@ TEST_F(DriverModel, DumpsClassesAndDrivers) {
   EXPECT_TRUE(compatibles.starts_with("Driver                Compatible\n--------------------------------\n"));
   EXPECT_NE(compatibles.find("\ntest_os_prepare     \n"), std::string::npos) << compatibles;
   EXPECT_NE(compatibles.find("\ntest_widget           test,widget\n                      test,gadget\n"),
-            std::string::npos) << compatibles;
+            std::string::npos)
+      << compatibles;
 }
 
 TEST_F(DriverModel, CommandChecksItsArguments) {

@@ -1,13 +1,12 @@
-#include "env.h"
-
-#include <gtest/gtest.h>
-
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <map>
 #include <random>
 
+#include <gtest/gtest.h>
+
+#include "env.h"
 #include "env_attributes.h"
 #include "error_codes.h"
 #include "global_data.h"
@@ -100,7 +99,9 @@ TEST_F(Environment, ExchangesFilesWithOtherPrograms) {
     std::ifstream file{folder / name, std::ios::binary};
     return std::string{std::istreambuf_iterator<char>{file}, {}};
   };
-  auto write = [&](const char *name, const std::string &data) { std::ofstream{folder / name, std::ios::binary} << data; };
+  auto write = [&](const char *name, const std::string &data) {
+    std::ofstream{folder / name, std::ios::binary} << data;
+  };
 
   ASSERT_EQ(python("make"), 0);
   ASSERT_TRUE(import(read("environment.txt"), '\n'));

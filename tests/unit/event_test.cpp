@@ -1,9 +1,9 @@
 // Events reach the listeners in their fixed order, and an error stops them.
 #include "event.h"
 
-#include <gtest/gtest.h>
-
 #include <string>
+
+#include <gtest/gtest.h>
 
 #include "error_codes.h"
 

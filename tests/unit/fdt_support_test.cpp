@@ -1,8 +1,7 @@
 #include "fdt_support.h"
 
-#include <libfdt.h>
-
 #include <gtest/gtest.h>
+#include <libfdt.h>
 
 #include "bootm.h"
 #include "checksum.h"
@@ -233,8 +232,9 @@ TEST_F(FdtSupport, CopiesPartitionsInTheirOrder) {
 }
 
 TEST_F(FdtSupport, CommandNeedsATree) {
-  EXPECT_EQ(run("fdt print"), "No FDT memory address configured. Please configure\n"
-                              "the FDT address via \"fdt addr <address>\" command.\nAborting!\n");
+  EXPECT_EQ(run("fdt print"),
+            "No FDT memory address configured. Please configure\n"
+            "the FDT address via \"fdt addr <address>\" command.\nAborting!\n");
   EXPECT_EQ(run("fdt addr -q " + hex(memory_ + 0x3f000)), "");
   EXPECT_EQ(result_, 1);
   void *tree = load("x {};");
@@ -295,7 +295,8 @@ TEST_F(FdtSupport, CommandGetsAndSets) {
     EXPECT_EQ(result_, 0) << command;
     EXPECT_EQ(variable("v"), value) << command;
   }
-  for (const char *command : {"value v /a list 2", "value v /a six", "value v /a six 6", "name v / 3", "value v /a no"}) {
+  for (const char *command :
+       {"value v /a list 2", "value v /a six", "value v /a six 6", "name v / 3", "value v /a no"}) {
     run(std::string("fdt get ") + command);
     EXPECT_EQ(result_, 1) << command;
   }

@@ -1,6 +1,14 @@
 // FIT images made by dtc, with hashes and signatures by openssl.
 #include "fit.h"
 
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <random>
+#include <string>
+#include <vector>
+
+#include <gtest/gtest.h>
 #include <libfdt.h>
 
 #include "bootm.h"
@@ -12,15 +20,6 @@
 #include "host_tools.h"
 #include "platform.h"
 #include "rsa.h"
-
-#include <gtest/gtest.h>
-
-#include <cstring>
-#include <filesystem>
-#include <fstream>
-#include <random>
-#include <string>
-#include <vector>
 
 namespace tarn {
 namespace {
@@ -51,8 +50,8 @@ std::string hash(const Bytes &data, const std::string &algo = "sha256") {
 }
 
 std::string image(const std::string &name, const std::string &type, const Bytes &data, const std::string &more = "") {
-  return name + " { description = \"" + name + "\"; type = \"" + type + "\"; os = \"linux\"; arch = \"arm64\"; data = " +
-         hex(data) + "; " + more + " };";
+  return name + " { description = \"" + name + "\"; type = \"" + type +
+         "\"; os = \"linux\"; arch = \"arm64\"; data = " + hex(data) + "; " + more + " };";
 }
 
 Bytes bytes_of(const Tree &tree) {
@@ -133,8 +132,9 @@ TEST_F(Fit, LoadsWhatAConfigurationNames) {
   EXPECT_STREQ(config, "one");
   EXPECT_STREQ(record.fit_uname_cfg, "one");
   EXPECT_EQ(record.os.arch, IH_ARCH_ARM64);
-  EXPECT_TRUE(has(output, "   Using 'one' configuration\n   Verifying Hash Integrity ... OK\n"
-                          "   Trying 'kernel-1' kernel subimage\n"));
+  EXPECT_TRUE(has(output,
+                  "   Using 'one' configuration\n   Verifying Hash Integrity ... OK\n"
+                  "   Trying 'kernel-1' kernel subimage\n"));
   EXPECT_TRUE(has(output, "   Verifying Hash Integrity ... sha256+ OK\n"));
 
   ASSERT_GE(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED, "two#more"), 0);
@@ -193,7 +193,8 @@ TEST_F(Fit, HashesAreChecked) {
   struct {
     std::string hash, message;
   } cases[] = {
-      {"hash-1 { algo = \"sha256\"; " + wrong, "sha256 error!\nBad hash value for 'hash-1' hash node in 'k' image node\n"},
+      {"hash-1 { algo = \"sha256\"; " + wrong,
+       "sha256 error!\nBad hash value for 'hash-1' hash node in 'k' image node\n"},
       {"hash-1 { algo = \"sha1\"; " + wrong, "Bad hash value len"},
       {"hash-1 { algo = \"sha3\"; " + wrong, "Unsupported hash algorithm"},
       {"hash-1 { algo = \"sha256\"; };", "Can't get hash value property"},
@@ -379,8 +380,9 @@ TEST_F(FitSignature, RequiredKeysMustHaveSignedTheConfiguration) {
   int node = fdt_path_offset(fit.data(), "/images/kernel-1/hash-1");
   const_cast<char *>(static_cast<const char *>(fdt_getprop(fit.data(), node, "value", nullptr)))[0] ^= 1;
   EXPECT_EQ(verify(), -1);
-  EXPECT_EQ(output, "sha256,rsa2048:first-  error!\nVerification failed for 'signature-1' hash node in 'c' config node\n"
-                    "Failed to verify required signature 'key-first'\n");
+  EXPECT_EQ(output,
+            "sha256,rsa2048:first-  error!\nVerification failed for 'signature-1' hash node in 'c' config node\n"
+            "Failed to verify required signature 'key-first'\n");
   EXPECT_EQ(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED), -EACCES);
 
   trust("");
@@ -425,8 +427,10 @@ TEST_F(FitSignature, SignedNodesMustBeTheOnesThatBoot) {
   const std::string head = "default = \"c\"; c { kernel = \"kernel-1\"; ";
   const std::string paths[] = {R"("/", "/configurations/c", "/images/kernel-1", "/images/kernel-1/hash-1")",
                                R"("/", "/configurations/c", "/images/x/kernel-1", "/images/x/kernel-1/hash-1")"};
-  build(image("kernel-1", "kernel", good, hash(good)), head + signature("first", "sha256,rsa2048", paths[0], 256) + "};");
-  sign("first", "sha256", "/configurations/c/signature-1", "/ /configurations/c /images/kernel-1 /images/kernel-1/hash-1");
+  build(image("kernel-1", "kernel", good, hash(good)),
+        head + signature("first", "sha256,rsa2048", paths[0], 256) + "};");
+  sign("first", "sha256", "/configurations/c/signature-1",
+       "/ /configurations/c /images/kernel-1 /images/kernel-1/hash-1");
   ASSERT_EQ(verify(), 0) << output;
   int node = fdt_path_offset(fit.data(), "/configurations/c/signature-1");
   auto *value = static_cast<const u8 *>(fdt_getprop(fit.data(), node, "value", nullptr));
@@ -441,7 +445,8 @@ TEST_F(FitSignature, SignedNodesMustBeTheOnesThatBoot) {
   ASSERT_EQ(fdt_setprop_inplace(fit.data(), node, "hashed-strings", hashed_strings, 8), 0);
 
   // The attack is real: both trees give the same bytes to hash.
-  const char *nodes[] = {"/", "/configurations/c", "/images/x/kernel-1", "/images/x/kernel-1/hash-1"}, *data[] = {"data"};
+  const char *nodes[] = {"/", "/configurations/c", "/images/x/kernel-1", "/images/x/kernel-1/hash-1"},
+             *data[] = {"data"};
   fdt_region pieces[50];
   char path[200];
   int count = fdt_find_regions(fit.data(), nodes, 4, data, 1, pieces, 49, path, sizeof path, false);
@@ -450,9 +455,13 @@ TEST_F(FitSignature, SignedNodesMustBeTheOnesThatBoot) {
   std::vector<image_region> regions;
   for (int i = 0; i < count; i++)
     regions.push_back({reinterpret_cast<u8 *>(fit.data()) + pieces[i].offset, int(pieces[i].size)});
-  image_sign_info info{.keyname = "first", .name = "sha256,rsa2048", .checksum = image_get_checksum_algo("sha256,"),
-                       .padding = image_get_padding_algo("pkcs-1.5"), .crypto = image_get_crypto_algo(",rsa2048"),
-                       .fdt_blob = gd->fdt_blob, .required_keynode = -1};
+  image_sign_info info{.keyname = "first",
+                       .name = "sha256,rsa2048",
+                       .checksum = image_get_checksum_algo("sha256,"),
+                       .padding = image_get_padding_algo("pkcs-1.5"),
+                       .crypto = image_get_crypto_algo(",rsa2048"),
+                       .fdt_blob = gd->fdt_blob,
+                       .required_keynode = -1};
   EXPECT_EQ(rsa_verify(&info, regions.data(), count, stolen.data(), 256), 0);
 
   EXPECT_EQ(verify(), -1);
@@ -538,9 +547,13 @@ TEST_F(FitSignature, KeysInStandardEncodingAreCheckedFirst) {
   const Bytes data = text("signed");
   image_region region{data.data(), int(data.size())};
   auto check = [&](const std::string &file, const char *crypto, Bytes der) {
-    image_sign_info info{.name = "", .checksum = image_get_checksum_algo("sha256,"),
-                         .padding = image_get_padding_algo("pkcs-1.5"), .crypto = image_get_crypto_algo(crypto),
-                         .required_keynode = -1, .key = der.data(), .keylen = int(der.size())};
+    image_sign_info info{.name = "",
+                         .checksum = image_get_checksum_algo("sha256,"),
+                         .padding = image_get_padding_algo("pkcs-1.5"),
+                         .crypto = image_get_crypto_algo(crypto),
+                         .required_keynode = -1,
+                         .key = der.data(),
+                         .keylen = int(der.size())};
     Bytes value = through_tool("openssl dgst -sha256 -sign " + folder + "/" + file, data);
     return rsa_verify(&info, &region, 1, value.data(), value.size());
   };
@@ -593,10 +606,8 @@ TEST_F(FitSignature, DamagedImagesDoNoHarm) {
     auto *bytes = reinterpret_cast<u8 *>(fit.data());
     for (int i = random() % 3; i >= 0; i--) {
       size_t place = random() % (fit.size() * 8);
-      if (random() % 2)
-        bytes[place] = u8(random());
-      else
-        bytes[place] ^= u8(1 << random() % 8);
+      if (random() % 2) bytes[place] = u8(random());
+      else bytes[place] ^= u8(1 << random() % 8);
     }
     if (fit_check_format(fit.data(), ~0ul)) continue;
     accepted++;

@@ -1,12 +1,13 @@
-#include "error_codes.h"
 #include "format.h"
-#include "net_address.h"
-#include "platform.h"
-
-#include <gtest/gtest.h>
 
 #include <climits>
 #include <cstdio>
+
+#include <gtest/gtest.h>
+
+#include "error_codes.h"
+#include "net_address.h"
+#include "platform.h"
 
 namespace tarn {
 namespace {
@@ -29,8 +30,9 @@ std::string printed(Action action) {
 // Where the C library agrees, it is the judge.
 TEST(Format, NumbersAsTheCLibraryPrintsThem) {
   char theirs[256];
-  for (const char *format : {"%d", "%i", "%5d|", "%-5d|", "%05d", "%+d", "% d", "%u", "%x", "%X", "%o", "%8x", "%08X",
-                             "%.4d", "%8.4d|", "%-8.4x|", "%hd", "%hu", "%c", "%3c|", "%-3c|", "100%%"}) {
+  for (const char *format :
+       {"%d",  "%i",   "%5d|", "%-5d|",  "%05d",    "%+d", "% d", "%u", "%x",   "%X",    "%o",
+        "%8x", "%08X", "%.4d", "%8.4d|", "%-8.4x|", "%hd", "%hu", "%c", "%3c|", "%-3c|", "100%%"}) {
     for (int value : {0, 1, -1, 65, 12345, -70000, INT_MAX, INT_MIN}) {
       ::snprintf(theirs, sizeof theirs, format, value);
       if (std::strchr(format, 'c')) value = 'q', ::snprintf(theirs, sizeof theirs, format, value);
@@ -98,8 +100,8 @@ TEST(Format, SizesAndGroupedNumbers) {
   struct {
     u64 size;
     const char *text;
-  } sizes[] = {{0, "0 Bytes"}, {1023, "1023 Bytes"}, {1536, "1.5 KiB"}, {1073741823, "1 GiB"}, {1 << 20, "1 MiB"},
-               {~0ull, "16 EiB"}, {5ull << 30, "5 GiB"}, {1048575, "1 MiB"}};
+  } sizes[] = {{0, "0 Bytes"},     {1023, "1023 Bytes"}, {1536, "1.5 KiB"},     {1073741823, "1 GiB"},
+               {1 << 20, "1 MiB"}, {~0ull, "16 EiB"},    {5ull << 30, "5 GiB"}, {1048575, "1 MiB"}};
   for (auto [size, text] : sizes) EXPECT_EQ(printed([&] { print_size(size, ";"); }), std::string(text) + ";");
   EXPECT_EQ(printed([] { print_grouped_ull(1234567, 9); }), "  1,234,567");
   EXPECT_EQ(printed([] { print_grouped_ull(0, 9); }), "          0");
@@ -141,8 +143,14 @@ TEST(Numbers, BaseRules) {
     uint base;
     ulong value;
     const char *rest;
-  } cases[] = {{"0x1g", 10, 1, "g"},  {"010", 0, 8, ""},      {"09", 0, 0, "9"}, {"12ab", 10, 12, "ab"},
-               {"DeadBeef", 16, 0xdeadbeef, ""}, {"0X10", 0, 16, ""}, {" 1", 0, 0, " 1"}, {"", 0, 0, ""}};
+  } cases[] = {{"0x1g", 10, 1, "g"},
+               {"010", 0, 8, ""},
+               {"09", 0, 0, "9"},
+               {"12ab", 10, 12, "ab"},
+               {"DeadBeef", 16, 0xdeadbeef, ""},
+               {"0X10", 0, 16, ""},
+               {" 1", 0, 0, " 1"},
+               {"", 0, 0, ""}};
   for (auto &c : cases) {
     char *end;
     EXPECT_EQ(simple_strtoul(c.text, &end, c.base), c.value) << c.text;

@@ -1,12 +1,12 @@
 #include "../../common/general_heap.h"
 
-#include "heap.h"
-
-#include <gtest/gtest.h>
-
 #include <cstring>
 #include <random>
 #include <vector>
+
+#include <gtest/gtest.h>
+
+#include "heap.h"
 
 namespace tarn {
 namespace {

@@ -1,13 +1,13 @@
 // Digests are compared with those of openssl.
 #include "hash.h"
 
-#include "error_codes.h"
-#include "host_tools.h"
-#include "platform.h"
+#include <vector>
 
 #include <gtest/gtest.h>
 
-#include <vector>
+#include "error_codes.h"
+#include "host_tools.h"
+#include "platform.h"
 
 namespace tarn {
 namespace {

@@ -1,11 +1,10 @@
 #include "host_tools.h"
 
-#include <gtest/gtest.h>
-
 #include <cstdio>
 #include <cstdlib>
-
 #include <unistd.h>
+
+#include <gtest/gtest.h>
 
 namespace tarn {
 

@@ -1,6 +1,14 @@
 // Boot images natively: what they hold is found, and whatever a damaged one claims, nothing outside of it is touched.
 #include "image.h"
 
+#include <cstring>
+#include <functional>
+#include <memory>
+#include <random>
+
+#include <gtest/gtest.h>
+#include <libfdt.h>
+
 #include "../images.h"
 #include "android_image.h"
 #include "env.h"
@@ -8,15 +16,6 @@
 #include "error_codes.h"
 #include "global_data.h"
 #include "platform.h"
-
-#include <gtest/gtest.h>
-
-#include <cstring>
-#include <functional>
-#include <memory>
-#include <random>
-
-#include <libfdt.h>
 
 namespace tarn {
 namespace {
@@ -152,8 +151,8 @@ TEST(ImageArgument, NamesAnAddressAndAPart) {
     ulong address;
     const char *configuration, *image;
   } cases[] = {
-      {nullptr, 0x1000, "", ""},        {"9000", 0x9000, "", ""},      {"9000#a#b", 0x9000, "a#b", ""},
-      {"#a:b", 0x1000, "a:b", ""},      {"9000:i", 0x9000, "", "i"},   {":i", 0x1000, "", "i"},
+      {nullptr, 0x1000, "", ""},   {"9000", 0x9000, "", ""},    {"9000#a#b", 0x9000, "a#b", ""},
+      {"#a:b", 0x1000, "a:b", ""}, {"9000:i", 0x9000, "", "i"}, {":i", 0x1000, "", "i"},
   };
   for (auto &expected : cases) {
     const char *configuration = "", *image = "";

@@ -1,4 +1,9 @@
 // The smaller library services.
+#include <cstring>
+#include <ctime>
+
+#include <gtest/gtest.h>
+
 #include "calendar.h"
 #include "error_codes.h"
 #include "getopt.h"
@@ -12,11 +17,6 @@
 #include "timing.h"
 #include "uuid.h"
 #include "watchdog_counter.h"
-
-#include <gtest/gtest.h>
-
-#include <cstring>
-#include <ctime>
 
 namespace tarn {
 namespace {

@@ -1,7 +1,7 @@
 // The line editor, seen from the terminal: keys go in, and a screen line is rebuilt from what comes out.
-#include <gtest/gtest.h>
-
 #include <random>
+
+#include <gtest/gtest.h>
 
 #include "cli.h"
 #include "command.h"
@@ -92,7 +92,9 @@ TEST_F(LineEditor, Keys) {
       {"abc\x15x", "x"},
       {"abc\x18x", "x"},
       {"abcd\x01\x0fxy\x0fz", "xyzcd"},
-      {"ab\x0f" "cd", "abcd"},
+      {"ab\x0f"
+       "cd",
+       "abcd"},
       {"\x1b[200~pasted\x1b[201~", "pasted"},
       {"a\x1bxb", "a\x1bxb"},
       {"a\x1b[9xb", "a\x1b[9xb"},
@@ -107,8 +109,8 @@ TEST_F(LineEditor, Keys) {
 
 TEST_F(LineEditor, TheScreenShowsTheLine) {
   std::mt19937 random{7};
-  const std::string keys[] = {"a",      "b",      "xyz",  " ",    "\x01", "\x02",     "\x04", "\x05",
-                              "\x06",   "\x08",   "\x0b", "\x0f", "\x0e", "\x10",     "\x15", "\x1b[D",
+  const std::string keys[] = {"a",      "b",      "xyz",  " ",    "\x01", "\x02",    "\x04", "\x05",
+                              "\x06",   "\x08",   "\x0b", "\x0f", "\x0e", "\x10",    "\x15", "\x1b[D",
                               "\x1b[C", "\x1b[A", "\x7f", "\t",   "c",    "\x1b[3~", "word"};
   for (int round = 0; round < 300; ++round) {
     std::string typed;
@@ -160,7 +162,9 @@ TEST_F(LineEditor, ReaderBeforeRelocation) {
       {"abc\x7f\x08x", "ax"},
       {"one two\x17", "one "},
       {"one\x15two", "two"},
-      {"a\tb\x7f\x7f" "c", "ac"},
+      {"a\tb\x7f\x7f"
+       "c",
+       "ac"},
   };
   for (const auto &c : cases) {
     console_output.clear();
@@ -197,7 +201,8 @@ TEST_F(LineEditor, Completion) {
     EXPECT_EQ(screen.bells, c.bells) << c.keys;
   }
   edit("run zebra_\t", CLI_PROMPT);
-  EXPECT_NE(console_output.find("\n  zebra_one zebra_two\n" + std::string{CLI_PROMPT} + "run zebra_"), std::string::npos);
+  EXPECT_NE(console_output.find("\n  zebra_one zebra_two\n" + std::string{CLI_PROMPT} + "run zebra_"),
+            std::string::npos);
   std::string almost_full = "run " + std::string(1008, ' ') + "zebra_o";
   EXPECT_EQ(edit(almost_full + "\t", CLI_PROMPT), almost_full);
   EXPECT_EQ(screen.bells, 1);

@@ -1,9 +1,9 @@
 #include "lmb.h"
 
-#include <gtest/gtest.h>
-
 #include <bitset>
 #include <random>
+
+#include <gtest/gtest.h>
 
 #include "device_tree.h"
 #include "global_data.h"
@@ -125,8 +125,7 @@ TEST_F(LmbTest, TakesReservationsFromTheDeviceTree) {
   board.bi_dram[0] = {kRam, 0x100000};
   lmb_init_and_reserve(&lmb_, &board, blob.data());
   EXPECT_EQ(reserved(), "1000+1000 3000+1000! ");
-  EXPECT_EQ(console_output,
-            "ERROR: reserving fdt memory region failed (addr=80001000 size=3000 flags=0)\n");
+  EXPECT_EQ(console_output, "ERROR: reserving fdt memory region failed (addr=80001000 size=3000 flags=0)\n");
   console_output.clear();
   lmb_dump_all_force(&lmb_);
   EXPECT_EQ(console_output,

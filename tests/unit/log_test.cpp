@@ -1,10 +1,10 @@
 // Log messages: which ones pass, and what the console shows of them.
 #include "log.h"
 
-#include <gtest/gtest.h>
-
 #include <sstream>
 #include <vector>
+
+#include <gtest/gtest.h>
 
 #include "command.h"
 #include "error_codes.h"
@@ -80,16 +80,16 @@ TEST_F(Log, Filters) {
     bool passes;
   };
   const Case cases[] = {
-    {"-l err", LOGC_BOOT, LOGL_ERR, "a.c", true},
-    {"-l err", LOGC_BOOT, LOGL_WARNING, "a.c", false},
-    {"-L 4", LOGC_BOOT, LOGL_DEBUG_IO, "a.c", true},
-    {"-L 4", LOGC_BOOT, LOGL_ERR, "a.c", false},
-    {"-c boot -c fs -c efi -c core", LOGC_CORE, LOGL_DEBUG, "a.c", true},
-    {"-c boot -c fs -c efi -c core", LOGC_DM, LOGL_ERR, "a.c", false},
-    {"-f nand.c,mmc.c", LOGC_FS, LOGL_ERR, "drivers/mmc/sdmmc.c", true},
-    {"-f nand.c,mmc.c", LOGC_FS, LOGL_ERR, "drivers/mmc/mmc_write.c", false},
-    {"-l info; -D -c fs", LOGC_FS, LOGL_ERR, "a.c", false},  // denying wins whatever the order
-    {"-l info; -D -c fs", LOGC_BOOT, LOGL_ERR, "a.c", true},
+      {"-l err", LOGC_BOOT, LOGL_ERR, "a.c", true},
+      {"-l err", LOGC_BOOT, LOGL_WARNING, "a.c", false},
+      {"-L 4", LOGC_BOOT, LOGL_DEBUG_IO, "a.c", true},
+      {"-L 4", LOGC_BOOT, LOGL_ERR, "a.c", false},
+      {"-c boot -c fs -c efi -c core", LOGC_CORE, LOGL_DEBUG, "a.c", true},
+      {"-c boot -c fs -c efi -c core", LOGC_DM, LOGL_ERR, "a.c", false},
+      {"-f nand.c,mmc.c", LOGC_FS, LOGL_ERR, "drivers/mmc/sdmmc.c", true},
+      {"-f nand.c,mmc.c", LOGC_FS, LOGL_ERR, "drivers/mmc/mmc_write.c", false},
+      {"-l info; -D -c fs", LOGC_FS, LOGL_ERR, "a.c", false},  // denying wins whatever the order
+      {"-l info; -D -c fs", LOGC_BOOT, LOGL_ERR, "a.c", true},
   };
   for (const Case &c : cases) {
     log_init();
@@ -125,37 +125,37 @@ TEST_F(Log, CommandAnswers) {
     int result;
   };
   const Case cases[] = {
-    {"log", "", CMD_RET_USAGE},
-    {"log nonsense", "", CMD_RET_USAGE},
-    {"log level 4 5", "", CMD_RET_USAGE},
-    {"log level 7", "Only log levels <= 6 are supported\n", 1},
-    {"log level loud", "Unknown log level \"loud\"\n", 1},
-    {"log level 3", "", 0},
-    {"log level", "EMERG\nALERT\nCRIT\nERR (default)\nWARNING\nNOTICE\nINFO\n", 0},
-    {"log level debug", "", 0},
-    {"log drivers", "console\n", 0},
-    {"log format", "Log format: m\n", 0},
-    {"log format Fx", "Invalid log char 'x'\n", 1},
-    {"log format", "Log format: F\n", 0},
-    {"log format all", "", 0},
-    {"log format", "Log format: clFLfm\n", 0},
-    {"log rec boot 3 file.c 45 func text", "ERR.boot,file.c:45-                func() text\n", 0},
-    {"log rec boot warning file.c 45 func", "", CMD_RET_USAGE},
-    {"log rec boot 9 file.c 45 func text", "Invalid log level 9\n", CMD_RET_USAGE},
-    {"log rec boot loud file.c 45 func text", "Invalid log level 'loud'\n", CMD_RET_USAGE},
-    {"log format default", "", 0},
-    {"log filter-add -A -D", "Allow or deny set twice\n", CMD_RET_USAGE},
-    {"log filter-add -l 3 -L 4", "Log level set twice\n", CMD_RET_USAGE},
-    {"log filter-add stray", "", CMD_RET_USAGE},
-    {"log filter-add -c nothing", "Unknown category \"nothing\"\n", 1},
-    {"log filter-add -c fs -c fs -c fs -c fs -c fs", "Could not add filter (err = -28)\n", 1},
-    {"log filter-add -c fs -c fs -c fs -c fs -c fs -c fs", "Too many categories\n", 1},
-    {"log filter-add -d printer", "Could not add filter (err = -2)\n", 1},
-    {"log filter-list -d printer", "Could not find log device for \"printer\"\n", 1},
-    {"log filter-remove", "", CMD_RET_USAGE},
-    {"log filter-remove -a 1", "", CMD_RET_USAGE},
-    {"log filter-remove 4294967296", "Invalid filter number \"4294967296\"\n", 1},
-    {"log filter-remove x", "Invalid filter number \"x\"\n", 1},
+      {"log", "", CMD_RET_USAGE},
+      {"log nonsense", "", CMD_RET_USAGE},
+      {"log level 4 5", "", CMD_RET_USAGE},
+      {"log level 7", "Only log levels <= 6 are supported\n", 1},
+      {"log level loud", "Unknown log level \"loud\"\n", 1},
+      {"log level 3", "", 0},
+      {"log level", "EMERG\nALERT\nCRIT\nERR (default)\nWARNING\nNOTICE\nINFO\n", 0},
+      {"log level debug", "", 0},
+      {"log drivers", "console\n", 0},
+      {"log format", "Log format: m\n", 0},
+      {"log format Fx", "Invalid log char 'x'\n", 1},
+      {"log format", "Log format: F\n", 0},
+      {"log format all", "", 0},
+      {"log format", "Log format: clFLfm\n", 0},
+      {"log rec boot 3 file.c 45 func text", "ERR.boot,file.c:45-                func() text\n", 0},
+      {"log rec boot warning file.c 45 func", "", CMD_RET_USAGE},
+      {"log rec boot 9 file.c 45 func text", "Invalid log level 9\n", CMD_RET_USAGE},
+      {"log rec boot loud file.c 45 func text", "Invalid log level 'loud'\n", CMD_RET_USAGE},
+      {"log format default", "", 0},
+      {"log filter-add -A -D", "Allow or deny set twice\n", CMD_RET_USAGE},
+      {"log filter-add -l 3 -L 4", "Log level set twice\n", CMD_RET_USAGE},
+      {"log filter-add stray", "", CMD_RET_USAGE},
+      {"log filter-add -c nothing", "Unknown category \"nothing\"\n", 1},
+      {"log filter-add -c fs -c fs -c fs -c fs -c fs", "Could not add filter (err = -28)\n", 1},
+      {"log filter-add -c fs -c fs -c fs -c fs -c fs -c fs", "Too many categories\n", 1},
+      {"log filter-add -d printer", "Could not add filter (err = -2)\n", 1},
+      {"log filter-list -d printer", "Could not find log device for \"printer\"\n", 1},
+      {"log filter-remove", "", CMD_RET_USAGE},
+      {"log filter-remove -a 1", "", CMD_RET_USAGE},
+      {"log filter-remove 4294967296", "Invalid filter number \"4294967296\"\n", 1},
+      {"log filter-remove x", "Invalid filter number \"x\"\n", 1},
   };
   for (const Case &c : cases) {
     EXPECT_EQ(run(c.line), c.output) << c.line;

@@ -1,9 +1,9 @@
 #include "../../lib/string/memory.h"
 
-#include <gtest/gtest.h>
-
 #include <cstring>
 #include <vector>
+
+#include <gtest/gtest.h>
 
 namespace tarn {
 namespace {
@@ -18,8 +18,8 @@ std::vector<u8> pattern(size_t size) {
 TEST(Memory, CopiesAtEveryAlignmentAndOverlap) {
   alignas(16) static u8 area[1024];
   for (size_t from = 256; from < 272; ++from) {
-    for (size_t to : {from - 100, from - 9, from - 8, from - 3, from, from + 1, from + 4, from + 8, from + 16, from + 37,
-                      from + 300}) {
+    for (size_t to : {from - 100, from - 9, from - 8, from - 3, from, from + 1, from + 4, from + 8, from + 16,
+                      from + 37, from + 300}) {
       for (size_t size : {0, 1, 7, 8, 15, 16, 17, 31, 64, 65, 100, 200, 299}) {
         std::vector<u8> expected = pattern(sizeof area);
         std::memcpy(area, expected.data(), sizeof area);

@@ -1,11 +1,10 @@
 // Small non-volatile stores: OTP words, backup registers, and the cells that the device tree cuts out of them.
-#include "misc.h"
-
 #include <cstring>
 #include <map>
 
 #include "driver_model.h"
 #include "error_codes.h"
+#include "misc.h"
 #include "smccc.h"
 
 namespace tarn {

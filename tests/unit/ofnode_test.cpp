@@ -1,12 +1,11 @@
 #include "ofnode.h"
 
-#include <libfdt.h>
-
-#include <gtest/gtest.h>
-#include <sanitizer/lsan_interface.h>
-
 #include <cstring>
 #include <random>
+
+#include <gtest/gtest.h>
+#include <libfdt.h>
+#include <sanitizer/lsan_interface.h>
 
 #include "device_tree.h"
 #include "error_codes.h"
@@ -62,8 +61,7 @@ class OfnodeTest : public testing::TestWithParam<bool> {
   std::vector<u64> blob_;
   global_data old_;
 };
-INSTANTIATE_TEST_SUITE_P(, OfnodeTest, testing::Bool(),
-                         [](const auto &info) { return info.param ? "Live" : "Flat"; });
+INSTANTIATE_TEST_SUITE_P(, OfnodeTest, testing::Bool(), [](const auto &info) { return info.param ? "Live" : "Flat"; });
 
 TEST_P(OfnodeTest, ReadsProperties) {
   ofnode node = uart();
@@ -331,7 +329,8 @@ TEST_P(OfnodeTest, ReadsDisplayTimings) {
   EXPECT_EQ(timing.hactive.typ, 2u);
   EXPECT_EQ(timing.flags, DISPLAY_FLAGS_HSYNC_LOW | DISPLAY_FLAGS_PIXDATA_POSEDGE | DISPLAY_FLAGS_INTERLACED);
   EXPECT_EQ(ofnode_decode_display_timing(panel, 2, &timing), -EINVAL);
-  EXPECT_NE(ofnode_decode_display_timing(ofnode_path("/single"), 0, &timing), 0) << "two cells are neither one nor three";
+  EXPECT_NE(ofnode_decode_display_timing(ofnode_path("/single"), 0, &timing), 0)
+      << "two cells are neither one nor three";
   EXPECT_EQ(ofnode_decode_display_timing(ofnode_path("/single"), 1, &timing), -EINVAL);
   int node = fdt_path_offset(blob.data(), "/panel");
   EXPECT_EQ(fdtdec_decode_display_timing(blob.data(), node, 1, &timing), 0);

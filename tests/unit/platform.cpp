@@ -2,19 +2,19 @@
 // console in memory and a clock that only moves when it is read.
 #include "platform.h"
 
+#include <cstdlib>
+#include <malloc.h>
+
+#include <gtest/gtest.h>
+
 #include "command.h"
 #include "cpu.h"
-#include "env.h"
 #include "efi_loader.h"
+#include "env.h"
 #include "global_data.h"
 #include "heap.h"
 #include "panic.h"
 #include "serial.h"
-
-#include <gtest/gtest.h>
-
-#include <cstdlib>
-#include <malloc.h>
 
 // What registers for the whole run of the loader is never given back.
 extern "C" const char *__lsan_default_options() { return "print_suppressions=0"; }

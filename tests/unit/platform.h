@@ -9,7 +9,7 @@ namespace tarn {
 
 extern std::string console_output;  // everything printed; clear it as you like
 extern std::string console_input;   // what the user has typed ahead
-extern void (*on_idle_console)();  // called when somebody waits for a key that nobody has typed
+extern void (*on_idle_console)();   // called when somebody waits for a key that nobody has typed
 extern u64 clock_us;                // time only passes while somebody waits or asks for it
 
 }  // namespace tarn

@@ -1,9 +1,8 @@
 // Register maps over ordinary memory, and the system controllers that own them.
-#include "syscon.h"
-
 #include "driver_model.h"
 #include "error_codes.h"
 #include "ofnode.h"
+#include "syscon.h"
 
 namespace tarn {
 namespace {
@@ -70,7 +69,8 @@ TEST_F(RegisterMap, ControllersAreSharedThroughPhandles) {
       plain: system@2000 { compatible = "syscon"; reg = <0x2000 0x100>; };
       none: other@4000 { compatible = "test,soc-block"; reg = <0x4000 0x100>; };
       user { compatible = "test,soc-block"; a = <&both>; b = <&plain>; c = <&none>; };
-    )", live);
+    )",
+          live);
     udevice *user, *block;
     ASSERT_EQ(uclass_find_device_by_name(UCLASS_TEST_DEVRES, "user", &user), 0);
     ASSERT_EQ(uclass_find_device_by_name(UCLASS_TEST_DEVRES, "block@1000", &block), 0);

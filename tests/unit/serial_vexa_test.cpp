@@ -1,12 +1,11 @@
 // The driver of the serial ports over registers in plain memory: what it writes for each speed and line format, and
 // what it makes of damaged characters.
-#include "serial.h"
-
 #include <algorithm>
 #include <cstdio>
 
 #include "driver_model.h"
 #include "error_codes.h"
+#include "serial.h"
 
 namespace tarn {
 
@@ -49,7 +48,7 @@ TEST_F(SerialPort, DivisorFollowsClockAndSpeed) {
     int baud;
     u32 divisor, control;
   } cases[] = {
-    {64'000'000, 115200, 0x22c, 0}, {1'600'000, 100'000, 0x10, 0}, {1'500'000, 100'000, 0x17, kOversampling8}};
+      {64'000'000, 115200, 0x22c, 0}, {1'600'000, 100'000, 0x10, 0}, {1'500'000, 100'000, 0x17, kOversampling8}};
   for (auto &c : cases) {
     ASSERT_EQ(probe("zq,vexah7-uart", c.clock), 0);
     EXPECT_EQ(ops->setbrg(port, c.baud), 0);

@@ -1,5 +1,10 @@
 // The shell with the commands that scripts are made of, up to the scripts of the default environment. Commands of
 // subsystems that scripts call are stand-ins that print how they were called.
+#include <random>
+#include <set>
+
+#include <gtest/gtest.h>
+
 #include "../../common/shell_parser.h"
 #include "cli.h"
 #include "command.h"
@@ -8,11 +13,6 @@
 #include "fs.h"
 #include "global_data.h"
 #include "platform.h"
-
-#include <gtest/gtest.h>
-
-#include <random>
-#include <set>
 
 namespace tarn {
 namespace {
@@ -139,7 +139,8 @@ TEST_F(Shell, Scripts) {
       {"words $commands", "[x;][echo][y][&&][echo][z]\n"},
       {"HUSH_NO_EVAL=1; words $quoted; HUSH_NO_EVAL=", "[\"a b\" c]\n"},
       {"x='a;b'; $x", "Unknown command 'a;b' - try 'help' or use 'run' command\n", 1},
-      {"status 1; echo $?; x='a;b'; $x; echo $?", "1\nUnknown command 'a;b' - try 'help' or use 'run' command\n4294967295\n"},
+      {"status 1; echo $?; x='a;b'; $x; echo $?",
+       "1\nUnknown command 'a;b' - try 'help' or use 'run' command\n4294967295\n"},
       // Local variables, behind the environment.
       {"v=1; w=${v}2; echo $v $w; env=local; echo $env; v=; words x$v", "1 12\nfrom env\n[x]\n"},
       {"v=5 echo done; echo $v; v=", "done\n5\n"},
@@ -296,8 +297,7 @@ TEST_F(Shell, EnvironmentCommands) {
       {"env info -p", "Environment cannot be persisted\n", 1},
 
       {"env export -t $area arch && printenv filesize", "filesize=A\n"},
-      {"env import $area",
-       "## Warning: defaulting to text format\n## Info: input data size = 10 = 0xA\n"},
+      {"env import $area", "## Warning: defaulting to text format\n## Info: input data size = 10 = 0xA\n"},
       {"env import -t -b $area", "## import: only one of \"-b\", \"-c\" or \"-t\" allowed\n", 1},
       {"env export -c -s 4 $area", "## Error: Invalid size 0x4\n", 1},
       {"env import -c $area 5", "## Error: Invalid size 0x5\n", 1},
@@ -443,7 +443,8 @@ TEST_F(Shell, DefaultEnvironmentChoosesTheRedundantSystem) {
 
 // Mutated scripts must not get at commands that would touch the memory of the test.
 bool only_harmless_commands(const Command *command) {
-  static const std::set<std::string_view> harmless = {"echo", "exit", "false", "run", "showvar", "test", "true", "words"};
+  static const std::set<std::string_view> harmless = {"echo",    "exit", "false", "run",
+                                                      "showvar", "test", "true",  "words"};
   for (; command; command = command->next) {
     if (command->block) {
       for (const Clause *clause = command->block->clauses; clause; clause = clause->next) {
@@ -477,8 +478,8 @@ bool is_harmless(const std::string &script) {
 TEST_F(Shell, SurvivesMisplacedWords) {
   const std::vector<std::string> blocks[] = {
       {"for", "x", "in", "true", "$x", ";", "do", "echo", "$x", ";", "done", ";"},
-      {"if", "true", ";", "then", "echo", "b", ";", "elif", "false", "||", "x=1", ";", "then", "exit", ";", "else",
-       "words", ";", "fi", "\n"},
+      {"if",  "true", ";",    "then", "echo", "b",    ";",     "elif", "false", "||",
+       "x=1", ";",    "then", "exit", ";",    "else", "words", ";",    "fi",    "\n"},
       {"while", "false", "&&", "$x", ";", "do", "'a b'", ";", "done", ";"},
       {"until", "true", ";", "do", "\"$x\"", ";", "done", "&&"},
   };
@@ -544,6 +545,5 @@ int do_bootd(const cmd_tbl *, int flag, int, char *const[]) {
 bool file_exists(const char *interface, const char *partition, const char *file, int) {
   return files.contains(std::string{interface} + " " + partition + " " + file);
 }
-
 
 }  // namespace tarn

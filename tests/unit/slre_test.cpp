@@ -1,8 +1,8 @@
 #include "slre.h"
 
-#include <gtest/gtest.h>
-
 #include <cstring>
+
+#include <gtest/gtest.h>
 // Its templates set off false alarms.
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
 #include <regex>
@@ -28,12 +28,31 @@ std::string find(const std::string &expression, const std::string &text) {
 
 // The standard library's engine is the judge wherever the syntax is common to both.
 TEST(Slre, MatchesLikeTheStandardLibrary) {
-  const char *expressions[] = {"ab*",        "a|b|cd",       "^a",          "b$",         "^$",          "(a|ab)(c|bcd)(d*)",
-                               "a.c",        "[abc]+d",      "[^abc]+",     "a+?b",       "(a*)(b*)",    "(a+|b)*c",
-                               "x(y)?z",     "(ab)+",        "a*?b",        "(.*)c(.*)",  "\\.b",        "\\d+",
-                               "^(eth|mmc)\\d*addr$", "a?b?c?d",            "((a)|(b))+",  "abcd*",       "\\s+\\S"};
-  const char *texts[] = {"a",   "b",   "ab",  "abb",  "cd", "abcd", "xabcdx", "aabbcc", "xyz", "xz",  "ababab", "a.b",
-                         "12a", "eth12addr", "mmcaddr", "aaac", "abcddd", "a  b", "zzz"};
+  const char *expressions[] = {"ab*",
+                               "a|b|cd",
+                               "^a",
+                               "b$",
+                               "^$",
+                               "(a|ab)(c|bcd)(d*)",
+                               "a.c",
+                               "[abc]+d",
+                               "[^abc]+",
+                               "a+?b",
+                               "(a*)(b*)",
+                               "(a+|b)*c",
+                               "x(y)?z",
+                               "(ab)+",
+                               "a*?b",
+                               "(.*)c(.*)",
+                               "\\.b",
+                               "\\d+",
+                               "^(eth|mmc)\\d*addr$",
+                               "a?b?c?d",
+                               "((a)|(b))+",
+                               "abcd*",
+                               "\\s+\\S"};
+  const char *texts[] = {"a",      "b",   "ab",  "abb",       "cd",      "abcd", "xabcdx", "aabbcc", "xyz", "xz",
+                         "ababab", "a.b", "12a", "eth12addr", "mmcaddr", "aaac", "abcddd", "a  b",   "zzz"};
   for (const char *expression : expressions) {
     std::regex theirs{expression};
     for (const char *text : texts) {

@@ -1,7 +1,6 @@
 // The processor's end of a boot: checks where a raw kernel wants to run, and leaves the loader for good.
 #include "bootm.h"
 
-
 #include "board.h"
 #include "bootstage.h"
 #include "bytes.h"

@@ -1,10 +1,10 @@
 // The crash dump: any exception prints where it happened and with which registers, then resets the board.
+#include "../cpu/armv8/system_registers.h"
 #include "cpu.h"
 #include "efi_loader.h"
 #include "format.h"
 #include "global_data.h"
 #include "panic.h"
-#include "../cpu/armv8/system_registers.h"
 
 namespace tarn {
 namespace {
@@ -13,8 +13,7 @@ void show_regs(const pt_regs *regs) {
   if (gd->flags & GD_FLG_RELOC)
     printf("elr: %016lx lr : %016lx (reloc)\n", regs->elr - gd->reloc_off, regs->regs[30] - gd->reloc_off);
   printf("elr: %016lx lr : %016lx\n", regs->elr, regs->regs[30]);
-  for (int i = 0; i < 30; i += 2)
-    printf("x%-2d: %016lx x%-2d: %016lx\n", i, regs->regs[i], i + 1, regs->regs[i + 1]);
+  for (int i = 0; i < 30; i += 2) printf("x%-2d: %016lx x%-2d: %016lx\n", i, regs->regs[i], i + 1, regs->regs[i + 1]);
   printf("\n");
 }
 
@@ -72,11 +71,11 @@ extern "C" {
   crash(regs);
 }
 
-#define EXCEPTION_HANDLER(handler, first_line)            \
-  [[noreturn]] void handler(const pt_regs *regs) {        \
-    efi_restore_gd();                                     \
-    printf(first_line ", esr 0x%08lx\n", regs->esr);      \
-    crash(regs);                                          \
+#define EXCEPTION_HANDLER(handler, first_line)       \
+  [[noreturn]] void handler(const pt_regs *regs) {   \
+    efi_restore_gd();                                \
+    printf(first_line ", esr 0x%08lx\n", regs->esr); \
+    crash(regs);                                     \
   }
 
 EXCEPTION_HANDLER(do_bad_sync, "Bad mode in \"Synchronous Abort\" handler")

@@ -182,8 +182,6 @@ DRIVER(vexor_bsec) = {
     .ops = &vexor_bsec_ops,
 };
 
-int get_otp_device(udevice **devp) {
-  return uclass_get_device_by_driver(UCLASS_MISC, DRIVER_GET(vexor_bsec), devp);
-}
+int get_otp_device(udevice **devp) { return uclass_get_device_by_driver(UCLASS_MISC, DRIVER_GET(vexor_bsec), devp); }
 
 }  // namespace tarn

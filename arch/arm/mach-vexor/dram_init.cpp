@@ -1,4 +1,7 @@
 // How much memory there is, and which part of it the program takes for itself.
+#include <algorithm>
+#include <span>
+
 #include "cpu.h"
 #include "device.h"
 #include "error_codes.h"
@@ -9,9 +12,6 @@
 #include "lmb.h"
 #include "log.h"
 #include "ram.h"
-
-#include <algorithm>
-#include <span>
 
 namespace tarn {
 
@@ -64,10 +64,8 @@ bool dram_make_usable(phys_addr_t start, phys_size_t size) {
   boot_fdt_add_mem_rsv_regions(&lmb, gd->fdt_blob);
   bool all = true;
   for (; block < end; block += kBlock)
-    if (must_stay_unmapped(lmb, block, kBlock))
-      all = false;
-    else
-      mmu_map_dram(block, kBlock);
+    if (must_stay_unmapped(lmb, block, kBlock)) all = false;
+    else mmu_map_dram(block, kBlock);
   return all;
 }
 

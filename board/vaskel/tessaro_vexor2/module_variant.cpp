@@ -1,9 +1,9 @@
 // Takes out of a device tree what a module variant does not have.
 #include "module_variant.h"
 
-#include <libfdt.h>
-
 #include <cstring>
+
+#include <libfdt.h>
 
 #include "bytes.h"
 #include "log.h"

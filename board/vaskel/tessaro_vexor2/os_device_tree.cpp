@@ -1,7 +1,7 @@
 // Fits the operating system's device tree to the module variant.
-#include <libfdt.h>
-
 #include <algorithm>
+
+#include <libfdt.h>
 
 #include "bytes.h"
 #include "log.h"

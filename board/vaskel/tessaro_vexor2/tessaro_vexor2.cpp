@@ -1,8 +1,8 @@
 // The module's board hooks: banner, keys and LED at start-up, variables, the place of the environment, and what other
 // subsystems ask the board for.
-#include <libfdt.h>
-
 #include <cstring>
+
+#include <libfdt.h>
 
 #include "board.h"
 #include "button.h"
@@ -59,7 +59,8 @@ int fdt_update_fwu_mdata(void *blob) {
   }
   switch (u32 device = get_boot_device()) {
     case BOOT_FLASH_SD: return 0;
-    case BOOT_FLASH_EMMC: return fdt_update_fwu_properties(blob, node, "q-tarn,fwu-mdata-gpt", PERIPHERAL_BUS "/mmc@48230000");
+    case BOOT_FLASH_EMMC:
+      return fdt_update_fwu_properties(blob, node, "q-tarn,fwu-mdata-gpt", PERIPHERAL_BUS "/mmc@48230000");
     case BOOT_FLASH_NOR:
     case BOOT_FLASH_SPINAND:
       return fdt_update_fwu_properties(blob, node, "q-tarn,fwu-mdata-mtd",
@@ -189,8 +190,8 @@ int is_flash_available() {
 int board_interface_eth_init(udevice *dev, phy_interface_t interface_type, ulong rate) {
   // In the bits that select the interface: its kind, and whether its clock comes from outside.
   constexpr u32 kMii = 0x00, kRmii = 0x40, kRmiiExternalClock = 0x41, kRgmii = 0x10, kRgmiiExternalClock = 0x12;
-  bool external_clock =
-      dev_read_bool(dev, "zq,ext-phyclk") || dev_read_bool(dev, "zq,eth-clk-sel") || dev_read_bool(dev, "zq,eth-ref-clk-sel");
+  bool external_clock = dev_read_bool(dev, "zq,ext-phyclk") || dev_read_bool(dev, "zq,eth-clk-sel") ||
+                        dev_read_bool(dev, "zq,eth-ref-clk-sel");
 
   regmap *map = syscon_regmap_lookup_by_phandle(dev, "zq,syscon");
   if (is_error(map)) return -ENODEV;

@@ -1,10 +1,10 @@
 // Translation tables, the MMU, and the switches and maintenance of the caches.
+#include <cstring>
+
 #include "cpu.h"
 #include "global_data.h"
 #include "panic.h"
 #include "system_registers.h"
-
-#include <cstring>
 
 extern "C" {
 void __asm_dcache_all(tarn::u64 invalidate_only);
@@ -47,9 +47,7 @@ AddressSpace address_space() {
   return {0, 32};
 }
 
-bool runs_with_el1_registers() {
-  return current_el() == 1 || (current_el() == 2 && READ_SYSREG(hcr_el2) >> 34 & 1);
-}
+bool runs_with_el1_registers() { return current_el() == 1 || (current_el() == 2 && READ_SYSREG(hcr_el2) >> 34 & 1); }
 
 u64 translation_control() {
   AddressSpace space = address_space();
@@ -73,8 +71,7 @@ u64 *create_table() {
 u64 *table_in(u64 entry) { return reinterpret_cast<u64 *>(entry & kAddressMask); }
 
 bool maps_whole_entry(u64 virt, u64 size, int level) {
-  return level >= int(gd->arch.first_block_level) && size >= level_size(level) &&
-         !(virt & (level_size(level) - 1));
+  return level >= int(gd->arch.first_block_level) && size >= level_size(level) && !(virt & (level_size(level) - 1));
 }
 
 void map_range(u64 virt, u64 phys, u64 size, int level, u64 *table, u64 attributes) {
@@ -178,8 +175,7 @@ u64 set_one_region(u64 start, u64 size, u64 attribute_index, int level) {
     return level_size(level);
   }
   if ((*entry & kEntryMask) == kBlock) split_block(entry, level);
-  if ((*entry & kEntryMask) != kTable)
-    panic("PTE %p (%llx) for addr=%llx should be a table", entry, *entry, start);
+  if ((*entry & kEntryMask) != kTable) panic("PTE %p (%llx) for addr=%llx should be a table", entry, *entry, start);
   return 0;
 }
 

@@ -1,5 +1,6 @@
 // The processor's part of the hand-over to an operating system, and its few hooks of start-up.
 #include "cpu.h"
+
 #include "global_data.h"
 #include "init.h"
 #include "lmb.h"

@@ -3,26 +3,26 @@
 
 #include "cpu.h"
 
-#define READ_SYSREG(name)                          \
-  ([] {                                            \
-    ::tarn::u64 value;                             \
-    asm volatile("mrs %0, " #name : "=r"(value));  \
-    return value;                                  \
+#define READ_SYSREG(name)                         \
+  ([] {                                           \
+    ::tarn::u64 value;                            \
+    asm volatile("mrs %0, " #name : "=r"(value)); \
+    return value;                                 \
   }())
 #define WRITE_SYSREG(name, value) asm volatile("msr " #name ", %0" ::"r"(::tarn::u64(value)) : "memory")
 
 // The register of the current level: READ_LEVEL(sctlr) reads SCTLR_EL1, _EL2 or _EL3.
-#define READ_LEVEL(name)                                       \
-  (::tarn::current_el() == 3   ? READ_SYSREG(name##_el3)       \
-   : ::tarn::current_el() == 2 ? READ_SYSREG(name##_el2)       \
+#define READ_LEVEL(name)                                 \
+  (::tarn::current_el() == 3   ? READ_SYSREG(name##_el3) \
+   : ::tarn::current_el() == 2 ? READ_SYSREG(name##_el2) \
                                : READ_SYSREG(name##_el1))
-#define WRITE_LEVEL(name, value)                                     \
-  do {                                                               \
-    switch (::tarn::current_el()) {                                  \
-      case 3: WRITE_SYSREG(name##_el3, value); break;                \
-      case 2: WRITE_SYSREG(name##_el2, value); break;                \
-      default: WRITE_SYSREG(name##_el1, value);                      \
-    }                                                                \
+#define WRITE_LEVEL(name, value)                      \
+  do {                                                \
+    switch (::tarn::current_el()) {                   \
+      case 3: WRITE_SYSREG(name##_el3, value); break; \
+      case 2: WRITE_SYSREG(name##_el2, value); break; \
+      default: WRITE_SYSREG(name##_el1, value);       \
+    }                                                 \
   } while (0)
 
 namespace tarn {

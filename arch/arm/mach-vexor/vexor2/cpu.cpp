@@ -2,14 +2,15 @@
 // register, and the environment variables made from it.
 
 #include "cpu.h"
+
 #include "device.h"
 #include "env.h"
 #include "format.h"
 #include "global_data.h"
 #include "init.h"
 #include "log.h"
-#include "mmio.h"
 #include "misc.h"
+#include "mmio.h"
 #include "soc.h"
 
 namespace tarn {
@@ -49,8 +50,7 @@ void set_mmc_boot_variables(u32 instance) {
   udevice *dev;
   if (uclass_find_device_by_name(UCLASS_MMC, name, &dev))
     printf("mmc%d = %s not found in device tree!\n", instance - 1, name);
-  else
-    set_boot_variables("mmc", dev_seq(dev));
+  else set_boot_variables("mmc", dev_seq(dev));
 }
 
 void set_uart_boot_variables(u32 instance) {
@@ -81,9 +81,7 @@ void set_boot_device() {
     case BOOT_FLASH_NOR: set_boot_variables("nor", "1"); break;
     case BOOT_FLASH_SPINAND: set_boot_variables("spi-nand", "0"); break;
     case BOOT_FLASH_HYPERFLASH: set_boot_variables("nor", "0"); break;
-    default:
-      set_boot_variables("invalid", "");
-      log_err(LOGC_ARCH, "unexpected boot mode = %x\n", get_bootmode());
+    default: set_boot_variables("invalid", ""); log_err(LOGC_ARCH, "unexpected boot mode = %x\n", get_bootmode());
   }
 }
 
@@ -115,9 +113,7 @@ void set_serial_number() {
   if (env_get("serial#")) return;
   udevice *dev;
   u32 serial[3];
-  if (get_otp_device(&dev) ||
-      misc_read(dev, kSerialOtp * 4, serial, sizeof(serial)) != sizeof(serial))
-    return;
+  if (get_otp_device(&dev) || misc_read(dev, kSerialOtp * 4, serial, sizeof(serial)) != sizeof(serial)) return;
   char text[25];
   snprintf(text, sizeof(text), "%08X%08X%08X", serial[0], serial[1], serial[2]);
   env_set("serial#", text);
