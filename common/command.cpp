@@ -69,6 +69,30 @@ void list_candidates(char *const candidates[]) {
   puts("\n");
 }
 
+// How the last word can go on: as a variable when it begins with "$", else as the command wants.
+int find_candidates(int argc, char *words[], char last_char, char (&text)[kCandidateText],
+                    char *candidates[kMaxCandidates + 1]) {
+  if (argc && words[argc - 1][0] == '$' && !is_blank_or_end(last_char)) {
+    int found = env_complete(words[argc - 1], kMaxCandidates, candidates, sizeof text, text, true);
+    if (found > 0) return found;
+  }
+  return complete_subcmdv(cmd_entries().data(), int(cmd_entries().size()), argc, words, last_char, kMaxCandidates,
+                          candidates);
+}
+
+// Puts the rest of a word behind the line, and a space when the word is whole. Returns how much longer the line is, 0
+// when it would become too long.
+size_t extend_line(char *line, const char *rest, size_t size, bool whole) {
+  size_t length = std::strlen(line), added = size + whole;
+  if (length + added > kLongestCompletedLine) return 0;
+  char *end = line + length;
+  std::memcpy(end, rest, size);
+  if (whole) end[size] = ' ';
+  end[added] = 0;
+  puts(end);
+  return added;
+}
+
 }  // namespace
 
 const cmd_tbl *find_cmd_tbl(const char *cmd, const cmd_tbl *table, int table_len) {
@@ -222,14 +246,7 @@ int cmd_auto_complete(const char *prompt, char *buf, int *np, int *colp) {
 
   char *candidates[kMaxCandidates + 1];
   char text[kCandidateText];
-  int found = 0;
-  if (argc && words[argc - 1][0] == '$' && !is_blank_or_end(last_char)) {
-    found = env_complete(words[argc - 1], kMaxCandidates, candidates, sizeof text, text, true);
-  }
-  if (found <= 0) {
-    found = complete_subcmdv(cmd_entries().data(), int(cmd_entries().size()), argc, words, last_char, kMaxCandidates,
-                             candidates);
-  }
+  int found = find_candidates(argc, words, last_char, text, candidates);
   if (found <= 0) {
     if (argc > 1) return 0;
     ring_bell();
@@ -246,19 +263,10 @@ int cmd_auto_complete(const char *prompt, char *buf, int *np, int *colp) {
     puts(buf);
     return 1;
   }
-  size_t appended = added + (found == 1);
-  if (length + appended > kLongestCompletedLine) {
-    ring_bell();
-    return 1;
-  }
-  char *end = buf + length;
-  std::memcpy(end, candidates[0] + (added ? typed : 0), added);
-  if (found == 1) end[added] = ' ';
-  end[appended] = 0;
-  puts(end);
+  size_t appended = extend_line(buf, candidates[0] + (added ? typed : 0), added, found == 1);
   *np += int(appended);
   *colp += int(appended);
-  if (found > 1) ring_bell();
+  if (found > 1 || !appended) ring_bell();
   return 1;
 }
 

@@ -63,7 +63,9 @@ u32 get_cpu_package();
 void get_soc_name(char name[20]);
 int get_eth_nb();
 int setup_mac_address();
-int get_otp_device(udevice **devp);  // one-time-programmable words, a misc device
+// The one-time-programmable words: a misc device. Where a transfer begins tells which of its spaces is meant.
+constexpr u32 kOtpShadow = 0, kOtpFuses = 0x80000000, kOtpLocks = 0xc0000000;
+int get_otp_device(udevice **devp);
 
 // Resource isolation: a peripheral is granted while a driver uses it.
 int vexa_rifsc_grant_access(udevice *dev);

@@ -34,6 +34,15 @@ int set_compatible(void *blob, int node, const char *const *compatibles, uint co
   return fdt_setprop(blob, node, "compatible", text.get(), int(length));
 }
 
+int find_region(const void *blob, int parent, const fdt_memory &region, int na, int ns) {
+  for (int node = fdt_first_subnode(blob, parent); node >= 0; node = fdt_next_subnode(blob, node)) {
+    fdt_size_t size;
+    fdt_addr_t start = fdtdec_get_addr_size_fixed(blob, node, "reg", 0, na, ns, &size, false);
+    if (start != FDT_ADDR_T_NONE && start == region.start && start + size - 1 == region.end) return node;
+  }
+  return -FDT_ERR_NOTFOUND;
+}
+
 }  // namespace
 
 int fdtdec_add_reserved_memory(void *blob, const char *basename, const fdt_memory *carveout,
@@ -43,23 +52,16 @@ int fdtdec_add_reserved_memory(void *blob, const char *basename, const fdt_memor
   int na = fdt_address_cells(blob, parent), ns = fdt_size_cells(blob, parent);
   if (na < 1 || na > 2 || ns < 1 || ns > 2) return -FDT_ERR_BADNCELLS;
 
-  for (int node = fdt_first_subnode(blob, parent); node >= 0; node = fdt_next_subnode(blob, node)) {
-    fdt_size_t size;
-    fdt_addr_t start = fdtdec_get_addr_size_fixed(blob, node, "reg", 0, na, ns, &size, false);
-    if (start == FDT_ADDR_T_NONE || start != carveout->start || start + size - 1 != carveout->end) continue;
+  if (int node = find_region(blob, parent, *carveout, na, ns); node >= 0) {
     if (phandlep) *phandlep = fdt_get_phandle(blob, node);
     return 0;
   }
 
-  char name[64];
   u32 upper = u32(carveout->start >> 32), lower = u32(carveout->start);
-  if (na == 2 && upper) {
-    snprintf(name, sizeof name, "%s@%x,%x", basename, upper, lower);
-  } else if (upper) {
-    return -FDT_ERR_BADVALUE;
-  } else {
-    snprintf(name, sizeof name, "%s@%x", basename, lower);
-  }
+  if (upper && na < 2) return -FDT_ERR_BADVALUE;
+  char name[64];
+  if (upper) snprintf(name, sizeof name, "%s@%x,%x", basename, upper, lower);
+  else snprintf(name, sizeof name, "%s@%x", basename, lower);
 
   int node = fdt_add_subnode(blob, parent, name);
   if (node < 0) return node;

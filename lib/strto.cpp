@@ -3,7 +3,7 @@
 
 #include "error_codes.h"
 #include "format.h"
-#include "heap.h"
+#include "owner.h"
 #include "text.h"
 
 namespace tarn {
@@ -93,19 +93,16 @@ long trailing_strtol(const char *text) { return trailing_strtoln(text, nullptr);
 const char **str_to_list(const char *text) {
   size_t count = *text ? 1 : 0;
   for (const char *c = text; *c; ++c) count += *c == ' ';
-  auto **list = static_cast<const char **>(calloc(count + 1, sizeof(char *)));
-  if (!list || !count) return list;
+  auto list = HeapPtr<const char *>::zeroed(count + 1);
+  if (!list || !count) return list.release();
   char *copy = strdup(text);
-  if (!copy) {
-    free(list);
-    return nullptr;
-  }
+  if (!copy) return nullptr;
   for (size_t i = 0; i < count; ++i) {
     list[i] = copy;
     copy += std::strcspn(copy, " ");
     *copy++ = 0;
   }
-  return list;
+  return list.release();
 }
 
 void str_free_list(const char **list) {

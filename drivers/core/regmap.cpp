@@ -177,10 +177,10 @@ int regmap_update_bits(regmap *map, uint offset, uint mask, uint val) {
 }
 
 regmap_field *devm_regmap_field_alloc(udevice *dev, regmap *map, reg_field field) {
-  auto *result = static_cast<regmap_field *>(calloc(1, sizeof(regmap_field)));
+  auto result = HeapPtr<regmap_field>::zeroed();
   if (!result) return error_pointer<regmap_field>(-ENOMEM);
   *result = {map, Field<u32>{{field.reg}, field.msb, field.lsb}.mask(), field.lsb, field.reg};
-  return result;
+  return result.release();
 }
 
 void devm_regmap_field_free(udevice *dev, regmap_field *field) { free(field); }

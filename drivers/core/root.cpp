@@ -12,11 +12,6 @@ namespace {
 
 constexpr driver_info root_info = {"root_driver", nullptr};
 
-ofnode control_tree_root() {
-  if (of_live_active()) return ofnode{.np = gd->of_root};
-  return ofnode{.of_offset = 0};
-}
-
 }  // namespace
 
 udevice *dm_root() {
@@ -32,7 +27,7 @@ int dm_init(bool of_live) {
   gd->uclass_root = &gd->uclass_root_s;
   INIT_LIST_HEAD(gd->uclass_root);
   if (int err = device_bind_by_name(nullptr, false, &root_info, &gd->dm_root)) return err;
-  gd->dm_root->node_ = control_tree_root();
+  gd->dm_root->node_ = ofnode_root();
   if (int err = device_probe(gd->dm_root)) return err;
   INIT_LIST_HEAD(&gd->dmtag_list);
   return 0;
@@ -48,7 +43,7 @@ int dm_scan_plat(bool pre_reloc_only) {
 int dm_scan_fdt_node(udevice *parent, ofnode parent_node, bool pre_reloc_only) {
   if (!ofnode_valid(parent_node)) return 0;
   int result = 0;
-  for (ofnode node = ofnode_first_subnode(parent_node); ofnode_valid(node); node = ofnode_next_subnode(node)) {
+  for (ofnode node : ofnode_subnodes(parent_node)) {
     if (!ofnode_is_enabled(node)) continue;
     int err = lists_bind_fdt(parent, node, nullptr, nullptr, pre_reloc_only);
     if (!result) result = err;
@@ -59,7 +54,7 @@ int dm_scan_fdt_node(udevice *parent, ofnode parent_node, bool pre_reloc_only) {
 
 int dm_scan_fdt_dev(udevice *dev) { return dm_scan_fdt_node(dev, dev_ofnode(dev), !(gd->flags & GD_FLG_RELOC)); }
 
-int dm_scan_fdt(bool pre_reloc_only) { return dm_scan_fdt_node(gd->dm_root, control_tree_root(), pre_reloc_only); }
+int dm_scan_fdt(bool pre_reloc_only) { return dm_scan_fdt_node(gd->dm_root, ofnode_root(), pre_reloc_only); }
 
 int dm_extended_scan(bool pre_reloc_only) {
   if (int err = dm_scan_fdt(pre_reloc_only)) return err;

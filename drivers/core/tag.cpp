@@ -2,7 +2,7 @@
 #include "device.h"
 #include "error_codes.h"
 #include "global_data.h"
-#include "heap.h"
+#include "owner.h"
 
 namespace tarn {
 namespace {
@@ -30,12 +30,12 @@ dmtag_node *find_tag(const udevice *dev, dm_tag_t tag) {
 int dev_tag_set_ptr(udevice *dev, dm_tag_t tag, void *ptr) {
   if (!valid(dev, tag)) return -EINVAL;
   if (find_tag(dev, tag)) return -EEXIST;
-  auto *node = static_cast<dmtag_node *>(calloc(1, sizeof(dmtag_node)));
+  auto node = HeapPtr<dmtag_node>::zeroed();
   if (!node) return -ENOMEM;
   node->dev = dev;
   node->tag = tag;
   node->ptr = ptr;
-  list_add_tail(&node->sibling, &gd->dmtag_list);
+  list_add_tail(&node.release()->sibling, &gd->dmtag_list);
   return 0;
 }
 

@@ -8,8 +8,6 @@
 namespace tarn {
 namespace {
 
-constexpr u32 kShadow = 0, kFuses = 0x80000000;
-
 int get_bank(u32 bank, const char *function, udevice **devp) {
   if (bank == 0) return get_otp_device(devp);
   printf("vexor %s: wrong value for bank %i\n", function, bank);
@@ -35,16 +33,16 @@ constexpr bool word_exists(u32 word) { return word <= kMaxWord; }
 }  // namespace
 
 int fuse_read(u32 bank, u32 word, u32 *val) {
-  return word_exists(word) ? read_word(bank, kShadow + word * 4, val, __func__) : -EINVAL;
+  return word_exists(word) ? read_word(bank, kOtpShadow + word * 4, val, __func__) : -EINVAL;
 }
 int fuse_sense(u32 bank, u32 word, u32 *val) {
-  return word_exists(word) ? read_word(bank, kFuses + word * 4, val, __func__) : -EINVAL;
+  return word_exists(word) ? read_word(bank, kOtpFuses + word * 4, val, __func__) : -EINVAL;
 }
 int fuse_prog(u32 bank, u32 word, u32 val) {
-  return word_exists(word) ? write_word(bank, kFuses + word * 4, val, __func__) : -EINVAL;
+  return word_exists(word) ? write_word(bank, kOtpFuses + word * 4, val, __func__) : -EINVAL;
 }
 int fuse_override(u32 bank, u32 word, u32 val) {
-  return word_exists(word) ? write_word(bank, kShadow + word * 4, val, __func__) : -EINVAL;
+  return word_exists(word) ? write_word(bank, kOtpShadow + word * 4, val, __func__) : -EINVAL;
 }
 
 }  // namespace tarn

@@ -47,9 +47,9 @@ struct Address {
 };
 constexpr Address decode(int offset) {
   u32 address = u32(offset);
-  if (address < 0x80000000) return {Space::Shadow, address};
-  if (address < 0xc0000000) return {Space::Fuse, address - 0x80000000};
-  return {Space::Lock, address - 0xc0000000};
+  if (address < kOtpFuses) return {Space::Shadow, address};
+  if (address < kOtpLocks) return {Space::Fuse, address - kOtpFuses};
+  return {Space::Lock, address - kOtpLocks};
 }
 
 constexpr ulong kFirmwareService = 0x82001003;

@@ -3,6 +3,8 @@
 
 #include "cpu.h"
 
+#include <libfdt.h>
+
 #include "device.h"
 #include "env.h"
 #include "format.h"
@@ -134,10 +136,8 @@ bool get_mmc_boot_name(u32 instance, char name[20]) {
 ulong get_vexor_bl2_dtb() { return nt_fw_dtb; }
 
 void *board_fdt_blob_setup(int *err) {
-  constexpr u32 kTreeMagic = 0xedfe0dd0;  // big-endian
   *err = 0;
-  if (nt_fw_dtb >= kDramBase && *reinterpret_cast<const u32 *>(nt_fw_dtb) == kTreeMagic)
-    return reinterpret_cast<void *>(nt_fw_dtb);
+  if (nt_fw_dtb >= kDramBase && fdt_magic(nt_fw_dtb) == FDT_MAGIC) return reinterpret_cast<void *>(nt_fw_dtb);
   return _end;
 }
 
