@@ -142,7 +142,7 @@ int api_dev_write(Arguments &args) {
 
 // The table position of the variable whose name, up to an optional '=', begins the text; 0 when there is none.
 int find_variable(const char *text) {
-  HeapPtr<char> name{strndup(text, std::strcspn(text, "="))};
+  HeapPtr<char> name{strndup(text, strcspn(text, "="))};
   env_entry *found;
   return name ? hsearch_r({.key = name.get()}, ENV_FIND, &found, &env_htab, 0) : 0;
 }
@@ -159,7 +159,7 @@ int api_env_enum(Arguments &args) {
   env_entry *entry;
   if (!hmatch_r("", index, &entry, &env_htab)) return API_OK;
 
-  size_t size = std::strlen(entry->key) + std::strlen(entry->data) + sizeof("=");
+  size_t size = strlen(entry->key) + strlen(entry->data) + sizeof("=");
   char *larger = static_cast<char *>(realloc(text, size));
   if (!larger) return API_ENOMEM;
   text = larger;
@@ -236,7 +236,7 @@ int api_init() {
     return -ENOMEM;
   }
   env_set_hex("api_address", ulong(signature.get()));
-  std::memcpy(signature->magic, API_SIG_MAGIC, sizeof(signature->magic));
+  memcpy(signature->magic, API_SIG_MAGIC, sizeof(signature->magic));
   signature->version = API_SIG_VERSION;
   signature->syscall = syscall;
   signature->checksum = crc32(0, signature.get(), sizeof(*signature));

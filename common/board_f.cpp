@@ -221,8 +221,6 @@ int setup_reloc() {
   return 0;
 }
 
-constexpr auto W = init_func_watchdog_reset;
-
 constinit const init_fnc_t init_sequence_f[] = {
     setup_mon_len,
     fdtdec_setup,
@@ -242,12 +240,12 @@ constinit const init_fnc_t init_sequence_f[] = {
     print_resetinfo,
     print_cpuinfo,
     show_board_info,
-    W,
+    init_func_watchdog_reset,
     misc_init_f,
-    W,
+    init_func_watchdog_reset,
     announce_dram_init,
     dram_init,
-    W,
+    init_func_watchdog_reset,
     setup_dest_addr,
     fix_fdt,
     reserve_round_4k,
@@ -262,9 +260,9 @@ constinit const init_fnc_t init_sequence_f[] = {
     reserve_stacks,
     dram_init_banksize,
     show_dram_config,
-    W,
+    init_func_watchdog_reset,
     arch_setup_bdinfo,
-    W,
+    init_func_watchdog_reset,
     reloc_fdt,
     reloc_bootstage,
     setup_reloc,

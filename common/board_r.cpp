@@ -128,8 +128,6 @@ int initr_net() {
 
 int enter_main_loop() { run_main_loop(); }
 
-constexpr auto W = init_func_watchdog_reset;
-
 constinit const init_fnc_t init_sequence_r[] = {
     initr_reloc,
     event_init,
@@ -146,23 +144,23 @@ constinit const init_fnc_t init_sequence_r[] = {
     serial_initialize,
     dm_announce,
     initr_watchdog,
-    W,
+    init_func_watchdog_reset,
     initr_flash,
-    W,
+    init_func_watchdog_reset,
     efi_init_early,
     initr_nand,
     initr_mmc,
     initr_env,
-    W,
+    init_func_watchdog_reset,
     stdio_add_devices,
     jumptable_init,
     api_init,
     console_init_r,
     arch_misc_init,
-    W,
+    init_func_watchdog_reset,
     interrupt_init,
     board_late_init,
-    W,
+    init_func_watchdog_reset,
     initr_net,
     enter_main_loop,
 };

@@ -22,7 +22,7 @@ int run_command_list(const char *cmd, int len, int) {
   if (len == -1) return parse_string_outer(cmd, PARSEF_SEMICOLON);
   HeapPtr<char> text = HeapPtr<char>::zeroed(size_t(len) + 1);
   if (!text) return 1;
-  std::memcpy(text.get(), cmd, size_t(len));
+  memcpy(text.get(), cmd, size_t(len));
   return parse_string_outer(text.get(), PARSEF_SEMICOLON);
 }
 

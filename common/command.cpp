@@ -24,7 +24,7 @@ bool default_boot_running;
 bool is_blank_or_end(char c) { return c == ' ' || c == '\t' || c == 0; }
 
 // The part of a command word before its size suffix.
-size_t stem_length(const char *word) { return std::strcspn(word, "."); }
+size_t stem_length(const char *word) { return strcspn(word, "."); }
 
 void ring_bell() { putc('\a'); }
 
@@ -32,11 +32,11 @@ void ring_bell() { putc('\a'); }
 int split_words(char *line, char *words[kMaxWords + 1]) {
   int count = 0;
   for (;;) {
-    line += std::strspn(line, " \t");
+    line += strspn(line, " \t");
     if (!*line) break;
     if (count == kMaxWords) return kMaxWords + 1;
     words[count++] = line;
-    line += std::strcspn(line, " \t");
+    line += strcspn(line, " \t");
     if (*line) *line++ = 0;
   }
   words[count] = nullptr;
@@ -44,7 +44,7 @@ int split_words(char *line, char *words[kMaxWords + 1]) {
 }
 
 size_t common_prefix(char *const candidates[]) {
-  size_t length = std::strlen(candidates[0]);
+  size_t length = strlen(candidates[0]);
   for (int i = 1; candidates[i]; ++i) {
     size_t same = 0;
     while (same < length && candidates[i][same] == candidates[0][same]) ++same;
@@ -56,7 +56,7 @@ size_t common_prefix(char *const candidates[]) {
 void list_candidates(char *const candidates[]) {
   size_t column = kListingWidth;
   for (; *candidates; ++candidates) {
-    size_t width = std::strlen(*candidates) + 1;
+    size_t width = strlen(*candidates) + 1;
     if (column + width >= kListingWidth) {
       puts("\n  ");
       column = 1;
@@ -83,10 +83,10 @@ int find_candidates(int argc, char *words[], char last_char, char (&text)[kCandi
 // Puts the rest of a word behind the line, and a space when the word is whole. Returns how much longer the line is, 0
 // when it would become too long.
 size_t extend_line(char *line, const char *rest, size_t size, bool whole) {
-  size_t length = std::strlen(line), added = size + whole;
+  size_t length = strlen(line), added = size + whole;
   if (length + added > kLongestCompletedLine) return 0;
   char *end = line + length;
-  std::memcpy(end, rest, size);
+  memcpy(end, rest, size);
   if (whole) end[size] = ' ';
   end[added] = 0;
   puts(end);
@@ -101,8 +101,8 @@ const cmd_tbl *find_cmd_tbl(const char *cmd, const cmd_tbl *table, int table_len
   const cmd_tbl *found = nullptr;
   int count = 0;
   for (const cmd_tbl *entry = table; entry != table + table_len; ++entry) {
-    if (std::strncmp(cmd, entry->name, length) != 0) continue;
-    if (std::strlen(entry->name) == length) return entry;
+    if (strncmp(cmd, entry->name, length) != 0) continue;
+    if (strlen(entry->name) == length) return entry;
     found = entry;
     ++count;
   }
@@ -165,7 +165,7 @@ int cmd_process_error(const cmd_tbl *cmdtp, int err) {
 }
 
 int cmd_get_data_size(const char *arg, int default_size) {
-  size_t length = std::strlen(arg);
+  size_t length = strlen(arg);
   if (length <= 2 || arg[length - 2] != '.') return default_size;
   switch (arg[length - 1]) {
     case 'b': return 1;
@@ -221,7 +221,7 @@ int complete_subcmdv(const cmd_tbl *table, int count, int argc, char *const argv
   size_t typed = argc ? stem_length(argv[0]) : 0;
   int found = 0;
   for (const cmd_tbl *entry = table; entry != table + count; ++entry) {
-    if (typed && std::strncmp(argv[0], entry->name, typed) != 0) continue;
+    if (typed && strncmp(argv[0], entry->name, typed) != 0) continue;
     if (found >= maxv - 2) {
       static char more[] = "...";
       cmdv[found++] = more;
@@ -234,9 +234,9 @@ int complete_subcmdv(const cmd_tbl *table, int count, int argc, char *const argv
 }
 
 int cmd_auto_complete(const char *prompt, char *buf, int *np, int *colp) {
-  if (!prompt || std::strcmp(prompt, CLI_PROMPT) != 0) return 0;
+  if (!prompt || strcmp(prompt, CLI_PROMPT) != 0) return 0;
 
-  size_t length = std::strlen(buf);
+  size_t length = strlen(buf);
   char last_char = length ? buf[length - 1] : 0;
   char line[CLI_BUFFER_SIZE];
   strlcpy(line, buf, sizeof line);
@@ -253,8 +253,8 @@ int cmd_auto_complete(const char *prompt, char *buf, int *np, int *colp) {
     return 1;
   }
 
-  size_t typed = is_blank_or_end(last_char) ? 0 : std::strlen(words[argc - 1]);
-  size_t known = found == 1 ? std::strlen(candidates[0]) : common_prefix(candidates);
+  size_t typed = is_blank_or_end(last_char) ? 0 : strlen(words[argc - 1]);
+  size_t known = found == 1 ? strlen(candidates[0]) : common_prefix(candidates);
   // A typed size suffix can make the word longer than the candidate.
   size_t added = known > typed ? known - typed : 0;
   if (added == 0 && found > 1) {

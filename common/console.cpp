@@ -118,7 +118,7 @@ void report_device(const char *label, int file) {
 
 int on_console(const char *name, const char *value, env_op op, int flags) {
   int file = 0;
-  while (file < MAX_FILES && std::strcmp(name, stdio_names[file])) file++;
+  while (file < MAX_FILES && strcmp(name, stdio_names[file])) file++;
   if (file == MAX_FILES || !sets_in_use()) return 0;
 
   switch (op) {
@@ -198,7 +198,7 @@ int confirm_yesno() {
   }
   putc('\n');
   for (const char *yes : {"y\r", "Y\r", "yes\r", "YES\r"}) {
-    if (!std::strncmp(answer, yes, std::strlen(yes))) return 1;
+    if (!strncmp(answer, yes, strlen(yes))) return 1;
   }
   return 0;
 }
@@ -256,7 +256,7 @@ int iomux_doenv(int file, const char *device_names) {
 
   int used = 0;
   for (char *name = names.get(), *next; name; name = next) {
-    next = std::strchr(name, ',');
+    next = strchr(name, ',');
     if (next) *next++ = 0;
     stdio_dev *dev = console_search_dev(flags, name);
     if (!dev || iomux_match_device(set.get(), used, dev) >= 0) continue;

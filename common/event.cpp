@@ -36,7 +36,7 @@ int event_register(const char *id, event_t type, event_handler_t func, void *ctx
 int event_notify(event_t type, const void *data, int size) {
   event event{.type = type, .data = {.bytes = {}}};
   if (uint(size) > sizeof(event.data)) return -E2BIG;
-  if (size) std::memcpy(&event.data, data, size);
+  if (size) memcpy(&event.data, data, size);
 
   for (const evspy_info &spy : evspy_info_entries()) {
     if (spy.type != type) continue;

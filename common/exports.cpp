@@ -38,7 +38,7 @@ int jumptable_init() {
       .simple_strtoul = simple_strtoul,
       .strict_strtoul = strict_strtoul,
       .simple_strtol = simple_strtol,
-      .strcmp = std::strcmp,
+      .strcmp = strcmp,
       .i2c_write = [] {},
       .i2c_read = [] {},
       .spi_setup_slave = [] {},
@@ -48,9 +48,9 @@ int jumptable_init() {
       .spi_xfer = spi_xfer,
       .ustrtoul = ustrtoul,
       .ustrtoull = ustrtoull,
-      .strcpy = std::strcpy,
+      .strcpy = strcpy,
       .mdelay = mdelay,
-      .memset = std::memset,
+      .memset = memset,
   };
   gd->jt = table.release();
   return 0;

@@ -32,7 +32,7 @@ void repeat(char c, int count) {
 class History {
  public:
   void add(const char *line) {
-    std::strcpy(lines_[next_], line);
+    strcpy(lines_[next_], line);
     next_ = (next_ + 1) % kLines;
     count_ = std::min(count_ + 1, kLines);
   }
@@ -119,7 +119,7 @@ class LineEditor {
       return;
     }
     if (length_ >= CLI_LINE_LENGTH) return ring_bell();
-    std::memmove(buffer_ + cursor_ + 1, buffer_ + cursor_, size_t(length_ - cursor_ + 1));
+    memmove(buffer_ + cursor_ + 1, buffer_ + cursor_, size_t(length_ - cursor_ + 1));
     buffer_[cursor_] = c;
     ++length_;
     puts(buffer_ + cursor_);
@@ -130,7 +130,7 @@ class LineEditor {
   void remove(int from, int to) {
     if (from == to) return;
     move_to(from);
-    std::memmove(buffer_ + from, buffer_ + to, size_t(length_ - to + 1));
+    memmove(buffer_ + from, buffer_ + to, size_t(length_ - to + 1));
     length_ -= to - from;
     puts(buffer_ + from);
     repeat(' ', to - from);
@@ -141,8 +141,8 @@ class LineEditor {
     if (age < 0 || age > history.count()) return ring_bell();
     age_ = age;
     remove(0, length_);
-    std::strcpy(buffer_, history.line(age));
-    length_ = cursor_ = int(std::strlen(buffer_));
+    strcpy(buffer_, history.line(age));
+    length_ = cursor_ = int(strlen(buffer_));
     puts(buffer_);
   }
 
@@ -163,7 +163,7 @@ class LineEditor {
 class SimpleReader {
  public:
   SimpleReader(const char *prompt, char *buffer)
-      : prompt_{prompt}, buffer_{buffer}, first_column_{prompt ? int(std::strlen(prompt)) : 0}, column_{first_column_} {
+      : prompt_{prompt}, buffer_{buffer}, first_column_{prompt ? int(strlen(prompt)) : 0}, column_{first_column_} {
     buffer_[0] = 0;
   }
 

@@ -114,7 +114,7 @@ int log_init() {
 
 log_device *log_device_find_by_name(const char *drv_name) {
   for (log_device &ldev : log_devices()) {
-    if (!std::strcmp(drv_name, ldev.drv->name)) return &ldev;
+    if (!strcmp(drv_name, ldev.drv->name)) return &ldev;
   }
   return nullptr;
 }
@@ -171,7 +171,7 @@ const char *log_get_cat_name(log_category_t cat) {
 
 log_category_t log_get_cat_by_name(const char *name) {
   for (int cat = LOGC_NONE; cat < LOGC_COUNT; cat++) {
-    if (!std::strcmp(name, log_cat_name[cat - LOGC_NONE])) return log_category_t(cat);
+    if (!strcmp(name, log_cat_name[cat - LOGC_NONE])) return log_category_t(cat);
   }
   uclass_id id = uclass_get_by_name(name);
   return id == UCLASS_INVALID ? LOGC_NONE : log_category_t(id);

@@ -59,10 +59,10 @@ int cli_simple_process_macros(const char *input, char *output, int max_size) {
       if (!out.add(*input)) return out.finish(-ENOSPC);
     } else if (c == '$' && (input[1] == '(' || input[1] == '{')) {
       input += 2;
-      size_t length = std::strcspn(input, ")}");
+      size_t length = strcspn(input, ")}");
       char name[kNameSize];
       if (length >= sizeof name) return out.finish(-ENOSPC);
-      std::memcpy(name, input, length);
+      memcpy(name, input, length);
       name[length] = 0;
       const char *value = env_get(name);
       if (value && !out.add(value)) return out.finish(-ENOSPC);

@@ -23,7 +23,7 @@ int stored_bootdelay;
 void set_version_variable() {
   char banner[200];
   display_options_get_banner(false, banner, sizeof banner);
-  banner[std::strcspn(banner, "\n")] = 0;
+  banner[strcspn(banner, "\n")] = 0;
   env_set("ver", banner);
 }
 

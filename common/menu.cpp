@@ -18,7 +18,7 @@ auto items(const menu *m) { return list_range<&menu_item::list>(&m->items); }
 
 menu_item *find_item(const menu *m, const char *key) {
   for (menu_item &item : items(m)) {
-    if (std::strcmp(item.key, key) == 0) return &item;
+    if (strcmp(item.key, key) == 0) return &item;
   }
   return nullptr;
 }

@@ -57,7 +57,7 @@ Variable **find_variable(std::string_view name) {
 
 char *copy_text(std::string_view text) {
   auto *copy = static_cast<char *>(shell_allocate(text.size() + 1));
-  if (!text.empty()) std::memcpy(copy, text.data(), text.size());
+  if (!text.empty()) memcpy(copy, text.data(), text.size());
   copy[text.size()] = 0;
   return copy;
 }
@@ -121,8 +121,8 @@ void expand(Text &out, const char *word, bool literal) {
   size_t start = out.size();
   bool replaced = false;
   for (;;) {
-    const char *reference = std::strchr(word, kReferenceMarker);
-    const char *end = reference ? std::strchr(reference + 1, kReferenceMarker) : nullptr;
+    const char *reference = strchr(word, kReferenceMarker);
+    const char *end = reference ? strchr(reference + 1, kReferenceMarker) : nullptr;
     if (!end) break;
     out.append({word, size_t(reference - word)});
     append_reference(out, {reference + 1, size_t(end - reference - 1)}, literal);
@@ -146,13 +146,13 @@ class Arguments {
   explicit Arguments(const Word *words) {
     size_t size = sizeof(char *);
     for (const Word *word = words; word; word = word->next, ++count_) {
-      size += sizeof(char *) + std::strlen(word->text) + 1;
+      size += sizeof(char *) + strlen(word->text) + 1;
     }
     vector_ = static_cast<char **>(shell_allocate(size));
     char *text = reinterpret_cast<char *>(vector_ + count_ + 1);
     for (int i = 0; i < count_; ++i, words = words->next) {
-      size_t length = std::strlen(words->text) + 1;
-      vector_[i] = static_cast<char *>(std::memcpy(text, words->text, length));
+      size_t length = strlen(words->text) + 1;
+      vector_[i] = static_cast<char *>(memcpy(text, words->text, length));
       text += length;
     }
     vector_[count_] = nullptr;
@@ -198,7 +198,7 @@ int run_simple(const Command &command) {
   }
   if (!word) return status;
   if (command.references) return run_expanded(word);
-  if (std::strchr(word->text, ';')) {
+  if (strchr(word->text, ';')) {
     printf("Unknown command '%s' - try 'help' or use 'run' command\n", word->text);
     return -1;
   }
@@ -354,17 +354,17 @@ const char *read_console_line(ShellInput &input) {
     } else if (may_repeat) {
       repeating = true;
     } else {
-      return std::strcpy(continuation_line, "\n");
+      return strcpy(continuation_line, "\n");
     }
     return repeat_text;
   }
-  if (std::strlen(repeat_text) + length + 1 >= CLI_LINE_LENGTH) {
+  if (strlen(repeat_text) + length + 1 >= CLI_LINE_LENGTH) {
     repeat_text[0] = 0;
     may_repeat = 0;
   } else if (length) {
     strlcat(repeat_text, console_buffer, sizeof repeat_text);
   }
-  return std::strcpy(continuation_line, console_buffer);
+  return strcpy(continuation_line, console_buffer);
 }
 
 int do_showvar(const cmd_tbl *, int, int argc, char *const argv[]) {
@@ -426,7 +426,7 @@ void shell_request_exit(int code) {
 }
 
 int set_local_var(const char *assignment, int flg_export) {
-  const char *equals = std::strchr(assignment, '=');
+  const char *equals = strchr(assignment, '=');
   if (!equals || !is_letter(*assignment)) return -1;
   std::string_view name{assignment, size_t(equals - assignment)}, value{equals + 1};
   Variable **link = find_variable(name);
@@ -469,7 +469,7 @@ void unset_local_var(const char *name) {
 }
 
 const char *get_local_var(const char *name) {
-  if (std::strcmp(name, "$?") == 0) {
+  if (strcmp(name, "$?") == 0) {
     static char number[12];
     snprintf(number, sizeof number, "%u", last_return_code);
     return number;

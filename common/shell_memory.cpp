@@ -39,7 +39,7 @@ void Text::append(char c) { append(std::string_view{&c, 1}); }
 
 void Text::append(std::string_view text) {
   reserve(size_ + text.size() + 1);
-  if (!text.empty()) std::memcpy(data_ + size_, text.data(), text.size());
+  if (!text.empty()) memcpy(data_ + size_, text.data(), text.size());
   size_ += text.size();
   data_[size_] = 0;
 }

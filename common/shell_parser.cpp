@@ -110,7 +110,7 @@ bool ShellParser::take_unquoted(int c) {
 
 // A backslash inside a word protects the next character until the word is finished.
 void ShellParser::add(int c) {
-  if (in_quotes_ && std::strchr("*?[\\", c)) word_.append('\\');
+  if (in_quotes_ && strchr("*?[\\", c)) word_.append('\\');
   word_.append(char(c));
 }
 

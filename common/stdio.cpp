@@ -54,12 +54,12 @@ int stdio_register(const stdio_dev *dev) { return stdio_register_dev(dev, nullpt
 stdio_dev *stdio_get_by_name(const char *name) {
   if (!name) return nullptr;
   for (stdio_dev &dev : list_range<&stdio_dev::list>(&devs)) {
-    if (!std::strcmp(dev.name, name)) return &dev;
+    if (!strcmp(dev.name, name)) return &dev;
   }
-  if (std::strncmp(name, "vidconsole", 10) || std::strchr(name, ',')) return nullptr;
+  if (strncmp(name, "vidconsole", 10) || strchr(name, ',')) return nullptr;
   if (!probe_video_console(name) || list_empty(&devs)) return nullptr;
   stdio_dev *newest = container_of<&stdio_dev::list>(devs.prev);
-  return std::strcmp(newest->name, name) ? nullptr : newest;
+  return strcmp(newest->name, name) ? nullptr : newest;
 }
 
 int stdio_add_devices() {

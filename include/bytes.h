@@ -71,7 +71,7 @@ class Reader {
     static_assert(std::is_trivially_copyable_v<T>);
     if (left() < sizeof(T)) return std::nullopt;
     T value;
-    std::memcpy(static_cast<void *>(&value), data_.data() + position_, sizeof(T));
+    memcpy(static_cast<void *>(&value), data_.data() + position_, sizeof(T));
     position_ += sizeof(T);
     return value;
   }
@@ -84,7 +84,7 @@ class Reader {
   // A text up to its terminating zero byte, which is skipped too.
   std::optional<std::string_view> take_string() {
     const char *text = reinterpret_cast<const char *>(data_.data()) + position_;
-    const void *end = left() ? std::memchr(text, 0, left()) : nullptr;
+    const void *end = left() ? memchr(text, 0, left()) : nullptr;
     if (!end) return std::nullopt;
     std::string_view result{text, size_t(static_cast<const char *>(end) - text)};
     position_ += result.size() + 1;

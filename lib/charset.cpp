@@ -233,7 +233,7 @@ size_t u16_strnlen(const char16_t *text, size_t count) {
 size_t u16_strsize(const void *text) { return (u16_strlen(static_cast<const char16_t *>(text)) + 1) * 2; }
 
 char16_t *u16_strcpy(char16_t *destination, const char16_t *source) {
-  std::memcpy(destination, source, u16_strsize(source));
+  memcpy(destination, source, u16_strsize(source));
   return destination;
 }
 
@@ -241,7 +241,7 @@ char16_t *u16_strdup(const void *source) {
   if (!source) return nullptr;
   size_t size = u16_strsize(source);
   void *copy = malloc(size);
-  if (copy) std::memcpy(copy, source, size);
+  if (copy) memcpy(copy, source, size);
   return static_cast<char16_t *>(copy);
 }
 
@@ -249,7 +249,7 @@ size_t u16_strlcat(char16_t *destination, const char16_t *source, size_t count) 
   size_t used = u16_strlen(destination), added = u16_strlen(source);
   if (used < count) {
     size_t stored = added < count - used ? added : count - used - 1;
-    std::memcpy(destination + used, source, stored * 2);
+    memcpy(destination + used, source, stored * 2);
     destination[used + stored] = 0;
   }
   return used + added + 1;

@@ -74,7 +74,7 @@ u32 crc32_wd(u32 crc, const void *data, uint length, uint chunk_size) {
 
 void crc32_wd_buf(const u8 *input, uint length, u8 *output, uint chunk_size) {
   be32 crc = crc32_wd(0, input, length, chunk_size);
-  std::memcpy(output, &crc, sizeof crc);
+  memcpy(output, &crc, sizeof crc);
 }
 
 u16 crc16(u16 crc, const void *data, size_t length) {
@@ -93,7 +93,7 @@ u16 crc16_ccitt(u16 crc, const void *data, int length) {
 
 void crc16_ccitt_wd_buf(const u8 *input, uint length, u8 *output, uint chunk_size) {
   be16 crc = crc16_ccitt(0, input, int(length));
-  std::memcpy(output, &crc, sizeof crc);
+  memcpy(output, &crc, sizeof crc);
 }
 
 u8 crc8(u8 crc, const void *data, int length) {

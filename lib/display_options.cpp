@@ -35,7 +35,7 @@ char *display_options_get_banner_priv(bool newlines, const char *build_tag, char
   int length = snprintf(buffer, size_t(size), "%s%s", newlines ? "\n\n" : "", version_string);
   if (build_tag && length < size) length += snprintf(buffer + length, size_t(size - length), ", Build: %s", build_tag);
   if (length > size - 3) length = size - 3;
-  if (length >= 0) std::strcpy(buffer + length, "\n\n");
+  if (length >= 0) strcpy(buffer + length, "\n\n");
   return buffer;
 }
 

@@ -19,7 +19,7 @@ char find_option(getopt_state *state, int argc, char *const argv[]) {
     const char *argument = argv[state->index];
     if (state->arg_index == 1) {
       if (argument[0] != '-') return 0;
-      if (!std::strcmp(argument, "--")) {
+      if (!strcmp(argument, "--")) {
         next_argument(state);
         return 0;
       }
@@ -37,7 +37,7 @@ int __getopt(getopt_state *state, int argc, char *const argv[], const char *opti
   char option = find_option(state, argc, argv);
   if (!option) return -1;
   const char *rest = argv[state->index] + ++state->arg_index;
-  const char *declared = option == ':' ? nullptr : std::strchr(options, option);
+  const char *declared = option == ':' ? nullptr : strchr(options, option);
   if (!declared) {
     if (!silent) printf("%s: invalid option -- %c\n", argv[0], option);
     state->opt = option;

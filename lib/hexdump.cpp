@@ -35,7 +35,7 @@ int hexdump_line(ulong address, const void *data, uint width, uint count, uint l
   u8 bytes[kMaxLineBytes];
   for (uint i = 0; i < count; ++i) {
     u64 item = read_memory(ulong(data) + i * width, int(width));
-    std::memcpy(bytes + i * width, &item, width);
+    memcpy(bytes + i * width, &item, width);
     out.put(' ');
     out.put_hex(item, 2 * width);
   }
@@ -70,7 +70,7 @@ int hex_dump_to_buffer(const void *data, size_t length, int row_size, int group_
   auto *bytes = static_cast<const u8 *>(data);
   for (size_t i = 0; i < length; i += group) {
     u64 value = 0;
-    std::memcpy(&value, bytes + i, group);
+    memcpy(&value, bytes + i, group);
     if (i) out.put(' ');
     out.put_hex(value, 2 * group);
   }

@@ -20,7 +20,7 @@ void gen_rand_uuid(u8 *binary) {
   srand(random_seed());
   for (int i = 0; i < UUID_BIN_LEN; i += 4) {
     uint word = rand();
-    std::memcpy(binary + i, &word, sizeof word);
+    memcpy(binary + i, &word, sizeof word);
   }
   binary[6] = 0x40 | (binary[6] & 0x0f);  // version 4
   binary[8] = 0x80 | (binary[8] & 0x3f);  // the standard's variant

@@ -61,7 +61,7 @@ class Compiler {
     int count = int(bytes.size());
     if (r_->code_size + count > int(sizeof r_->code)) return fail("RE is too long (code overflow)");
     u8 *place = r_->code + position;
-    std::memmove(place + count, place, size_t(r_->code_size - position));
+    memmove(place + count, place, size_t(r_->code_size - position));
     for (int byte : bytes) {
       if (byte > 255) return fail("Jump offset is too big");
       *place++ = u8(byte);
@@ -158,7 +158,7 @@ class Compiler {
 
   bool is_plain() const {
     if (*text_ == '\\') return text_[1] != 's' && text_[1] != 'S' && text_[1] != 'd';
-    return *text_ && !std::strchr("^$.[()|*+?", *text_);
+    return *text_ && !strchr("^$.[()|*+?", *text_);
   }
 
   void set() {
@@ -233,7 +233,7 @@ class Matcher {
         Thread thread = now.threads[i];
         int *positions = now.positions + i * positions_;
         if (r_->code[thread.pc] == kMatch) {
-          std::memcpy(result, positions, size_t(positions_) * sizeof(int));
+          memcpy(result, positions, size_t(positions_) * sizeof(int));
           matched = true;
           break;  // what follows is less preferred
         }
@@ -247,7 +247,7 @@ class Matcher {
  private:
   static void start(ThreadList &list) {
     list.count = 0;
-    std::memset(list.seen, 0, sizeof list.seen);
+    memset(list.seen, 0, sizeof list.seen);
   }
 
   // Moves the thread on when it takes the character.
@@ -260,8 +260,8 @@ class Matcher {
         if (++thread.done < code[2]) return true;
         taken = true;
         break;
-      case kSet: taken = std::memchr(r_->data + code[1], c, code[2]); break;
-      case kNotSet: taken = !std::memchr(r_->data + code[1], c, code[2]); break;
+      case kSet: taken = memchr(r_->data + code[1], c, code[2]); break;
+      case kNotSet: taken = !memchr(r_->data + code[1], c, code[2]); break;
       case kSpace: taken = is_space(c); break;
       case kNotSpace: taken = !is_space(c); break;
       case kDigit: taken = c >= '0' && c <= '9'; break;
@@ -309,7 +309,7 @@ class Matcher {
           break;
         default:
           list.threads[list.count] = thread;
-          std::memcpy(list.positions + list.count * positions_, positions, size_t(positions_) * sizeof(int));
+          memcpy(list.positions + list.count * positions_, positions, size_t(positions_) * sizeof(int));
           ++list.count;
           return;
       }
@@ -335,7 +335,7 @@ int count_places(const slre *r) {
 }  // namespace
 
 int slre_compile(slre *expression, const char *text) {
-  std::memset(expression, 0, sizeof *expression);
+  memset(expression, 0, sizeof *expression);
   return Compiler{expression, text}.run();
 }
 

@@ -76,7 +76,7 @@ bool str2off(const char *text, u64 *number) { return parse_hex(text, number); }
 bool str2long(const char *text, ulong *number) { return parse_hex(text, number); }
 
 long trailing_strtoln_end(const char *text, const char *end, const char **digits) {
-  if (!end) end = text + std::strlen(text);
+  if (!end) end = text + strlen(text);
   const char *first = end;
   while (first > text && is_digit(first[-1])) --first;
   if (first == text) first = end;
@@ -99,7 +99,7 @@ const char **str_to_list(const char *text) {
   if (!copy) return nullptr;
   for (size_t i = 0; i < count; ++i) {
     list[i] = copy;
-    copy += std::strcspn(copy, " ");
+    copy += strcspn(copy, " ");
     *copy++ = 0;
   }
   return list.release();

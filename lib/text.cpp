@@ -7,10 +7,10 @@
 namespace tarn {
 
 size_t strlcpy(char *destination, const char *source, size_t size) {
-  size_t length = std::strlen(source);
+  size_t length = strlen(source);
   if (size) {
     size_t stored = length < size ? length : size - 1;
-    std::memcpy(destination, source, stored);
+    memcpy(destination, source, stored);
     destination[stored] = 0;
   }
   return length;
@@ -22,7 +22,7 @@ size_t strlcat(char *destination, const char *source, size_t size) {
 }
 
 char *strim(char *text) {
-  size_t length = std::strlen(text);
+  size_t length = strlen(text);
   while (length && std::isspace(u8(text[length - 1]))) text[--length] = 0;
   while (std::isspace(u8(*text))) ++text;
   return text;

@@ -102,7 +102,7 @@ int uuid_str_valid(const char *text) {
 int uuid_str_to_bin(const char *text, u8 *binary, int format) {
   if (!uuid_str_valid(text)) return text && !uuid_guid_get_bin(text, binary) ? 0 : -EINVAL;
   Binary value = parse(text, format ? guid_order : standard_order);
-  std::memcpy(binary, value.data(), value.size());
+  memcpy(binary, value.data(), value.size());
   return 0;
 }
 
@@ -119,8 +119,8 @@ void uuid_bin_to_str(const u8 *binary, char *text, int format) {
 
 int uuid_guid_get_bin(const char *name, u8 *binary) {
   for (const NamedGuid &entry : named_guids) {
-    if (!std::strcmp(entry.name, name)) {
-      std::memcpy(binary, entry.guid.data(), UUID_BIN_LEN);
+    if (!strcmp(entry.name, name)) {
+      memcpy(binary, entry.guid.data(), UUID_BIN_LEN);
       return 0;
     }
   }
@@ -129,7 +129,7 @@ int uuid_guid_get_bin(const char *name, u8 *binary) {
 
 const char *uuid_guid_get_str(const u8 *binary) {
   for (const NamedGuid &entry : named_guids) {
-    if (!std::memcmp(entry.guid.data(), binary, UUID_BIN_LEN)) return entry.name;
+    if (!memcmp(entry.guid.data(), binary, UUID_BIN_LEN)) return entry.name;
   }
   return nullptr;
 }

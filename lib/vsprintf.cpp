@@ -65,7 +65,7 @@ Conversion parse_conversion(const char *&format, Arguments &arguments) {
       conversion.precision = parse_count(format);
     }
   }
-  if (*format && std::strchr("hlLZzt", *format)) {
+  if (*format && strchr("hlLZzt", *format)) {
     conversion.qualifier = *format++;
     if (conversion.qualifier == 'l' && *format == 'l') {
       conversion.qualifier = 'L';
@@ -118,7 +118,7 @@ void put_number(TextOutput &out, u64 value, uint base, const Conversion &convers
 
 void put_string(TextOutput &out, const char *text, const Conversion &conversion) {
   if (!text) text = "<NULL>";
-  size_t length = conversion.precision < 0 ? std::strlen(text) : strnlen(text, size_t(conversion.precision));
+  size_t length = conversion.precision < 0 ? strlen(text) : strnlen(text, size_t(conversion.precision));
   long fill = conversion.width - long(length);
   if (!conversion.left) out.pad(' ', fill);
   out.put(text, length);
@@ -201,7 +201,7 @@ int put_pointer(TextOutput &out, const char *form, void *pointer, Conversion con
       put_uuid(out, bytes, form[1], conversion);
     } else if (form[0] == 'a') {
       phys_addr_t address;
-      std::memcpy(&address, bytes, sizeof address);
+      memcpy(&address, bytes, sizeof address);
       put_number(out, address, 16, {.alternate = true, .zero = true, .width = 18});
     } else {
       put_mac(out, bytes, form[0] == 'M', conversion);

@@ -87,7 +87,7 @@ int serial_stub_tstc(stdio_dev *sdev) { return _serial_tstc(port(sdev)); }
 // The node that "stdout-path" names, whose options after a colon are ignored; else the one with the alias "console".
 int stdout_node(const void *blob) {
   if (auto *path = static_cast<const char *>(fdtdec_get_chosen_prop(blob, "stdout-path"))) {
-    int node = fdt_path_offset_namelen(blob, path, int(std::strcspn(path, ":")));
+    int node = fdt_path_offset_namelen(blob, path, int(strcspn(path, ":")));
     if (node >= 0) return node;
   }
   return fdt_path_offset(blob, "console");

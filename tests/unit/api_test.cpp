@@ -45,7 +45,7 @@ struct Api : testing::Test {
 
 TEST_F(Api, SignatureCanBeChecked) {
   ASSERT_TRUE(signature);
-  EXPECT_EQ(std::memcmp(signature->magic, "QTarnAPI", 8), 0);
+  EXPECT_EQ(memcmp(signature->magic, "QTarnAPI", 8), 0);
   api_signature copy = *signature;
   copy.checksum = 0;
   EXPECT_EQ(crc32(0, &copy, sizeof(copy)), signature->checksum);

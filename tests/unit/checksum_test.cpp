@@ -28,9 +28,9 @@ TEST(Checksum, InPiecesWithTheWatchdogServed) {
   EXPECT_EQ(crc32_wd(0, digits, 9, 0), 0xcbf43926u);
   u8 output[4];
   crc32_wd_buf(digits, 9, output, 1);
-  EXPECT_EQ(std::memcmp(output, "\xcb\xf4\x39\x26", 4), 0);
+  EXPECT_EQ(memcmp(output, "\xcb\xf4\x39\x26", 4), 0);
   crc16_ccitt_wd_buf(digits, 9, output, 1);
-  EXPECT_EQ(std::memcmp(output, "\x31\xc3", 2), 0);
+  EXPECT_EQ(memcmp(output, "\x31\xc3", 2), 0);
 }
 
 TEST(Checksum, DamagedHeadersAreRefused) {

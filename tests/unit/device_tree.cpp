@@ -23,7 +23,7 @@ std::vector<u64> compile_tree(const std::string &body, int padding, int version)
   std::remove(blob.c_str());
   std::remove(folder);
   std::vector<u64> words((bytes.size() + 7) / 8);
-  std::memcpy(words.data(), bytes.data(), bytes.size());
+  memcpy(words.data(), bytes.data(), bytes.size());
   return words;
 }
 

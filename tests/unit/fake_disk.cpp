@@ -35,11 +35,11 @@ static ulong transfer(blk_desc *desc, lbaint_t start, lbaint_t count, Copy copy)
 }
 
 ulong blk_dread(blk_desc *desc, lbaint_t start, lbaint_t count, void *buffer) {
-  return transfer(desc, start, count, [&](u8 *blocks, size_t size) { std::memcpy(buffer, blocks, size); });
+  return transfer(desc, start, count, [&](u8 *blocks, size_t size) { memcpy(buffer, blocks, size); });
 }
 
 ulong blk_dwrite(blk_desc *desc, lbaint_t start, lbaint_t count, const void *buffer) {
-  return transfer(desc, start, count, [&](u8 *blocks, size_t size) { std::memcpy(blocks, buffer, size); });
+  return transfer(desc, start, count, [&](u8 *blocks, size_t size) { memcpy(blocks, buffer, size); });
 }
 
 }  // namespace tarn

@@ -16,7 +16,7 @@ template <class... Argument>
 std::string formatted(const char *format, Argument... arguments) {
   char text[256];
   int length = tarn::snprintf(text, sizeof text, format, arguments...);
-  EXPECT_EQ(size_t(length), std::strlen(text)) << format;
+  EXPECT_EQ(size_t(length), strlen(text)) << format;
   return text;
 }
 
@@ -35,7 +35,7 @@ TEST(Format, NumbersAsTheCLibraryPrintsThem) {
         "%8x", "%08X", "%.4d", "%8.4d|", "%-8.4x|", "%hd", "%hu", "%c", "%3c|", "%-3c|", "100%%"}) {
     for (int value : {0, 1, -1, 65, 12345, -70000, INT_MAX, INT_MIN}) {
       ::snprintf(theirs, sizeof theirs, format, value);
-      if (std::strchr(format, 'c')) value = 'q', ::snprintf(theirs, sizeof theirs, format, value);
+      if (strchr(format, 'c')) value = 'q', ::snprintf(theirs, sizeof theirs, format, value);
       EXPECT_EQ(formatted(format, value), theirs) << format;
     }
   }
@@ -85,7 +85,7 @@ TEST(Format, CutsAtTheBuffersEnd) {
   EXPECT_EQ(stored(text, sizeof text, "%s", "hello"), 3);
   EXPECT_EQ(stored(text, 0, "%s", "hello"), 0);
   EXPECT_EQ(tarn::snprintf(nullptr, 0, "%100d", 1), 100);
-  std::memset(text, 'x', sizeof text);
+  memset(text, 'x', sizeof text);
   EXPECT_EQ(tarn::snprintf(text, sizeof text, "a%ls", u"\u20ac"), 4);
   EXPECT_STREQ(text, "a") << "no half characters";
   // A device path whose text has no memory.
@@ -124,7 +124,7 @@ TEST(HexDump, Lines) {
             "80000010: 0000ff01                             ....\n");
   char line[76];
   EXPECT_EQ(hexdump_line(0x17fffffff0, data, 1, 16, 16, line, sizeof line), 16);
-  EXPECT_EQ(std::strlen(line), sizeof line - 1) << "a longer address costs text, never the bytes behind the buffer";
+  EXPECT_EQ(strlen(line), sizeof line - 1) << "a longer address costs text, never the bytes behind the buffer";
   EXPECT_EQ(hexdump_line(0, data, 1, 16, 16, line, sizeof line - 1), -ENOSPC);
   EXPECT_EQ(printed([&] { print_hex_dump("> ", DUMP_PREFIX_OFFSET, 16, 2, data, 18, true); }),
             "> 00000000: 3130 3332 3534 3736 3938 6261 6463 6665  0123456789abcdef\n"

@@ -80,7 +80,7 @@ TEST(Uuid, TextAndBytes) {
   EXPECT_STREQ(uuid_guid_get_str(binary), "system");
   u8 named[16];
   EXPECT_EQ(uuid_str_to_bin("System Partition", named, 0), 0);
-  EXPECT_EQ(std::memcmp(named, binary, 16), 0);
+  EXPECT_EQ(memcmp(named, binary, 16), 0);
   for (const char *bad : {"", "c12a7328-f81f-11d2-ba4b-00a0c93ec93", "c12a73280f81f-11d2-ba4b-00a0c93ec93b",
                           "c12a7328-f81f-11d2-ba4b-00a0c93ec93b0", "g12a7328-f81f-11d2-ba4b-00a0c93ec93b"}) {
     EXPECT_EQ(uuid_str_to_bin(bad, named, 0), -EINVAL) << bad;
@@ -121,7 +121,7 @@ TEST(Membuff, LinesAcrossTheEnd) {
     while (!text.empty()) {
       int room = membuff_putraw(&ring, int(text.size()), true, &data);
       if (!room) break;
-      std::memcpy(data, text.data(), size_t(room));
+      memcpy(data, text.data(), size_t(room));
       text.erase(0, size_t(room));
     }
     return text.size();
@@ -140,13 +140,13 @@ TEST(Membuff, LinesAcrossTheEnd) {
 
 TEST(Addresses, FromText) {
   in_addr ip = string_to_ip("10.0.0.1x");
-  EXPECT_EQ(std::memcmp(&ip, "\x0a\0\0\1", 4), 0);
+  EXPECT_EQ(memcmp(&ip, "\x0a\0\0\1", 4), 0);
   for (const char *bad : {"192.168.1.256", "1.2.3", "", "1,2,3,4"}) EXPECT_EQ(string_to_ip(bad).s_addr, 0u) << bad;
   u8 mac[6];
   string_to_enetaddr("00:11:22:AA:bb-cc", mac);
-  EXPECT_EQ(std::memcmp(mac, "\x00\x11\x22\xaa\xbb\xcc", 6), 0);
+  EXPECT_EQ(memcmp(mac, "\x00\x11\x22\xaa\xbb\xcc", 6), 0);
   string_to_enetaddr("1:2", mac);
-  EXPECT_EQ(std::memcmp(mac, "\1\2\0\0\0\0", 6), 0);
+  EXPECT_EQ(memcmp(mac, "\1\2\0\0\0\0", 6), 0);
 }
 
 struct Record {

@@ -103,7 +103,7 @@ TEST_F(LineEditor, Keys) {
   for (const auto &c : cases) {
     EXPECT_EQ(edit(c.keys), c.line) << c.keys;
     EXPECT_EQ(screen.bells, c.bells) << c.keys;
-    EXPECT_EQ(length, int(std::strlen(c.line)));
+    EXPECT_EQ(length, int(strlen(c.line)));
   }
 }
 
@@ -169,7 +169,7 @@ TEST_F(LineEditor, ReaderBeforeRelocation) {
   for (const auto &c : cases) {
     console_output.clear();
     console_input = std::string{c.keys} + "\r";
-    EXPECT_EQ(cli_readline(kPrompt), int(std::strlen(c.line)));
+    EXPECT_EQ(cli_readline(kPrompt), int(strlen(c.line)));
     EXPECT_STREQ(console_buffer, c.line);
     Screen now;
     now.show(console_output.substr(0, console_output.size() - 2));

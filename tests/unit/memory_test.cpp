@@ -22,11 +22,11 @@ TEST(Memory, CopiesAtEveryAlignmentAndOverlap) {
                       from + 37, from + 300}) {
       for (size_t size : {0, 1, 7, 8, 15, 16, 17, 31, 64, 65, 100, 200, 299}) {
         std::vector<u8> expected = pattern(sizeof area);
-        std::memcpy(area, expected.data(), sizeof area);
-        std::memmove(expected.data() + to, expected.data() + from, size);
+        memcpy(area, expected.data(), sizeof area);
+        memmove(expected.data() + to, expected.data() + from, size);
         if (memory::must_copy_down(area + to, area + from, size)) memory::copy_down(area + to, area + from, size);
         else memory::copy_up(area + to, area + from, size);
-        ASSERT_EQ(0, std::memcmp(area, expected.data(), sizeof area)) << from << " to " << to << " size " << size;
+        ASSERT_EQ(0, memcmp(area, expected.data(), sizeof area)) << from << " to " << to << " size " << size;
       }
     }
   }
@@ -37,20 +37,20 @@ TEST(Memory, FillsComparesAndMeasuresAtEveryAlignment) {
   for (size_t start = 0; start < 16; ++start) {
     for (size_t size : {0, 1, 8, 15, 16, 23, 64, 130}) {
       std::vector<u8> expected = pattern(sizeof area);
-      std::memcpy(area, expected.data(), sizeof area);
-      std::memset(expected.data() + start, 0xa5, size);
+      memcpy(area, expected.data(), sizeof area);
+      memset(expected.data() + start, 0xa5, size);
       memory::fill(area + start, 0xa5, size);
-      ASSERT_EQ(0, std::memcmp(area, expected.data(), sizeof area)) << start << " size " << size;
+      ASSERT_EQ(0, memcmp(area, expected.data(), sizeof area)) << start << " size " << size;
       if (!size) continue;
 
-      std::memcpy(other, area, sizeof area);
+      memcpy(other, area, sizeof area);
       ASSERT_EQ(memory::compare(area + start, other + start, size), 0);
       other[start + size - 1] = 0xff;
       ASSERT_LT(memory::compare(area + start, other + start, size), 0);
       ASSERT_GT(memory::compare(other + start, area + start, size), 0);
       area[start + size] = 0;
-      std::memset(area, 0x12, start);  // before the start it does not count
-      std::memset(area + start, 0x13, size);
+      memset(area, 0x12, start);  // before the start it does not count
+      memset(area + start, 0x13, size);
       area[start + size] = 0x12;
       ASSERT_EQ(memory::find(area + start, 0x12, ~0ul), area + start + size);
       ASSERT_EQ(memory::find(area + start, 0x12, size + 1), area + start + size);

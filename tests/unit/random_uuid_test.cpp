@@ -13,7 +13,7 @@ namespace {
 int rng_error;
 
 constexpr dm_rng_ops rng_ops = {.read = [](udevice *, void *data, size_t size) {
-  std::memset(data, 0x5a, size);
+  memset(data, 0x5a, size);
   return rng_error;
 }};
 constexpr udevice_id rng_ids[] = {{"test,rng"}, {}};
@@ -31,7 +31,7 @@ class RandomUuid : public DriverModelTest {
     gen_rand_uuid_str(text, UUID_STR_FORMAT_STD);
     EXPECT_TRUE(uuid_str_valid(text));
     EXPECT_EQ(text[14], '4') << "the version of random UUIDs";
-    EXPECT_TRUE(std::strchr("89ab", text[19])) << text;
+    EXPECT_TRUE(strchr("89ab", text[19])) << text;
     return text;
   }
 };

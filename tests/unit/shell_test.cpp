@@ -283,7 +283,7 @@ TEST_F(Shell, SetexprAndConditions) {
 
 TEST_F(Shell, EnvironmentCommands) {
   static char area[0x2100];
-  std::memset(area, 0x55, sizeof area);
+  memset(area, 0x55, sizeof area);
   env_set_hex("area", ulong(area));
   env_set("long", std::string(1025, 'x').c_str());
   const Case cases[] = {
@@ -453,10 +453,10 @@ bool only_harmless_commands(const Command *command) {
       }
     }
     const Word *word = command->words;
-    while (word && std::strchr(word->text, '=')) word = word->next;
+    while (word && strchr(word->text, '=')) word = word->next;
     if (!word) continue;
     const cmd_tbl *found = find_cmd(word->text);
-    if (std::strchr(word->text, kReferenceMarker)) return false;
+    if (strchr(word->text, kReferenceMarker)) return false;
     if (found && found->cmd_rep != do_recorded && !harmless.contains(found->name)) return false;
   }
   return true;
@@ -506,8 +506,8 @@ TEST_F(Shell, SurvivesMisplacedWords) {
 
 TEST_F(Shell, SurvivesMutatedScripts) {
   std::string corpus;
-  for (const char *entry = default_environment; *entry; entry += std::strlen(entry) + 1) {
-    corpus += std::strchr(entry, '=') + 1;
+  for (const char *entry = default_environment; *entry; entry += strlen(entry) + 1) {
+    corpus += strchr(entry, '=') + 1;
     corpus += '\n';
   }
   corpus += "while test a = b; do echo \"${x:-y}\" 'a' $? \\; done || exit 2 && until true; do :; done\n";

@@ -63,7 +63,7 @@ TEST(Slre, MatchesLikeTheStandardLibrary) {
         for (size_t i = 1; i < match.size(); ++i) expected += "|" + match.str(i);
       }
       // Groups inside a repetition keep their last value here, while ECMAScript clears them in every round.
-      if (std::strcmp(expression, "((a)|(b))+") == 0) {
+      if (strcmp(expression, "((a)|(b))+") == 0) {
         EXPECT_EQ(find(expression, text).substr(0, 2), expected.substr(0, 2));
         continue;
       }
