@@ -265,8 +265,7 @@ int android_image_get_kernel(const void *hdr, const void *vendor_boot_img, int, 
   if (!data.image_name.empty())
     printf("Android's image name: %.*s\n", int(data.image_name.size()), data.image_name.data());
   printf("Kernel load addr 0x%08x size %u KiB\n", u32(kernel_load_address(data)), kibibytes(data.kernel_size));
-  if (!data.kcmdline.empty())
-    printf("Kernel command line: %.*s\n", int(data.kcmdline.size()), data.kcmdline.data());
+  if (!data.kcmdline.empty()) printf("Kernel command line: %.*s\n", int(data.kcmdline.size()), data.kcmdline.data());
   if (!data.kcmdline_extra.empty())
     printf("Kernel extra command line: %.*s\n", int(data.kcmdline_extra.size()), data.kcmdline_extra.data());
   if (int ret = extend_bootargs(data)) return ret;
@@ -366,8 +365,8 @@ bool android_image_get_dtb_by_index(ulong hdr_addr, ulong vendor_boot_img, u32 i
   constexpr ulong kNoVendorImage = ~0ul;
   if (vendor_boot_img == kNoVendorImage) vendor_boot_img = 0;
   andr_image_data data;
-  if (!android_image_get_data(reinterpret_cast<const void *>(hdr_addr),
-                              reinterpret_cast<const void *>(vendor_boot_img), data))
+  if (!android_image_get_data(reinterpret_cast<const void *>(hdr_addr), reinterpret_cast<const void *>(vendor_boot_img),
+                              data))
     return false;
   ulong area;
   if (!android_image_get_dtb_img_addr(hdr_addr, vendor_boot_img, &area)) return false;

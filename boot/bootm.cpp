@@ -85,9 +85,7 @@ int find_legacy_kernel(const cmd_tbl *cmdtp, const legacy_img_hdr *hdr, bootm_he
       images->os.image_len = hdr->ih_size;
       break;
     case IH_TYPE_MULTI: image_multi_getimg(hdr, 0, &images->os.image_start, &images->os.image_len); break;
-    default:
-      printf("Wrong Image Type for %s command\n", cmdtp ? cmdtp->name : "bootm");
-      return refuse("", 5);
+    default: printf("Wrong Image Type for %s command\n", cmdtp ? cmdtp->name : "bootm"); return refuse("", 5);
   }
   images->legacy_hdr_os_copy = *hdr;
   images->legacy_hdr_os = hdr;
@@ -97,9 +95,9 @@ int find_legacy_kernel(const cmd_tbl *cmdtp, const legacy_img_hdr *hdr, bootm_he
 }
 
 int find_fit_kernel(ulong address, const char *config, const char *subimage, bootm_headers *images) {
-  int node = fit_image_load(images, address, &subimage, &config, IH_ARCH_ARM64, IH_TYPE_KERNEL,
-                            BOOTSTAGE_ID_FIT_KERNEL_START, FIT_LOAD_IGNORED, &images->os.image_start,
-                            &images->os.image_len);
+  int node =
+      fit_image_load(images, address, &subimage, &config, IH_ARCH_ARM64, IH_TYPE_KERNEL, BOOTSTAGE_ID_FIT_KERNEL_START,
+                     FIT_LOAD_IGNORED, &images->os.image_start, &images->os.image_len);
   if (node < 0) return 1;
   images->fit_hdr_os = reinterpret_cast<void *>(address);
   images->fit_noffset_os = node;
@@ -202,8 +200,8 @@ int find_os(const cmd_tbl *cmdtp, int argc, char *const argv[], bootm_headers *i
     case IMAGE_FORMAT_FIT: failed = find_fit_kernel(address, config, subimage, images); break;
     case IMAGE_FORMAT_ANDROID:
       printf("## Booting Android Image at 0x%08lx ...\n", address);
-      failed = android_image_get_kernel(container, nullptr, images->verify, &images->os.image_start,
-                                        &images->os.image_len);
+      failed =
+          android_image_get_kernel(container, nullptr, images->verify, &images->os.image_start, &images->os.image_len);
       break;
     default:
       printf("Wrong Image Format for %s command\n", cmdtp ? cmdtp->name : "bootm");
@@ -231,10 +229,8 @@ int find_other(int flag, int argc, char *const argv[], bootm_headers *images) {
 
 int report_decompression_failure(const image_info &os, ulong load_end, int error) {
   if (error == -ENOSYS) return BMERR_UNIMPLEMENTED;
-  if (load_end - os.load >= kLargestOs)
-    puts("Image too large: increase CONFIG_SYS_BOOTM_LEN\n");
-  else
-    printf("%s: uncompress error %d\n", genimg_get_comp_name(os.comp), error);
+  if (load_end - os.load >= kLargestOs) puts("Image too large: increase CONFIG_SYS_BOOTM_LEN\n");
+  else printf("%s: uncompress error %d\n", genimg_get_comp_name(os.comp), error);
   puts("Must RESET board to recover\n");
   bootstage_error_name(kStageMustReset, "handle_decomp_error");
   return BMERR_RESET;
@@ -287,8 +283,8 @@ int load_os(bootm_headers *images) {
 int relocate_ramdisk(bootm_headers *images) {
   phys_addr_t tree = ulong(images->ft_addr);
   bool held = tree && images->ft_len && lmb_alloc_addr(&images->lmb, tree, images->ft_len);
-  int ret = boot_ramdisk_high(&images->lmb, images->rd_start, images->rd_end - images->rd_start,
-                              &images->initrd_start, &images->initrd_end);
+  int ret = boot_ramdisk_high(&images->lmb, images->rd_start, images->rd_end - images->rd_start, &images->initrd_start,
+                              &images->initrd_end);
   if (held) lmb_free(&images->lmb, tree, images->ft_len);
   if (ret) return ret;
   env_set_hex("initrd_start", images->initrd_start);
@@ -339,10 +335,8 @@ ulong bootm_room_at(const bootm_headers *images, ulong address) {
   boot_fdt_add_mem_rsv_regions(&firmware, gd->fdt_blob);
   for (const lmb_region &reserved : {images->lmb.reserved, firmware.reserved})
     for (const lmb_property &taken : std::span{reserved.region, reserved.cnt}) {
-      if (address < taken.base)
-        room = std::min<ulong>(room, taken.base - address);
-      else if (address - taken.base < taken.size)
-        return 0;
+      if (address < taken.base) room = std::min<ulong>(room, taken.base - address);
+      else if (address - taken.base < taken.size) return 0;
     }
   return room;
 }

@@ -1,9 +1,9 @@
 // Finds the bytes of a flat tree that a list of nodes covers. Who signs a tree walks it in the same way.
-#include <libfdt.h>
-
 #include <algorithm>
 #include <cstring>
 #include <span>
+
+#include <libfdt.h>
 
 #include "image_signature.h"
 

@@ -2,9 +2,9 @@
 // here comes from a file, so texts are only used when they end within their property.
 #include "fit.h"
 
-#include <libfdt.h>
-
 #include <cstring>
+
+#include <libfdt.h>
 
 #include "bootm.h"
 #include "error_codes.h"

@@ -1,9 +1,9 @@
 // Takes images out of a FIT image for a boot: chooses them through a configuration, checks them, brings them to their
 // load address, and completes a device tree with the overlays of its configuration.
-#include <libfdt.h>
-
 #include <algorithm>
 #include <cstring>
+
+#include <libfdt.h>
 
 #include "bootm.h"
 #include "bootstage.h"
@@ -202,8 +202,8 @@ int unpack(const Request &request, int comp, const void *payload, Loaded &image)
 int bring_in(const Request &request, const void *payload, Loaded &image) {
   u8 comp = IH_COMP_NONE;
   fit_image_get_comp(request.fit, image.node, &comp);
-  bool unpacked_later = request.type == IH_TYPE_KERNEL || request.type == IH_TYPE_KERNEL_NOLOAD ||
-                        request.type == IH_TYPE_RAMDISK;
+  bool unpacked_later =
+      request.type == IH_TYPE_KERNEL || request.type == IH_TYPE_KERNEL_NOLOAD || request.type == IH_TYPE_RAMDISK;
   if (comp != IH_COMP_NONE && !unpacked_later) return unpack(request, comp, payload, image);
   if (image.at_load_address) memmove_wd(reinterpret_cast<void *>(image.data), payload, image.length, kChunk);
   if (comp != IH_COMP_NONE && request.type == IH_TYPE_RAMDISK)
@@ -331,8 +331,13 @@ int apply_overlays(Request request, GrowingTree &tree, int config, int first) {
 
 Request request_for(bootm_headers *images, ulong addr, int arch, int ph_type, int stage, fit_load_op load_op) {
   int type = ph_type & ((1 << FIT_LOADABLE_PHASE_SHIFT) - 1);
-  return {.images = images, .fit = reinterpret_cast<const void *>(addr), .type = type,
-          .phase = ph_type >> FIT_LOADABLE_PHASE_SHIFT, .arch = arch, .stage = stage, .load_op = load_op,
+  return {.images = images,
+          .fit = reinterpret_cast<const void *>(addr),
+          .type = type,
+          .phase = ph_type >> FIT_LOADABLE_PHASE_SHIFT,
+          .arch = arch,
+          .stage = stage,
+          .load_op = load_op,
           .role = role_of(type)};
 }
 

@@ -13,26 +13,20 @@ constexpr char kUnavailable[] = "unavailable\n";
 
 void print_description(const void *fit, int noffset) {
   const char *description;
-  if (fit_get_desc(fit, noffset, &description))
-    puts(kUnavailable);
-  else
-    printf("%s\n", description);
+  if (fit_get_desc(fit, noffset, &description)) puts(kUnavailable);
+  else printf("%s\n", description);
 }
 
 void print_time(const void *fit, int noffset) {
   u64 timestamp;
-  if (fit_get_timestamp(fit, noffset, &timestamp))
-    puts(kUnavailable);
-  else
-    genimg_print_time(timestamp);
+  if (fit_get_timestamp(fit, noffset, &timestamp)) puts(kUnavailable);
+  else genimg_print_time(timestamp);
 }
 
 void print_address(const char *label, const char *p, bool missing, ulong address) {
   printf("%s  %s", p, label);
-  if (missing)
-    puts(kUnavailable);
-  else
-    printf("0x%08lx\n", address);
+  if (missing) puts(kUnavailable);
+  else printf("0x%08lx\n", address);
 }
 
 void print_hash_or_signature(const void *fit, int noffset, const char *p, const char *kind) {
@@ -68,10 +62,8 @@ void print_hashes_and_signatures(const void *fit, int parent, const char *p, boo
   int noffset;
   fdt_for_each_subnode(noffset, fit, parent) {
     const char *name = fit_node_name(fit, noffset);
-    if (hashes && fit_is_hash_node(name))
-      print_hash_or_signature(fit, noffset, p, "Hash");
-    else if (fit_is_signature_node(name))
-      print_hash_or_signature(fit, noffset, p, "Sign");
+    if (hashes && fit_is_hash_node(name)) print_hash_or_signature(fit, noffset, p, "Hash");
+    else if (fit_is_signature_node(name)) print_hash_or_signature(fit, noffset, p, "Sign");
   }
 }
 
@@ -79,10 +71,8 @@ void print_hashes_and_signatures(const void *fit, int parent, const char *p, boo
 void print_list(const void *fit, int noffset, const char *property, const char *label, const char *p) {
   int count = fdt_stringlist_count(fit, noffset, property);
   for (int i = 0; i < count; i++) {
-    if (i)
-      printf("%s                ", p);
-    else
-      printf("%s  %s", p, label);
+    if (i) printf("%s                ", p);
+    else printf("%s  %s", p, label);
     printf("%s\n", fdt_stringlist_get(fit, noffset, property, i, nullptr));
   }
 }
@@ -92,10 +82,8 @@ void print_configuration(const void *fit, int noffset, const char *p) {
   print_description(fit, noffset);
   const char *kernel = fit_text(fit, noffset, "kernel");
   printf("%s  Kernel:       ", p);
-  if (kernel)
-    printf("%s\n", kernel);
-  else
-    puts(kUnavailable);
+  if (kernel) printf("%s\n", kernel);
+  else puts(kUnavailable);
   if (const char *name = fit_text(fit, noffset, "ramdisk")) printf("%s  Init Ramdisk: %s\n", p, name);
   if (const char *name = fit_text(fit, noffset, "firmware")) printf("%s  Firmware:     %s\n", p, name);
   print_list(fit, noffset, "fdt", "FDT:          ", p);
@@ -125,10 +113,8 @@ void fit_image_print(const void *fit, int noffset, const char *p) {
   bool missing = fit_image_get_data_and_size(fit, noffset, &data, &size);
   print_address("Data Start:   ", p, missing, ulong(data));
   printf("%s  Data Size:    ", p);
-  if (missing)
-    puts(kUnavailable);
-  else
-    genimg_print_size(size);
+  if (missing) puts(kUnavailable);
+  else genimg_print_size(size);
 
   bool kernel_or_ramdisk = type == IH_TYPE_KERNEL || type == IH_TYPE_RAMDISK;
   bool runs = kernel_or_ramdisk || type == IH_TYPE_STANDALONE;

@@ -17,7 +17,9 @@ bool fit_is_hash_node(const char *name);
 bool fit_is_signature_node(const char *name);
 
 // How a walk over children ended: at their end, or because the tree makes no sense.
-inline bool fit_tree_is_corrupt(int noffset) { return noffset == -FDT_ERR_TRUNCATED || noffset == -FDT_ERR_BADSTRUCTURE; }
+inline bool fit_tree_is_corrupt(int noffset) {
+  return noffset == -FDT_ERR_TRUNCATED || noffset == -FDT_ERR_BADSTRUCTURE;
+}
 
 // `parent` is an "image" or "config" node, as `kind` says.
 void fit_report_node_error(const void *fit, const char *message, int noffset, int parent, const char *kind);

@@ -1,11 +1,11 @@
 // Signatures of images and configurations in a FIT image. The keys, and which of them are required, stand in the
 // loader's own device tree; whatever stands in the FIT image may come from an attacker.
-#include <libfdt.h>
-
 #include <algorithm>
 #include <cstring>
 #include <iterator>
 #include <string_view>
+
+#include <libfdt.h>
 
 #include "bytes.h"
 #include "console.h"
@@ -121,8 +121,7 @@ const char *check_config_signature(const void *fit, int noffset, int conf_noffse
     return kCannotHash;
 
   image_region regions[std::size(pieces)];
-  for (int i = 0; i < count; i++)
-    regions[i] = {static_cast<const u8 *>(fit) + pieces[i].offset, int(pieces[i].size)};
+  for (int i = 0; i < count; i++) regions[i] = {static_cast<const u8 *>(fit) + pieces[i].offset, int(pieces[i].size)};
   return info.crypto->verify(&info, regions, count, value, value_length) ? "Verification failed" : nullptr;
 }
 

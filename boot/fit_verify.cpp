@@ -1,7 +1,7 @@
 // Checks that the images in a FIT image are what their hashes say, and that the required signatures are there.
-#include <libfdt.h>
-
 #include <cstring>
+
+#include <libfdt.h>
 
 #include "bytes.h"
 #include "console.h"

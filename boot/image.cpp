@@ -24,9 +24,8 @@ struct comp_magic_map {
   u8 magic[2];
 };
 constinit const comp_magic_map image_comp[] = {
-    {IH_COMP_BZIP2, "bzip2", {0x42, 0x5a}}, {IH_COMP_GZIP, "gzip", {0x1f, 0x8b}},
-    {IH_COMP_LZMA, "lzma", {0x5d, 0x00}},   {IH_COMP_LZO, "lzo", {0x89, 0x4c}},
-    {IH_COMP_LZ4, "lz4", {0x04, 0x22}},     {IH_COMP_ZSTD, "zstd", {0x28, 0xb5}},
+    {IH_COMP_BZIP2, "bzip2", {0x42, 0x5a}}, {IH_COMP_GZIP, "gzip", {0x1f, 0x8b}}, {IH_COMP_LZMA, "lzma", {0x5d, 0x00}},
+    {IH_COMP_LZO, "lzo", {0x89, 0x4c}},     {IH_COMP_LZ4, "lz4", {0x04, 0x22}},   {IH_COMP_ZSTD, "zstd", {0x28, 0xb5}},
 };
 
 }  // namespace
@@ -126,14 +125,10 @@ constinit const table_entry qimage_type[] = {
 };
 
 constinit const table_entry qimage_comp[] = {
-    {IH_COMP_NONE, "none", "uncompressed"},
-    {IH_COMP_BZIP2, "bzip2", "bzip2 compressed"},
-    {IH_COMP_GZIP, "gzip", "gzip compressed"},
-    {IH_COMP_LZMA, "lzma", "lzma compressed"},
-    {IH_COMP_LZO, "lzo", "lzo compressed"},
-    {IH_COMP_LZ4, "lz4", "lz4 compressed"},
-    {IH_COMP_ZSTD, "zstd", "zstd compressed"},
-    {-1, "", ""},
+    {IH_COMP_NONE, "none", "uncompressed"},    {IH_COMP_BZIP2, "bzip2", "bzip2 compressed"},
+    {IH_COMP_GZIP, "gzip", "gzip compressed"}, {IH_COMP_LZMA, "lzma", "lzma compressed"},
+    {IH_COMP_LZO, "lzo", "lzo compressed"},    {IH_COMP_LZ4, "lz4", "lz4 compressed"},
+    {IH_COMP_ZSTD, "zstd", "zstd compressed"}, {-1, "", ""},
 };
 
 constinit const table_entry qimage_phase[] = {

@@ -101,8 +101,7 @@ int ramdisk_at(bootm_headers *images, ulong address, const char *selection, cons
                u8 arch, Ramdisk &ramdisk) {
   void *data = reinterpret_cast<void *>(address);
   switch (genimg_get_format(data)) {
-    case IMAGE_FORMAT_LEGACY:
-      return legacy_ramdisk(static_cast<legacy_img_hdr *>(data), images->verify, arch, ramdisk);
+    case IMAGE_FORMAT_LEGACY: return legacy_ramdisk(static_cast<legacy_img_hdr *>(data), images->verify, arch, ramdisk);
     case IMAGE_FORMAT_FIT: return fit_ramdisk(images, address, config, subimage, arch, ramdisk);
     case IMAGE_FORMAT_ANDROID:
       return android_image_get_ramdisk(reinterpret_cast<void *>(images->os.start), nullptr, &ramdisk.start,

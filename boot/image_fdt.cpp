@@ -1,9 +1,9 @@
 // The device tree of the operating system on its way through a boot: found in or beside the images, moved to a place
 // where it can grow, and completed.
-#include <libfdt.h>
-
 #include <algorithm>
 #include <cstring>
+
+#include <libfdt.h>
 
 #include "android_image.h"
 #include "board.h"
@@ -110,9 +110,7 @@ Choice from_selector(bootm_headers *images, const char *text, u8 arch) {
   void *image = reinterpret_cast<void *>(selector.address);
   Choice choice;
   switch (genimg_get_format(image)) {
-    case IMAGE_FORMAT_LEGACY:
-      choice = from_legacy_image(selector.address);
-      break;
+    case IMAGE_FORMAT_LEGACY: choice = from_legacy_image(selector.address); break;
     case IMAGE_FORMAT_FIT:
       if (!fit_check_format(image, ~0ul)) {
         choice = from_fit(images, selector, arch);
@@ -121,9 +119,7 @@ Choice from_selector(bootm_headers *images, const char *text, u8 arch) {
         choice = tree_at(selector.address);
       }
       break;
-    default:
-      printf("ERROR: Did not find a cmdline Flattened Device Tree\n");
-      return kFailed;
+    default: printf("ERROR: Did not find a cmdline Flattened Device Tree\n"); return kFailed;
   }
   if (choice.tree) printf("   Booting using the fdt blob at %#08lx\n", ulong(choice.tree));
   return choice;

@@ -38,8 +38,6 @@ const crypto_algo *image_get_crypto_algo(const char *full_name) {
   return comma == name.npos ? nullptr : find(cryptos_entries(), name.substr(comma + 1));
 }
 
-const padding_algo *image_get_padding_algo(const char *name) {
-  return name ? find(paddings_entries(), name) : nullptr;
-}
+const padding_algo *image_get_padding_algo(const char *name) { return name ? find(paddings_entries(), name) : nullptr; }
 
 }  // namespace tarn

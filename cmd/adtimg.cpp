@@ -121,11 +121,15 @@ int run_adtimg(const cmd_tbl *, int flag, int argc, char *const argv[], int *rep
 
 }  // namespace
 
-COMMAND(adtimg) = {.name = "adtimg", .maxargs = 16, .cmd_rep = run_adtimg, .cmd = cmd_discard_repeatable,
-    .usage = "manipulate dtb/dtbo Android image",
-    .help = "addr <addr> - work on the table at this address\n"
-            "adtimg dump - show the table and its device trees\n"
-            "adtimg get dt --index=<index> [avar [svar]] - show where a device tree lies,\n"
-            "\tor store its address and size (hex) in these variables"};
+COMMAND(adtimg) = {.name = "adtimg",
+                   .maxargs = 16,
+                   .cmd_rep = run_adtimg,
+                   .cmd = cmd_discard_repeatable,
+                   .usage = "manipulate dtb/dtbo Android image",
+                   .help =
+                       "addr <addr> - work on the table at this address\n"
+                       "adtimg dump - show the table and its device trees\n"
+                       "adtimg get dt --index=<index> [avar [svar]] - show where a device tree lies,\n"
+                       "\tor store its address and size (hex) in these variables"};
 
 }  // namespace tarn

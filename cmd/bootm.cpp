@@ -1,5 +1,5 @@
-// "bootm" starts an operating system from an image in memory, whole or step by step; "boot" runs the default way to boot;
-// "iminfo" checks images without starting them.
+// "bootm" starts an operating system from an image in memory, whole or step by step; "boot" runs the default way to
+// boot; "iminfo" checks images without starting them.
 #include "bootm.h"
 
 #include <cstring>
@@ -19,11 +19,11 @@ constexpr int kWholeBoot = BMST_START | BMST_PRE_LOAD | BMST_FIND_OS | BMST_FIND
 constexpr int kStartStep = BMST_START | BMST_PRE_LOAD | BMST_FIND_OS | BMST_FIND_OTHER;
 
 constinit const cmd_tbl cmd_bootm_sub[] = {
-    {.name = "start"},   {.name = "loados"}, {.name = "ramdisk"}, {.name = "fdt"}, {.name = "cmdline"},
-    {.name = "bdt"},     {.name = "prep"},   {.name = "fake"},    {.name = "go"},
+    {.name = "start"}, {.name = "loados"}, {.name = "ramdisk"}, {.name = "fdt"}, {.name = "cmdline"},
+    {.name = "bdt"},   {.name = "prep"},   {.name = "fake"},    {.name = "go"},
 };
-constexpr int kSubcommandStates[] = {BMST_START,   BMST_LOADOS, BMST_RAMDISK, BMST_FDT, BMST_CMDLINE,
-                                     BMST_BDT,     BMST_PREP,   BMST_FAKE,    BMST_GO};
+constexpr int kSubcommandStates[] = {BMST_START, BMST_LOADOS, BMST_RAMDISK, BMST_FDT, BMST_CMDLINE,
+                                     BMST_BDT,   BMST_PREP,   BMST_FAKE,    BMST_GO};
 
 bool is_address(const char *argument) {
   char *end;
@@ -99,47 +99,63 @@ int do_bootd(const cmd_tbl *, int flag, int, char *const[]) {
   return command ? run_command(command, flag) : CMD_RET_FAILURE;
 }
 
-COMMAND(bootm) = {.name = "bootm", .maxargs = 16, .cmd_rep = cmd_always_repeatable, .cmd = do_bootm,
-    .usage = "boot application image from memory",
-    .help = "[addr [arg ...]]\n"
-             "    - boot application image stored in memory\n"
-             "\tpassing arguments 'arg ...'; when booting a Linux kernel,\n"
-             "\t'arg' can be the address of an initrd image\n"
-             "\tWhen booting a Linux kernel which requires a flat device-tree\n"
-             "\ta third argument is required which is the address of the\n"
-             "\tdevice-tree blob. To boot that kernel without an initrd image,\n"
-             "\tuse a '-' for the second argument. If you do not pass a third\n"
-             "\ta bd_info struct will be passed instead\n"
-             "\t\n"
-             "For the new multi component qImage format (FIT) addresses\n"
-             "\tmust be extended to include component or configuration unit name:\n"
-             "\taddr:<subimg_uname> - direct component image specification\n"
-             "\taddr#<conf_uname>   - configuration specification\n"
-             "\tUse iminfo command to get the list of existing component\n"
-             "\timages and configurations.\n"
-             "\n"
-             "Sub-commands to do part of the bootm sequence.  The sub-commands must be\n"
-             "issued in the order below (it's ok to not issue all sub-commands):\n"
-             "\tstart [addr [arg ...]]\n"
-             "\tloados  - load OS image\n"
-             "\tramdisk - relocate initrd, set env initrd_start/initrd_end\n"
-             "\tfdt     - relocate flat device tree\n"
-             "\tcmdline - OS specific command line processing/setup\n"
-             "\tbdt     - OS specific bd_info processing\n"
-             "\tprep    - OS specific prep before relocation or go\n"
-             "\tgo      - start OS"};
+COMMAND(bootm) = {.name = "bootm",
+                  .maxargs = 16,
+                  .cmd_rep = cmd_always_repeatable,
+                  .cmd = do_bootm,
+                  .usage = "boot application image from memory",
+                  .help =
+                      "[addr [arg ...]]\n"
+                      "    - boot application image stored in memory\n"
+                      "\tpassing arguments 'arg ...'; when booting a Linux kernel,\n"
+                      "\t'arg' can be the address of an initrd image\n"
+                      "\tWhen booting a Linux kernel which requires a flat device-tree\n"
+                      "\ta third argument is required which is the address of the\n"
+                      "\tdevice-tree blob. To boot that kernel without an initrd image,\n"
+                      "\tuse a '-' for the second argument. If you do not pass a third\n"
+                      "\ta bd_info struct will be passed instead\n"
+                      "\t\n"
+                      "For the new multi component qImage format (FIT) addresses\n"
+                      "\tmust be extended to include component or configuration unit name:\n"
+                      "\taddr:<subimg_uname> - direct component image specification\n"
+                      "\taddr#<conf_uname>   - configuration specification\n"
+                      "\tUse iminfo command to get the list of existing component\n"
+                      "\timages and configurations.\n"
+                      "\n"
+                      "Sub-commands to do part of the bootm sequence.  The sub-commands must be\n"
+                      "issued in the order below (it's ok to not issue all sub-commands):\n"
+                      "\tstart [addr [arg ...]]\n"
+                      "\tloados  - load OS image\n"
+                      "\tramdisk - relocate initrd, set env initrd_start/initrd_end\n"
+                      "\tfdt     - relocate flat device tree\n"
+                      "\tcmdline - OS specific command line processing/setup\n"
+                      "\tbdt     - OS specific bd_info processing\n"
+                      "\tprep    - OS specific prep before relocation or go\n"
+                      "\tgo      - start OS"};
 
-COMMAND(boot) = {.name = "boot", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_bootd,
-    .usage = "boot default, i.e., run 'bootcmd'", .help = ""};
+COMMAND(boot) = {.name = "boot",
+                 .maxargs = 1,
+                 .cmd_rep = cmd_always_repeatable,
+                 .cmd = do_bootd,
+                 .usage = "boot default, i.e., run 'bootcmd'",
+                 .help = ""};
 
-COMMAND(bootd) = {.name = "bootd", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_bootd,
-    .usage = "boot default, i.e., run 'bootcmd'", .help = ""};
+COMMAND(bootd) = {.name = "bootd",
+                  .maxargs = 1,
+                  .cmd_rep = cmd_always_repeatable,
+                  .cmd = do_bootd,
+                  .usage = "boot default, i.e., run 'bootcmd'",
+                  .help = ""};
 
-COMMAND(iminfo) = {.name = "iminfo", .maxargs = 16, .cmd_rep = cmd_always_repeatable, .cmd = do_iminfo,
-    .usage = "print header information for application image",
-    .help = "addr [addr ...]\n"
-             "    - print header information for application image starting at\n"
-             "      address 'addr' in memory; this includes verification of the\n"
-             "      image contents (magic number, header and payload checksums)"};
+COMMAND(iminfo) = {.name = "iminfo",
+                   .maxargs = 16,
+                   .cmd_rep = cmd_always_repeatable,
+                   .cmd = do_iminfo,
+                   .usage = "print header information for application image",
+                   .help =
+                       "addr [addr ...]\n"
+                       "    - print header information for application image starting at\n"
+                       "      address 'addr' in memory; this includes verification of the\n"
+                       "      image contents (magic number, header and payload checksums)"};
 
 }  // namespace tarn

@@ -63,10 +63,11 @@ COMMAND(bootstage) = {
     .cmd_rep = run_bootstage,
     .cmd = cmd_discard_repeatable,
     .usage = "Boot stage command",
-    .help = " - check boot progress and timing\n"
-            "report                      - Print a report\n"
-            "stash [<start> [<size>]]    - Stash data into memory\n"
-            "unstash [<start> [<size>]]  - Unstash data from memory",
+    .help =
+        " - check boot progress and timing\n"
+        "report                      - Print a report\n"
+        "stash [<start> [<size>]]    - Stash data into memory\n"
+        "unstash [<start> [<size>]]  - Unstash data from memory",
 };
 
 }  // namespace tarn

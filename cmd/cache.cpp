@@ -30,7 +30,8 @@ int control_cache(const CacheControl &cache, int argc, char *const argv[]) {
 }
 
 int do_icache(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
-  return control_cache({"Instruction", icache_status, icache_enable, icache_disable, invalidate_icache_all}, argc, argv);
+  return control_cache({"Instruction", icache_status, icache_enable, icache_disable, invalidate_icache_all}, argc,
+                       argv);
 }
 
 int do_dcache(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {

@@ -55,8 +55,8 @@ int do_clk_setfreq(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[])
 }
 
 constexpr cmd_tbl clk_commands[] = {
-  {.name = "dump", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_clk_dump},
-  {.name = "setfreq", .maxargs = 3, .cmd_rep = cmd_always_repeatable, .cmd = do_clk_setfreq},
+    {.name = "dump", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_clk_dump},
+    {.name = "setfreq", .maxargs = 3, .cmd_rep = cmd_always_repeatable, .cmd = do_clk_setfreq},
 };
 
 int do_clk(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
@@ -67,13 +67,14 @@ int do_clk(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
 }  // namespace
 
 COMMAND(clk) = {
-  .name = "clk",
-  .maxargs = 4,
-  .cmd_rep = cmd_always_repeatable,
-  .cmd = do_clk,
-  .usage = "CLK sub-system",
-  .help = "dump - Print clock frequencies\n"
-          "clk setfreq [clk] [freq] - Set clock frequency",
+    .name = "clk",
+    .maxargs = 4,
+    .cmd_rep = cmd_always_repeatable,
+    .cmd = do_clk,
+    .usage = "CLK sub-system",
+    .help =
+        "dump - Print clock frequencies\n"
+        "clk setfreq [clk] [freq] - Set clock frequency",
 };
 
 }  // namespace tarn

@@ -1,6 +1,7 @@
 // "coninfo": the console's devices and the files that use them.
-#include "command.h"
 #include "console.h"
+
+#include "command.h"
 #include "format.h"
 
 namespace tarn {
@@ -23,12 +24,12 @@ int do_coninfo(const cmd_tbl *, int, int, char *const[]) {
 }  // namespace
 
 COMMAND(coninfo) = {
-  .name = "coninfo",
-  .maxargs = 3,
-  .cmd_rep = cmd_always_repeatable,
-  .cmd = do_coninfo,
-  .usage = "print console devices and information",
-  .help = "",
+    .name = "coninfo",
+    .maxargs = 3,
+    .cmd_rep = cmd_always_repeatable,
+    .cmd = do_coninfo,
+    .usage = "print console devices and information",
+    .help = "",
 };
 
 }  // namespace tarn

@@ -43,8 +43,8 @@ int do_cyclic_list(const cmd_tbl *, int, int, char *const[]) {
 }
 
 constexpr cmd_tbl cyclic_subcmds[] = {
-  {.name = "demo", .maxargs = 3, .cmd_rep = cmd_always_repeatable, .cmd = do_cyclic_demo},
-  {.name = "list", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_cyclic_list},
+    {.name = "demo", .maxargs = 3, .cmd_rep = cmd_always_repeatable, .cmd = do_cyclic_demo},
+    {.name = "list", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_cyclic_list},
 };
 
 int do_cyclic(const cmd_tbl *, int flag, int argc, char *const argv[], int *repeatable) {
@@ -58,14 +58,15 @@ int complete_cyclic(int argc, char *const argv[], char last_char, int maxv, char
 }  // namespace
 
 COMMAND(cyclic) = {
-  .name = "cyclic",
-  .maxargs = 16,
-  .cmd_rep = do_cyclic,
-  .cmd = cmd_discard_repeatable,
-  .usage = "Cyclic",
-  .help = "demo <cycletime_ms> <delay_us> - register cyclic demo function\n"
-          "cyclic list - list cyclic functions\n",
-  .complete = complete_cyclic,
+    .name = "cyclic",
+    .maxargs = 16,
+    .cmd_rep = do_cyclic,
+    .cmd = cmd_discard_repeatable,
+    .usage = "Cyclic",
+    .help =
+        "demo <cycletime_ms> <delay_us> - register cyclic demo function\n"
+        "cyclic list - list cyclic functions\n",
+    .complete = complete_cyclic,
 };
 
 }  // namespace tarn

@@ -22,12 +22,12 @@ int do_dump_tree(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
 }
 
 constexpr cmd_tbl dm_commands[] = {
-  {.name = "compat", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_dump<dm_dump_driver_compat>},
-  {.name = "devres", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_dump<dump_device_resources>},
-  {.name = "drivers", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_dump<dm_dump_drivers>},
-  {.name = "static", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_dump<dm_dump_static_driver_info>},
-  {.name = "tree", .maxargs = 2, .cmd_rep = cmd_always_repeatable, .cmd = do_dump_tree},
-  {.name = "uclass", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_dump<dm_dump_uclass>},
+    {.name = "compat", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_dump<dm_dump_driver_compat>},
+    {.name = "devres", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_dump<dump_device_resources>},
+    {.name = "drivers", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_dump<dm_dump_drivers>},
+    {.name = "static", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_dump<dm_dump_static_driver_info>},
+    {.name = "tree", .maxargs = 2, .cmd_rep = cmd_always_repeatable, .cmd = do_dump_tree},
+    {.name = "uclass", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_dump<dm_dump_uclass>},
 };
 
 int do_dm(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[], int *repeatable) {
@@ -41,18 +41,19 @@ int complete_dm(int argc, char *const argv[], char last_char, int maxv, char *cm
 }  // namespace
 
 COMMAND(dm) = {
-  .name = "dm",
-  .maxargs = 16,
-  .cmd_rep = do_dm,
-  .cmd = cmd_discard_repeatable,
-  .usage = "Driver model low level access",
-  .help = "compat        Dump list of drivers with compatibility strings\n"
-          "dm devres        Dump list of device resources for each device\n"
-          "dm drivers       Dump list of drivers with uclass and instances\n"
-          "dm static        Dump list of drivers with static platform data\n"
-          "dm tree [-s]     Dump tree of driver model devices (-s=sort)\n"
-          "dm uclass        Dump list of instances for each uclass",
-  .complete = complete_dm,
+    .name = "dm",
+    .maxargs = 16,
+    .cmd_rep = do_dm,
+    .cmd = cmd_discard_repeatable,
+    .usage = "Driver model low level access",
+    .help =
+        "compat        Dump list of drivers with compatibility strings\n"
+        "dm devres        Dump list of device resources for each device\n"
+        "dm drivers       Dump list of drivers with uclass and instances\n"
+        "dm static        Dump list of drivers with static platform data\n"
+        "dm tree [-s]     Dump tree of driver model devices (-s=sort)\n"
+        "dm uclass        Dump list of instances for each uclass",
+    .complete = complete_dm,
 };
 
 }  // namespace tarn

@@ -23,14 +23,10 @@ enum class Format { none, text, binary, checksummed };
 
 Format format_of(char letter) {
   switch (letter) {
-    case 't':
-      return Format::text;
-    case 'b':
-      return Format::binary;
-    case 'c':
-      return Format::checksummed;
-    default:
-      return Format::none;
+    case 't': return Format::text;
+    case 'b': return Format::binary;
+    case 'c': return Format::checksummed;
+    default: return Format::none;
   }
 }
 

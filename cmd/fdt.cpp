@@ -1,8 +1,8 @@
 // The "fdt" command: looking at a flat device tree in memory and changing it.
-#include <libfdt.h>
-
 #include <algorithm>
 #include <cstring>
+
+#include <libfdt.h>
 
 #include "board.h"
 #include "command.h"
@@ -162,7 +162,8 @@ int get_child_name(int parent, const char *variable, const char *index) {
 
 int count_children(int parent, const char *variable) {
   ulong count = 0;
-  for (int node = fdt_first_subnode(working_fdt, parent); node >= 0; node = fdt_next_subnode(working_fdt, node)) count++;
+  for (int node = fdt_first_subnode(working_fdt, parent); node >= 0; node = fdt_next_subnode(working_fdt, node))
+    count++;
   return env_set_ulong(variable, count) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
@@ -183,12 +184,9 @@ int do_get(Arguments args) {
       int index = args.size() > 4 ? int(simple_strtoul(args[4], nullptr, 10)) : -1;
       return store_property_value(bytes_at(value, size_t(length)), variable, index);
     }
-    case 'a':
-      return env_set_hex(variable, ulong(value)) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
-    case 's':
-      return env_set_hex(variable, ulong(length)) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
-    default:
-      return CMD_RET_USAGE;
+    case 'a': return env_set_hex(variable, ulong(value)) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
+    case 's': return env_set_hex(variable, ulong(length)) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
+    default: return CMD_RET_USAGE;
   }
 }
 
@@ -241,11 +239,8 @@ int print_node(int node, int depth) {
         indent(level);
         puts("/* NOP */\n");
         break;
-      case FDT_END:
-        return CMD_RET_FAILURE;
-      default:
-        printf("Unknown tag 0x%08X\n", tag);
-        return CMD_RET_FAILURE;
+      case FDT_END: return CMD_RET_FAILURE;
+      default: printf("Unknown tag 0x%08X\n", tag); return CMD_RET_FAILURE;
     }
   }
 }
@@ -347,8 +342,8 @@ int do_reservations(Arguments args) {
   char action = args[0][0];
   if (action == 'p') return print_reservations();
   if (action == 'a' && args.size() > 2) {
-    int error = fdt_add_mem_rsv(working_fdt, simple_strtoull(args[1], nullptr, 16),
-                                simple_strtoull(args[2], nullptr, 16));
+    int error =
+        fdt_add_mem_rsv(working_fdt, simple_strtoull(args[1], nullptr, 16), simple_strtoull(args[2], nullptr, 16));
     return error < 0 ? report("fdt_add_mem_rsv", error) : CMD_RET_SUCCESS;
   }
   if (action == 'd' && args.size() > 1) {
@@ -426,9 +421,10 @@ int do_fdt(const cmd_tbl *, int, int argc, char *const argv[]) {
   });
   bool known = command != std::end(kSubCommands);
   if (!working_fdt && (!known || command->needs_tree)) {
-    puts("No FDT memory address configured. Please configure\n"
-         "the FDT address via \"fdt addr <address>\" command.\n"
-         "Aborting!\n");
+    puts(
+        "No FDT memory address configured. Please configure\n"
+        "the FDT address via \"fdt addr <address>\" command.\n"
+        "Aborting!\n");
     return CMD_RET_FAILURE;
   }
   return known ? command->run({argv + 2, size_t(argc - 2)}) : CMD_RET_USAGE;
@@ -440,7 +436,8 @@ constexpr char kHelp[] =
     "fdt boardsetup                      - Do board-specific set up\n"
     "fdt systemsetup                     - Do system-specific set up\n"
     "fdt move   <fdt> <newaddr> <length> - Copy the fdt to <addr> and make it active\n"
-    "fdt resize [<extrasize>]            - Resize fdt to size + padding to 4k addr + some optional <extrasize> if needed\n"
+    "fdt resize [<extrasize>]            - Resize fdt to size + padding to 4k addr + some optional <extrasize> if "
+    "needed\n"
     "fdt print  <path> [<prop>]          - Recursive print starting at <path>\n"
     "fdt list   <path> [<prop>]          - Print one level starting at <path>\n"
     "fdt get value <var> <path> <prop> [<index>] - Get <property> and store in <var>\n"

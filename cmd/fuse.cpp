@@ -133,18 +133,19 @@ COMMAND(fuse) = {
     .cmd_rep = cmd_never_repeatable,
     .cmd = do_fuse,
     .usage = "Fuse sub-system",
-    .help = "read <bank> <word> [<cnt>] - read 1 or 'cnt' fuse words,\n"
-            "    starting at 'word'\n"
-            "fuse cmp <bank> <word> <hexval> - compare 'hexval' to fuse\n"
-            "    at 'word'\n"
-            "fuse readm <bank> <word> <addr> [<cnt>] - read 1 or 'cnt' fuse words,\n"
-            "    starting at 'word' into memory at 'addr'\n"
-            "fuse sense <bank> <word> [<cnt>] - sense 1 or 'cnt' fuse words,\n"
-            "    starting at 'word'\n"
-            "fuse prog [-y] <bank> <word> <hexval> [<hexval>...] - program 1 or\n"
-            "    several fuse words, starting at 'word' (PERMANENT)\n"
-            "fuse override <bank> <word> <hexval> [<hexval>...] - override 1 or\n"
-            "    several fuse words, starting at 'word'",
+    .help =
+        "read <bank> <word> [<cnt>] - read 1 or 'cnt' fuse words,\n"
+        "    starting at 'word'\n"
+        "fuse cmp <bank> <word> <hexval> - compare 'hexval' to fuse\n"
+        "    at 'word'\n"
+        "fuse readm <bank> <word> <addr> [<cnt>] - read 1 or 'cnt' fuse words,\n"
+        "    starting at 'word' into memory at 'addr'\n"
+        "fuse sense <bank> <word> [<cnt>] - sense 1 or 'cnt' fuse words,\n"
+        "    starting at 'word'\n"
+        "fuse prog [-y] <bank> <word> <hexval> [<hexval>...] - program 1 or\n"
+        "    several fuse words, starting at 'word' (PERMANENT)\n"
+        "fuse override <bank> <word> <hexval> [<hexval>...] - override 1 or\n"
+        "    several fuse words, starting at 'word'",
 };
 
 }  // namespace tarn

@@ -22,10 +22,14 @@ int do_go(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 }  // namespace
 
-COMMAND(go) = {.name = "go", .maxargs = 16, .cmd_rep = cmd_always_repeatable, .cmd = do_go,
-    .usage = "start application at address 'addr'",
-    .help = "addr [arg ...]\n"
-             "    - start application at address 'addr'\n"
-             "      passing 'arg' as arguments"};
+COMMAND(go) = {.name = "go",
+               .maxargs = 16,
+               .cmd_rep = cmd_always_repeatable,
+               .cmd = do_go,
+               .usage = "start application at address 'addr'",
+               .help =
+                   "addr [arg ...]\n"
+                   "    - start application at address 'addr'\n"
+                   "      passing 'arg' as arguments"};
 
 }  // namespace tarn

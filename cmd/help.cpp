@@ -1,12 +1,11 @@
 // "help" and "?": the list of commands, or the usage of some.
 #include <algorithm>
+#include <cstring>
 
 #include "command.h"
 #include "console.h"
 #include "format.h"
 #include "owner.h"
-
-#include <cstring>
 
 namespace tarn {
 namespace {

@@ -118,11 +118,15 @@ int do_imgextract(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
 
 }  // namespace
 
-COMMAND(imxtract) = {.name = "imxtract", .maxargs = 4, .cmd_rep = cmd_always_repeatable, .cmd = do_imgextract,
-    .usage = "extract a part of a multi-image",
-    .help = "addr part [dest]\n"
-             "    - extract <part> from legacy image at <addr> and copy to <dest>\n"
-             "addr uname [dest]\n"
-             "    - extract <uname> subimage from FIT image at <addr> and copy to <dest>"};
+COMMAND(imxtract) = {.name = "imxtract",
+                     .maxargs = 4,
+                     .cmd_rep = cmd_always_repeatable,
+                     .cmd = do_imgextract,
+                     .usage = "extract a part of a multi-image",
+                     .help =
+                         "addr part [dest]\n"
+                         "    - extract <part> from legacy image at <addr> and copy to <dest>\n"
+                         "addr uname [dest]\n"
+                         "    - extract <uname> subimage from FIT image at <addr> and copy to <dest>"};
 
 }  // namespace tarn

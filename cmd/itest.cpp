@@ -1,11 +1,11 @@
 // "itest": comparing numbers, memory and strings.
+#include <cstring>
+
 #include "command.h"
 #include "console.h"
 #include "env.h"
 #include "memory_operand.h"
 #include "owner.h"
-
-#include <cstring>
 
 namespace tarn {
 namespace {
@@ -36,18 +36,12 @@ constexpr Operator kOperators[] = {
 // `order` is negative, zero or positive as the left operand is smaller, equal or greater.
 bool holds(Comparison comparison, int order) {
   switch (comparison) {
-    case Comparison::less:
-      return order < 0;
-    case Comparison::greater:
-      return order > 0;
-    case Comparison::equal:
-      return order == 0;
-    case Comparison::not_equal:
-      return order != 0;
-    case Comparison::greater_or_equal:
-      return order >= 0;
-    default:
-      return order <= 0;
+    case Comparison::less: return order < 0;
+    case Comparison::greater: return order > 0;
+    case Comparison::equal: return order == 0;
+    case Comparison::not_equal: return order != 0;
+    case Comparison::greater_or_equal: return order >= 0;
+    default: return order <= 0;
   }
 }
 

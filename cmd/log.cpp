@@ -197,7 +197,7 @@ struct FormatLetter {
   log_fmt field;
 };
 constexpr FormatLetter kFormatLetters[] = {
-  {'c', LOGF_CAT}, {'l', LOGF_LEVEL}, {'F', LOGF_FILE}, {'L', LOGF_LINE}, {'f', LOGF_FUNC}, {'m', LOGF_MSG},
+    {'c', LOGF_CAT}, {'l', LOGF_LEVEL}, {'F', LOGF_FILE}, {'L', LOGF_LINE}, {'f', LOGF_FUNC}, {'m', LOGF_MSG},
 };
 
 bool add_format_letter(char letter) {
@@ -254,14 +254,14 @@ int do_log_rec(const cmd_tbl *, int, int argc, char *const argv[]) {
 }
 
 constexpr cmd_tbl log_subcmds[] = {
-  {.name = "level", .maxargs = 2, .cmd_rep = cmd_always_repeatable, .cmd = do_log_level},
-  {.name = "categories", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_log_categories},
-  {.name = "drivers", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_log_drivers},
-  {.name = "filter-list", .maxargs = 3, .cmd_rep = cmd_always_repeatable, .cmd = do_log_filter_list},
-  {.name = "filter-add", .maxargs = 16, .cmd_rep = cmd_always_repeatable, .cmd = do_log_filter_add},
-  {.name = "filter-remove", .maxargs = 4, .cmd_rep = cmd_always_repeatable, .cmd = do_log_filter_remove},
-  {.name = "format", .maxargs = 2, .cmd_rep = cmd_always_repeatable, .cmd = do_log_format},
-  {.name = "rec", .maxargs = 7, .cmd_rep = cmd_always_repeatable, .cmd = do_log_rec},
+    {.name = "level", .maxargs = 2, .cmd_rep = cmd_always_repeatable, .cmd = do_log_level},
+    {.name = "categories", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_log_categories},
+    {.name = "drivers", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_log_drivers},
+    {.name = "filter-list", .maxargs = 3, .cmd_rep = cmd_always_repeatable, .cmd = do_log_filter_list},
+    {.name = "filter-add", .maxargs = 16, .cmd_rep = cmd_always_repeatable, .cmd = do_log_filter_add},
+    {.name = "filter-remove", .maxargs = 4, .cmd_rep = cmd_always_repeatable, .cmd = do_log_filter_remove},
+    {.name = "format", .maxargs = 2, .cmd_rep = cmd_always_repeatable, .cmd = do_log_format},
+    {.name = "rec", .maxargs = 7, .cmd_rep = cmd_always_repeatable, .cmd = do_log_rec},
 };
 
 int do_log(const cmd_tbl *, int flag, int argc, char *const argv[], int *repeatable) {
@@ -275,23 +275,24 @@ int complete_log(int argc, char *const argv[], char last_char, int maxv, char *c
 }  // namespace
 
 COMMAND(log) = {
-  .name = "log",
-  .maxargs = 16,
-  .cmd_rep = do_log,
-  .cmd = cmd_discard_repeatable,
-  .usage = "log system",
-  .help = "level [<level>] - show or set the default log level\n"
-          "log categories - list log categories\n"
-          "log drivers - list log drivers\n"
-          "log filter-list [-d <driver>] - list the filters of a log driver\n"
-          "log filter-add [-A|-D] [-c <category>]... [-d <driver>] [-f <file>,...] [-l|-L <level>] [-p]\n"
-          "    -A allow (default) or -D deny matching messages; -l highest or -L lowest level;\n"
-          "    -p print the number of the new filter\n"
-          "log filter-remove [-d <driver>] -a|<num> - remove all filters or one\n"
-          "log format [default|all|<fmt>] - show or set the fields shown, <fmt> made of:\n"
-          "    c category, l level, F file, L line, f function, m message\n"
-          "log rec <category> <level> <file> <line> <func> <message> - write a log record\n",
-  .complete = complete_log,
+    .name = "log",
+    .maxargs = 16,
+    .cmd_rep = do_log,
+    .cmd = cmd_discard_repeatable,
+    .usage = "log system",
+    .help =
+        "level [<level>] - show or set the default log level\n"
+        "log categories - list log categories\n"
+        "log drivers - list log drivers\n"
+        "log filter-list [-d <driver>] - list the filters of a log driver\n"
+        "log filter-add [-A|-D] [-c <category>]... [-d <driver>] [-f <file>,...] [-l|-L <level>] [-p]\n"
+        "    -A allow (default) or -D deny matching messages; -l highest or -L lowest level;\n"
+        "    -p print the number of the new filter\n"
+        "log filter-remove [-d <driver>] -a|<num> - remove all filters or one\n"
+        "log format [default|all|<fmt>] - show or set the fields shown, <fmt> made of:\n"
+        "    c category, l level, F file, L line, f function, m message\n"
+        "log rec <category> <level> <file> <line> <func> <message> - write a log record\n",
+    .complete = complete_log,
 };
 
 }  // namespace tarn

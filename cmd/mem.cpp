@@ -121,14 +121,10 @@ int do_mem_cp(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 const char *unit_name(int size) {
   switch (size) {
-    case 1:
-      return "byte";
-    case 2:
-      return "halfword";
-    case 4:
-      return "word";
-    default:
-      return "double word";
+    case 1: return "byte";
+    case 2: return "halfword";
+    case 4: return "word";
+    default: return "double word";
   }
 }
 
@@ -275,8 +271,9 @@ COMMAND(base) = {
     .cmd_rep = cmd_always_repeatable,
     .cmd = do_mem_base,
     .usage = "print or set address offset",
-    .help = "\n    - print address offset for memory commands\n"
-            "base off\n    - set address offset for memory commands to 'off'",
+    .help =
+        "\n    - print address offset for memory commands\n"
+        "base off\n    - set address offset for memory commands to 'off'",
 };
 
 COMMAND(crc32) = {

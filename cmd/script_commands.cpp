@@ -1,12 +1,12 @@
 // Small commands that scripts are made of: printing, waiting, timing, leaving a script, constant results.
+#include <cstring>
+
 #include "cli.h"
 #include "command.h"
 #include "console.h"
 #include "format.h"
 #include "text.h"
 #include "timing.h"
-
-#include <cstring>
 
 namespace tarn {
 namespace {

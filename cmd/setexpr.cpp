@@ -1,4 +1,7 @@
 // "setexpr": arithmetic, memory contents, and substitution by regular expression into variables.
+#include <cstring>
+#include <string_view>
+
 #include "command.h"
 #include "console.h"
 #include "env.h"
@@ -6,9 +9,6 @@
 #include "owner.h"
 #include "slre.h"
 #include "text.h"
-
-#include <cstring>
-#include <string_view>
 
 namespace tarn {
 namespace {
@@ -41,8 +41,8 @@ class BoundedText {
   int size_, length_ = 0;
 };
 
-// Puts the replacement for one match together: "\0" is the match, "\1" to "\9" its groups. Groups behind the first empty
-// one are not replaced.
+// Puts the replacement for one match together: "\0" is the match, "\1" to "\9" its groups. Groups behind the first
+// empty one are not replaced.
 bool build_replacement(BoundedText &out, std::string_view pattern, const cap *captures, int groups) {
   int usable = 1;
   while (usable <= groups && usable <= 9 && captures[usable].len > 0) ++usable;
@@ -150,33 +150,15 @@ int set_text(const char *name, const char *left, const char *op, const char *rig
 int set_result(const char *name, u64 left, char op, u64 right) {
   u64 value;
   switch (op) {
-    case '+':
-      value = left + right;
-      break;
-    case '-':
-      value = left - right;
-      break;
-    case '*':
-      value = left * right;
-      break;
-    case '/':
-      value = right ? left / right : 0;
-      break;
-    case '%':
-      value = right ? left % right : left;
-      break;
-    case '&':
-      value = left & right;
-      break;
-    case '|':
-      value = left | right;
-      break;
-    case '^':
-      value = left ^ right;
-      break;
-    default:
-      puts("invalid op\n");
-      return 1;
+    case '+': value = left + right; break;
+    case '-': value = left - right; break;
+    case '*': value = left * right; break;
+    case '/': value = right ? left / right : 0; break;
+    case '%': value = right ? left % right : left; break;
+    case '&': value = left & right; break;
+    case '|': value = left | right; break;
+    case '^': value = left ^ right; break;
+    default: puts("invalid op\n"); return 1;
   }
   return env_set_hex(name, value);
 }

@@ -117,12 +117,16 @@ int image_locate_script(void *buf, int, const char *fit_uname, const char *confn
   return ret;
 }
 
-COMMAND(source) = {.name = "source", .maxargs = 2, .cmd_rep = cmd_never_repeatable, .cmd = do_source,
-    .usage = "run script from memory",
-    .help = "[<addr>][:[<image>]|#[<config>]]\n"
-             "\t- Run script starting at addr\n"
-             "\t- A FIT config name or subimage name may be specified with : or #\n"
-             "\t  (like bootm). If the image or config name is omitted, the\n"
-             "\t  default is used."};
+COMMAND(source) = {.name = "source",
+                   .maxargs = 2,
+                   .cmd_rep = cmd_never_repeatable,
+                   .cmd = do_source,
+                   .usage = "run script from memory",
+                   .help =
+                       "[<addr>][:[<image>]|#[<config>]]\n"
+                       "\t- Run script starting at addr\n"
+                       "\t- A FIT config name or subimage name may be specified with : or #\n"
+                       "\t  (like bootm). If the image or config name is omitted, the\n"
+                       "\t  default is used."};
 
 }  // namespace tarn

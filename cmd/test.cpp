@@ -1,9 +1,9 @@
 // "test": conditions of scripts, evaluated strictly from left to right.
+#include <cstring>
+
 #include "command.h"
 #include "format.h"
 #include "fs.h"
-
-#include <cstring>
 
 namespace tarn {
 namespace {
@@ -36,22 +36,14 @@ struct Operator {
 
 // The first row that fits wins: "! = x" compares two texts.
 constexpr Operator kOperators[] = {
-    {1, "=", Operation::text_equal, 3},
-    {1, "!=", Operation::text_differs, 3},
-    {1, "<", Operation::text_before, 3},
-    {1, ">", Operation::text_after, 3},
-    {1, "-eq", Operation::equal, 3},
-    {1, "-ne", Operation::not_equal, 3},
-    {1, "-lt", Operation::less, 3},
-    {1, "-le", Operation::less_or_equal, 3},
-    {1, "-gt", Operation::greater, 3},
-    {1, "-ge", Operation::greater_or_equal, 3},
-    {0, "!", Operation::negate, 1},
-    {0, "-o", Operation::or_, 1},
-    {0, "-a", Operation::and_, 1},
-    {0, "-z", Operation::text_empty, 2},
-    {0, "-n", Operation::text_present, 2},
-    {0, "-e", Operation::file_exists, 4},
+    {1, "=", Operation::text_equal, 3},    {1, "!=", Operation::text_differs, 3},
+    {1, "<", Operation::text_before, 3},   {1, ">", Operation::text_after, 3},
+    {1, "-eq", Operation::equal, 3},       {1, "-ne", Operation::not_equal, 3},
+    {1, "-lt", Operation::less, 3},        {1, "-le", Operation::less_or_equal, 3},
+    {1, "-gt", Operation::greater, 3},     {1, "-ge", Operation::greater_or_equal, 3},
+    {0, "!", Operation::negate, 1},        {0, "-o", Operation::or_, 1},
+    {0, "-a", Operation::and_, 1},         {0, "-z", Operation::text_empty, 2},
+    {0, "-n", Operation::text_present, 2}, {0, "-e", Operation::file_exists, 4},
 };
 
 const Operator *find_operator(char *const words[], int count) {
@@ -66,34 +58,20 @@ bool evaluate(Operation operation, char *const words[]) {
   auto left = [&] { return simple_strtol(words[0], nullptr, 0); };
   auto right = [&] { return simple_strtol(words[2], nullptr, 0); };
   switch (operation) {
-    case Operation::text_equal:
-      return text_order() == 0;
-    case Operation::text_differs:
-      return text_order() != 0;
-    case Operation::text_before:
-      return text_order() < 0;
-    case Operation::text_after:
-      return text_order() > 0;
-    case Operation::equal:
-      return left() == right();
-    case Operation::not_equal:
-      return left() != right();
-    case Operation::less:
-      return left() < right();
-    case Operation::less_or_equal:
-      return left() <= right();
-    case Operation::greater:
-      return left() > right();
-    case Operation::greater_or_equal:
-      return left() >= right();
-    case Operation::text_empty:
-      return !*words[1];
-    case Operation::text_present:
-      return *words[1];
-    case Operation::file_exists:
-      return file_exists(words[1], words[2], words[3], FS_TYPE_ANY);
-    default:
-      return false;
+    case Operation::text_equal: return text_order() == 0;
+    case Operation::text_differs: return text_order() != 0;
+    case Operation::text_before: return text_order() < 0;
+    case Operation::text_after: return text_order() > 0;
+    case Operation::equal: return left() == right();
+    case Operation::not_equal: return left() != right();
+    case Operation::less: return left() < right();
+    case Operation::less_or_equal: return left() <= right();
+    case Operation::greater: return left() > right();
+    case Operation::greater_or_equal: return left() >= right();
+    case Operation::text_empty: return !*words[1];
+    case Operation::text_present: return *words[1];
+    case Operation::file_exists: return file_exists(words[1], words[2], words[3], FS_TYPE_ANY);
+    default: return false;
   }
 }
 
@@ -107,9 +85,7 @@ int do_test(const cmd_tbl *, int, int argc, char *const argv[]) {
     // Scripts rely on this: "test ! env exists name" is true.
     if (!op || left < op->words) return 0;
     switch (op->operation) {
-      case Operation::negate:
-        negated = !negated;
-        break;
+      case Operation::negate: negated = !negated; break;
       case Operation::or_:
       case Operation::and_:
         earlier = result;

@@ -74,26 +74,42 @@ int do_lzmadec(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 }  // namespace
 
-COMMAND(unzip) = {.name = "unzip", .maxargs = 4, .cmd_rep = cmd_always_repeatable, .cmd = do_unzip,
-    .usage = "unzip a memory region", .help = "srcaddr dstaddr [dstsize]"};
+COMMAND(unzip) = {.name = "unzip",
+                  .maxargs = 4,
+                  .cmd_rep = cmd_always_repeatable,
+                  .cmd = do_unzip,
+                  .usage = "unzip a memory region",
+                  .help = "srcaddr dstaddr [dstsize]"};
 
-COMMAND(gzwrite) = {.name = "gzwrite", .maxargs = 8, .cmd_rep = cmd_never_repeatable, .cmd = do_gzwrite,
-    .usage = "unzip and write memory to block device",
-    .help = "<interface> <dev> <addr> length [wbuf=1M [offs=0 [outsize=0]]]\n"
-            "\twbuf is the size in bytes (hex) of write buffer\n"
-            "\t\tand should be padded to erase size for SSDs\n"
-            "\toffs is the output start offset in bytes (hex)\n"
-            "\toutsize is the size of the expected output (hex bytes)\n"
-            "\t\tand is required for files with uncompressed lengths\n"
-            "\t\t4 GiB or larger\n"};
+COMMAND(gzwrite) = {.name = "gzwrite",
+                    .maxargs = 8,
+                    .cmd_rep = cmd_never_repeatable,
+                    .cmd = do_gzwrite,
+                    .usage = "unzip and write memory to block device",
+                    .help =
+                        "<interface> <dev> <addr> length [wbuf=1M [offs=0 [outsize=0]]]\n"
+                        "\twbuf is the size in bytes (hex) of write buffer\n"
+                        "\t\tand should be padded to erase size for SSDs\n"
+                        "\toffs is the output start offset in bytes (hex)\n"
+                        "\toutsize is the size of the expected output (hex bytes)\n"
+                        "\t\tand is required for files with uncompressed lengths\n"
+                        "\t\t4 GiB or larger\n"};
 
-COMMAND(unlz4) = {.name = "unlz4", .maxargs = 4, .cmd_rep = cmd_always_repeatable, .cmd = do_unlz4,
-    .usage = "lz4 uncompress a memory region",
-    .help = "srcaddr dstaddr dstsize\n"
-            "NOTE: Specify the destination size that is sufficiently larger\n"
-            " than the source size.\n"};
+COMMAND(unlz4) = {.name = "unlz4",
+                  .maxargs = 4,
+                  .cmd_rep = cmd_always_repeatable,
+                  .cmd = do_unlz4,
+                  .usage = "lz4 uncompress a memory region",
+                  .help =
+                      "srcaddr dstaddr dstsize\n"
+                      "NOTE: Specify the destination size that is sufficiently larger\n"
+                      " than the source size.\n"};
 
-COMMAND(lzmadec) = {.name = "lzmadec", .maxargs = 4, .cmd_rep = cmd_always_repeatable, .cmd = do_lzmadec,
-    .usage = "lzma uncompress a memory region", .help = "srcaddr dstaddr [dstsize]"};
+COMMAND(lzmadec) = {.name = "lzmadec",
+                    .maxargs = 4,
+                    .cmd_rep = cmd_always_repeatable,
+                    .cmd = do_lzmadec,
+                    .usage = "lzma uncompress a memory region",
+                    .help = "srcaddr dstaddr [dstsize]"};
 
 }  // namespace tarn

@@ -30,7 +30,9 @@ constexpr struct {
   const char *name;
   uint64_t base, size;
 } kPlainBlocks[] = {
-    {"rcc", 0x44200000, 0x10000}, {"pwr", 0x44210000, 0x1000}, {"exti1", 0x44220000, 0x1000},
+    {"rcc", 0x44200000, 0x10000},
+    {"pwr", 0x44210000, 0x1000},
+    {"exti1", 0x44220000, 0x1000},
 };
 
 std::string hex(uint64_t value) {
@@ -94,8 +96,9 @@ bool Board::preset(uint64_t address, uint32_t value) {
 
 void Board::load(uint64_t address, std::span<const std::byte> bytes) {
   if (!memory.contains(address, bytes.size()))
-    throw std::runtime_error(std::to_string(bytes.size()) + " bytes at " + hex(address) + " do not fit into the board's RAM, " +
-                             hex(kRamBase) + " to " + hex(kRamBase + memory.size() - 1));
+    throw std::runtime_error(std::to_string(bytes.size()) + " bytes at " + hex(address) +
+                             " do not fit into the board's RAM, " + hex(kRamBase) + " to " +
+                             hex(kRamBase + memory.size() - 1));
   std::ranges::copy(bytes, memory.at(address, bytes.size()).begin());
   cpu.memory_changed(address, bytes.size());
 }
@@ -119,8 +122,7 @@ void Board::start(Reset kind) {
   for (auto &[address, bytes] : options_.loads) load(address, bytes);
   for (auto &[address, value] : options_.presets) {
     bool survived = kind != Reset::kPowerOn && address - Tamp::kBase < tamp.size;
-    if (!survived && !preset(address, value))
-      throw std::runtime_error("there is no register at " + hex(address));
+    if (!survived && !preset(address, value)) throw std::runtime_error("there is no register at " + hex(address));
   }
 
   cpu.start(options_.exception_level, kLoaderAddress, options_.tree_place == TreePlace::kInX0 ? tree : 0,

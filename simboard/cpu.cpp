@@ -20,8 +20,14 @@ constexpr SystemRegister kSpsr{0, 4, 0, 0}, kElr{0, 4, 0, 1}, kEsr{0, 5, 2, 0}, 
 constexpr uint32_t kAllMasked = 0x3c0, kOwnStack = 1;
 
 enum EngineException : uint32_t {
-  kUndefined = 1, kSupervisorCall = 2, kInstructionAbort = 3, kDataAbort = 4, kBreakpoint = 7, kHypervisorCall = 11,
-  kTrapped = 12, kSecureMonitorCall = 13,
+  kUndefined = 1,
+  kSupervisorCall = 2,
+  kInstructionAbort = 3,
+  kDataAbort = 4,
+  kBreakpoint = 7,
+  kHypervisorCall = 11,
+  kTrapped = 12,
+  kSecureMonitorCall = 13,
 };
 
 constexpr uint32_t syndrome(uint32_t exception_class, uint32_t details) {

@@ -2,13 +2,13 @@
 // firmware's vectors, turns accesses to nowhere into external aborts, starts at any exception level, and keeps time.
 #pragma once
 
-#include <unicorn/unicorn.h>
-
 #include <functional>
 #include <memory>
 #include <string>
 #include <unordered_map>
 #include <vector>
+
+#include <unicorn/unicorn.h>
 
 #include "simboard/clock.h"
 #include "simboard/memory.h"

@@ -20,7 +20,8 @@ void write_handover(Board &board, const std::filesystem::path &folder) {
   std::ofstream registers(folder / "regs.json", std::ios::trunc);
   registers << "{\"pc\": " << board.cpu.pc();
   for (unsigned i = 0; i < 4; i++) registers << ", \"x" << i << "\": " << board.cpu.x(i);
-  registers << ", \"exception_level\": " << board.cpu.exception_level() << ", \"sctlr\": " << board.cpu.sctlr() << "}\n";
+  registers << ", \"exception_level\": " << board.cpu.exception_level() << ", \"sctlr\": " << board.cpu.sctlr()
+            << "}\n";
   registers.close();
   if (!registers) throw std::runtime_error("cannot write " + (folder / "regs.json").string());
 }

@@ -15,6 +15,7 @@ struct MemoryAccess {
 };
 
 // `x` gives a general register's value (31 is the stack pointer). Nothing for other instructions.
-std::optional<MemoryAccess> decode_access(uint32_t instruction, uint64_t pc, const std::function<uint64_t(unsigned)> &x);
+std::optional<MemoryAccess> decode_access(uint32_t instruction, uint64_t pc,
+                                          const std::function<uint64_t(unsigned)> &x);
 
 }  // namespace tarn::simboard

@@ -3,13 +3,13 @@
 #include "simboard/memory.h"
 
 #include <fcntl.h>
-#include <sys/mman.h>
-#include <unistd.h>
-
 #include <stdexcept>
 #include <string>
 #include <system_error>
+#include <unistd.h>
 #include <vector>
+
+#include <sys/mman.h>
 
 namespace tarn::simboard {
 

@@ -46,7 +46,7 @@ class Memory {
 
   uint64_t size_;
   std::byte *data_ = nullptr;
-  int live_ = -1;                 // file behind the RAM until the first save; afterwards `origin_` is
+  int live_ = -1;  // file behind the RAM until the first save; afterwards `origin_` is
   std::shared_ptr<Saved> origin_;
 };
 

@@ -79,10 +79,8 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
       image = value();
     } else if (is("--dtb")) {
       std::string_view file = value();
-      if (file == "appended")
-        options.board.tree_place = TreePlace::kAppended;
-      else
-        tree = file;
+      if (file == "appended") options.board.tree_place = TreePlace::kAppended;
+      else tree = file;
     } else if (is("--ram")) {
       options.board.ram = parse_size(value());
     } else if (is("--el")) {

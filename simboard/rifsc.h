@@ -1,5 +1,5 @@
-// The resource-isolation firewall. Who may use a peripheral is decided by the secure firmware; the loader (compartment 1)
-// can only look, and take or return the semaphore of a shared peripheral.
+// The resource-isolation firewall. Who may use a peripheral is decided by the secure firmware; the loader (compartment
+// 1) can only look, and take or return the semaphore of a shared peripheral.
 #pragma once
 
 #include <array>
@@ -40,9 +40,7 @@ class Rifsc : public StatefulPeripheral<RifscState> {
   void reset(Reset) override { state = {}; }
 
   // Another processor takes or, with compartment 0, returns the semaphore of a peripheral.
-  void hold(unsigned id, unsigned compartment) {
-    state.semaphore.at(id) = compartment ? 1 | compartment << 4 : 0;
-  }
+  void hold(unsigned id, unsigned compartment) { state.semaphore.at(id) = compartment ? 1 | compartment << 4 : 0; }
 
  private:
   bool is_semaphore(uint32_t offset) const {

@@ -5,7 +5,7 @@ namespace tarn::simboard {
 
 namespace {
 
-constexpr uint64_t kNotSupported32 = 0xffffffff;          // -1 as a 32-bit function returns it
+constexpr uint64_t kNotSupported32 = 0xffffffff;  // -1 as a 32-bit function returns it
 constexpr uint64_t kUnknownFunction = ~uint64_t(0);
 constexpr uint64_t kDenied32 = 0xfffffffd;
 
@@ -13,8 +13,12 @@ constexpr uint64_t kDenied32 = 0xfffffffd;
 
 Outcome Psci::call(CallRegisters &x) {
   enum : uint32_t {
-    kVersion = 0x84000000, kSystemOff = 0x84000008, kSystemReset = 0x84000009, kFeatures = 0x8400000a,
-    kSystemReset2 = 0xc4000012, kSystemReset2Short = 0x84000012,
+    kVersion = 0x84000000,
+    kSystemOff = 0x84000008,
+    kSystemReset = 0x84000009,
+    kFeatures = 0x8400000a,
+    kSystemReset2 = 0xc4000012,
+    kSystemReset2Short = 0x84000012,
   };
   auto answer = [&](uint64_t value) {
     x[0] = value;

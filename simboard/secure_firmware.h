@@ -26,10 +26,10 @@ class SecureService {
 };
 
 enum class PsciVersion {
-  kVersion02,         // no feature query, no SYSTEM_RESET2
-  kVersion1,          // answers the feature query with "not supported" in 32 bits
+  kVersion02,  // no feature query, no SYSTEM_RESET2
+  kVersion1,   // answers the feature query with "not supported" in 32 bits
   kVersion1Reset2,
-  kRefusing,          // knows the functions and denies every request
+  kRefusing,  // knows the functions and denies every request
 };
 
 class Psci : public SecureService {

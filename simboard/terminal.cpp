@@ -1,14 +1,13 @@
 // See terminal.h.
 #include "simboard/terminal.h"
 
-#include <poll.h>
-#include <termios.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <cstdlib>
+#include <poll.h>
+#include <termios.h>
+#include <unistd.h>
 
 namespace tarn::simboard {
 

@@ -8,8 +8,18 @@ namespace tarn::simboard {
 namespace {
 
 enum Register : uint32_t {
-  kCr1 = 0x00, kCr2 = 0x04, kCr3 = 0x08, kBrr = 0x0c, kGtpr = 0x10, kRtor = 0x14, kRqr = 0x18, kIsr = 0x1c,
-  kIcr = 0x20, kRdr = 0x24, kTdr = 0x28, kPresc = 0x2c,
+  kCr1 = 0x00,
+  kCr2 = 0x04,
+  kCr3 = 0x08,
+  kBrr = 0x0c,
+  kGtpr = 0x10,
+  kRtor = 0x14,
+  kRqr = 0x18,
+  kIsr = 0x1c,
+  kIcr = 0x20,
+  kRdr = 0x24,
+  kTdr = 0x28,
+  kPresc = 0x2c,
 };
 
 constexpr uint32_t kEnable = 1 << 0, kReceiverEnable = 1 << 2, kTransmitterEnable = 1 << 3, kOversampling8 = 1 << 15;
@@ -40,8 +50,8 @@ uint32_t Usart::status() {
   value |= kReceiverReady;
   // Bytes take time on the line: a firmware that empties the receiver in one go finds it empty after each byte.
   if (std::exchange(state.between_bytes, false)) return value;
-  // A loop that does hardly anything else waits for input; one with a longer pause between its looks (a delay that a key
-  // may end) does not.
+  // A loop that does hardly anything else waits for input; one with a longer pause between its looks (a delay that a
+  // key may end) does not.
   constexpr Nanoseconds kHardlyAnything = 20 * kMicrosecond;
   state.pause = clock_.state.skipped - state.last_look;
   if (!state.waiting || state.pause > kHardlyAnything) {

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <optional>
 
+#include "../memory_operand.h"
 #include "application_interface.h"
 #include "command.h"
 #include "console.h"
@@ -10,7 +11,6 @@
 #include "efi_loader.h"
 #include "env.h"
 #include "flash.h"
-#include "../memory_operand.h"
 #include "format.h"
 #include "global_data.h"
 #include "image.h"

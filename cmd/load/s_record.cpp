@@ -38,16 +38,12 @@ int address_length(int type) {
     case SREC_HEADER:
     case SREC_DATA2:
     case SREC_COUNT:
-    case SREC_END2:
-      return 2;
+    case SREC_END2: return 2;
     case SREC_DATA3:
-    case SREC_END3:
-      return 3;
+    case SREC_END3: return 3;
     case SREC_DATA4:
-    case SREC_END4:
-      return 4;
-    default:
-      return 0;
+    case SREC_END4: return 4;
+    default: return 0;
   }
 }
 

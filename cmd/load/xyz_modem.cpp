@@ -281,24 +281,15 @@ void xyzModem_stream_terminate(bool abort, int (*getc)()) {
 
 const char *xyzModem_error(int err) {
   switch (err) {
-    case xyzModem_access:
-      return "Can't access file";
-    case xyzModem_noZmodem:
-      return "Sorry, zModem not available yet";
-    case xyzModem_timeout:
-      return "Timed out";
-    case xyzModem_eof:
-      return "End of file";
-    case xyzModem_cancel:
-      return "Cancelled";
-    case xyzModem_frame:
-      return "Invalid framing";
-    case xyzModem_cksum:
-      return "CRC/checksum error";
-    case xyzModem_sequence:
-      return "Block sequence error";
-    default:
-      return "Unknown error";
+    case xyzModem_access: return "Can't access file";
+    case xyzModem_noZmodem: return "Sorry, zModem not available yet";
+    case xyzModem_timeout: return "Timed out";
+    case xyzModem_eof: return "End of file";
+    case xyzModem_cancel: return "Cancelled";
+    case xyzModem_frame: return "Invalid framing";
+    case xyzModem_cksum: return "CRC/checksum error";
+    case xyzModem_sequence: return "Block sequence error";
+    default: return "Unknown error";
   }
 }
 

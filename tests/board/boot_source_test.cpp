@@ -1,5 +1,5 @@
-// What the loader makes of the medium it was started from: variables for the boot scripts, the place of the environment,
-// the metadata of firmware updates, and silence on a line that a host tool uses.
+// What the loader makes of the medium it was started from: variables for the boot scripts, the place of the
+// environment, the metadata of firmware updates, and silence on a line that a host tool uses.
 #include "simboard/tamp.h"
 #include "tests/board/session.h"
 
@@ -16,8 +16,8 @@ TEST(BootSource, IsToldToTheBootScripts) {
     uint32_t context;
     const char *device, *instance, *environment;
   } cases[] = {
-      {0x3100, "nand", "0", "UBI"},       {0x4100, "nor", "1", "SPIFlash"}, {0x6200, "usb", "0", "nowhere"},
-      {0x7100, "spi-nand", "0", "UBI"},   {0x8100, "nor", "0", "Flash"},    {0x5600, "serial", "1", ""},
+      {0x3100, "nand", "0", "UBI"},     {0x4100, "nor", "1", "SPIFlash"}, {0x6200, "usb", "0", "nowhere"},
+      {0x7100, "spi-nand", "0", "UBI"}, {0x8100, "nor", "0", "Flash"},    {0x5600, "serial", "1", ""},
       {0x4103, "usb", "0", "SPIFlash"},  // a download asked for by key or by the last run
   };
   for (auto &c : cases) {
@@ -26,8 +26,7 @@ TEST(BootSource, IsToldToTheBootScripts) {
     // Started over a serial port, the loader speaks only once it knows that this is not the console's.
     std::string environment = *c.environment ? std::string("Loading Environment from ") + c.environment : "";
     EXPECT_NE(session.transcript().find(environment), std::string::npos) << std::hex << c.context;
-    EXPECT_EQ(session.run_command("echo $boot_device $boot_instance"),
-              std::string(c.device) + " " + c.instance + "\n")
+    EXPECT_EQ(session.run_command("echo $boot_device $boot_instance"), std::string(c.device) + " " + c.instance + "\n")
         << std::hex << c.context;
   }
 }

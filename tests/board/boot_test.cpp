@@ -4,7 +4,6 @@
 #include <cstdlib>
 #include <fstream>
 #include <sstream>
-
 #include <unistd.h>
 
 #include "tests/board/session.h"
@@ -162,10 +161,10 @@ const Way ways[] = {
     {"Legacy", [] { return legacy_kernel(); }, "bootm 8f800000 95c00000:48000 95800000", kElsewhere},
     {"LegacyPacked", [] { return legacy_kernel(through("gzip -c", kernel()), 1); },
      "bootm 8f800000 95c00000:48000 95800000", kElsewhere},
-    {"LegacyInPlace", [] { return legacy_kernel(kernel(), 0, kKernel + kLegacyHeader); },
-     "bootm 8f800000 - 95800000", kKernel + kLegacyHeader, false},
-    {"LegacyRamdisk", [] { return with_ramdisk_image(legacy_kernel(), 2); },
-     "bootm 8f800000 8f900000 95800000", kElsewhere},
+    {"LegacyInPlace", [] { return legacy_kernel(kernel(), 0, kKernel + kLegacyHeader); }, "bootm 8f800000 - 95800000",
+     kKernel + kLegacyHeader, false},
+    {"LegacyRamdisk", [] { return with_ramdisk_image(legacy_kernel(), 2); }, "bootm 8f800000 8f900000 95800000",
+     kElsewhere},
     {"SeveralFiles", several_file_kernel, "setenv loadaddr 8f800000; bootm", kElsewhere},
     {"Android",
      [] { return AndroidImage{.kernel = kernel(), .ramdisk = ramdisk(), .trees = tree_table({tree()})}.bytes(); },
@@ -180,10 +179,8 @@ TEST_P(BootWays, EntersTheKernelWithItsTreeAndRamdisk) {
   start(GetParam().command);
   expect_proper_entry(GetParam().entered_at);
   std::string source = handed_over_tree();
-  if (GetParam().with_ramdisk)
-    expect_ramdisk(source, ramdisk());
-  else
-    EXPECT_EQ(source.find("initrd"), std::string::npos);
+  if (GetParam().with_ramdisk) expect_ramdisk(source, ramdisk());
+  else EXPECT_EQ(source.find("initrd"), std::string::npos);
 }
 
 TEST_F(Boot, TheTreeTellsTheKernelAboutTheBoard) {
@@ -341,8 +338,8 @@ const Refusal refusals[] = {
      "Ramdisk image is corrupt or invalid\n"},
     {"RamdiskFormat", [] { return legacy_kernel(); }, "bootm 8f800000 95c00000 95800000",
      "Wrong Ramdisk Image Format\nRamdisk image is corrupt or invalid\n"},
-    {"RamdiskArchitecture", [] { return with_ramdisk_image(legacy_kernel(), 3); },
-     "bootm 8f800000 8f900000 95800000", "No Linux AArch64 Ramdisk Image\n"},
+    {"RamdiskArchitecture", [] { return with_ramdisk_image(legacy_kernel(), 3); }, "bootm 8f800000 8f900000 95800000",
+     "No Linux AArch64 Ramdisk Image\n"},
     {"Tree", [] { return legacy_kernel(); }, "bootm 8f800000 - 95c00000",
      "ERROR: Did not find a cmdline Flattened Device Tree\nCould not find a valid device tree\n"},
     {"ImageMagic", [] { return damaged(kernel(), 56); }, "booti 8f800000 - 95800000", "Bad Linux ARM64 Image magic!\n"},
@@ -351,7 +348,8 @@ const Refusal refusals[] = {
     {"ImageOffset", [] { return image_with(8, 0x100000); }, "booti 8f800000 8f900010:10 95800000",
      "ERROR: RD image overlaps OS image (OS=0x8f900000..0x8f910000)\n"},
     {"PackedImageWithoutRoom", [] { return through("gzip -c", kernel()); },
-     "setenv kernel_comp_addr_r; booti 8f800000 - 95800000", "kernel_comp_addr_r or kernel_comp_size is not provided!\n"},
+     "setenv kernel_comp_addr_r; booti 8f800000 - 95800000",
+     "kernel_comp_addr_r or kernel_comp_size is not provided!\n"},
     {"PackedImageIntoTheLoader", [] { return through("gzip -c", kernel()); },
      "setenv kernel_comp_addr_r bff00000; booti 8f800000 - 95800000", "kernel_comp_addr_r is outside of DRAM range!\n"},
 };
@@ -442,7 +440,8 @@ TEST_F(Boot, ImagesAreListedAndTakenApart) {
   several.compression = 1;
   session.write_memory(kKernel, several.with(several_files({through("gzip -c", files[2])})));
   EXPECT_NE(session.run_command("imxtract 8f800000 0")
-                .find("Must specify load address for imxtract command with compressed image\n"), std::string::npos);
+                .find("Must specify load address for imxtract command with compressed image\n"),
+            std::string::npos);
   EXPECT_NE(session.run_ok("imxtract 8f800000 0 a1000000").find("   Uncompressing part 0 ... OK\n"), std::string::npos);
   expect_memory(0xa1000000, files[2], "unpacked part");
 }
@@ -466,8 +465,7 @@ TEST_F(Boot, TablesOfTreesAreShownAndSearched) {
       {" dt --index=0 a b c", "Error: Unexpected argument 'c'\n"},
       {" dt --index=0x0 where size", ""},
   };
-  for (auto &[arguments, output] : cases)
-    EXPECT_EQ(session.run_command(std::string("adtimg get") + arguments), output);
+  for (auto &[arguments, output] : cases) EXPECT_EQ(session.run_command(std::string("adtimg get") + arguments), output);
   EXPECT_EQ(session.run_command("printenv where"), "where=8f800060\n");
 }
 

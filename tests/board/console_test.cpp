@@ -33,9 +33,9 @@ TEST(Console, IsFoundHoweverTheDeviceTreeNamesIt) {
   const std::string unmark = std::string("-d ") + port + " bootph-all";
   const std::string alias = std::string("-t s /aliases console ") + port;
   const std::initializer_list<const char *> cases[] = {
-    {unmark.c_str()},                                      // not bound before relocation unless it is the console
-    {"-d /chosen stdout-path"},                            // the first port then
-    {"-d /chosen stdout-path", "-d /aliases serial0", alias.c_str(), unmark.c_str()},
+      {unmark.c_str()},            // not bound before relocation unless it is the console
+      {"-d /chosen stdout-path"},  // the first port then
+      {"-d /chosen stdout-path", "-d /aliases serial0", alias.c_str(), unmark.c_str()},
   };
   for (auto &changes : cases) {
     Session session{{.tree = changed_tree(changes)}};
@@ -63,7 +63,8 @@ TEST(Console, VariablesMoveTheFilesToOtherDevices) {
 
 TEST(Console, ChangesItsSpeed) {
   Session session = Session::booted();
-  EXPECT_NE(session.run_command("setenv baudrate 4800").find("## Baudrate 4800 bps not supported\n"), std::string::npos);
+  EXPECT_NE(session.run_command("setenv baudrate 4800").find("## Baudrate 4800 bps not supported\n"),
+            std::string::npos);
   EXPECT_NE(session.run_command("setenv baudrate").find("## Baudrate may not be deleted\n"), std::string::npos);
   EXPECT_NEAR(session.board().console().baud_rate(), 115200, 1000);
 
@@ -94,7 +95,8 @@ TEST(Console, LogMessagesAndPeriodicFunctions) {
   unsigned long long cpu_time;
   double frequency;
   ASSERT_EQ(std::sscanf(session.run_ok("cyclic list").c_str(),
-                        "function: cyclic_demo, cpu-time: %llu us, frequency: %lf times/s", &cpu_time, &frequency), 2);
+                        "function: cyclic_demo, cpu-time: %llu us, frequency: %lf times/s", &cpu_time, &frequency),
+            2);
   EXPECT_NEAR(frequency, 1, 0.1);
 }
 

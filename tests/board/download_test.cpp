@@ -39,9 +39,7 @@ std::string file_content(size_t size) {
 
 class TemporaryFile {
  public:
-  explicit TemporaryFile(const std::string &content) {
-    std::ofstream{path_, std::ios::binary} << content;
-  }
+  explicit TemporaryFile(const std::string &content) { std::ofstream{path_, std::ios::binary} << content; }
   ~TemporaryFile() { std::filesystem::remove(path_); }
   std::string path() const { return path_; }
 

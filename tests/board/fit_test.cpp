@@ -27,7 +27,8 @@ class SignedScript : public testing::Test {
     return output;
   }
   std::string signer(const std::string &arguments) {
-    return tool("python3 " + (fs::path{__FILE__}.parent_path().parent_path() / "unit/fit_signer.py").string() + " " + arguments);
+    return tool("python3 " + (fs::path{__FILE__}.parent_path().parent_path() / "unit/fit_signer.py").string() + " " +
+                arguments);
   }
   void write(const std::string &name, const std::string &text) { std::ofstream{folder_ / name} << text; }
 
@@ -42,8 +43,8 @@ class SignedScript : public testing::Test {
   Bytes image(const std::string &script) {
     write("script", script);
     auto hash = [&](const std::string &algo) {
-      return "hash-" + algo + " { algo = \"" + algo + "\"; value = [" + tool("openssl dgst -r -" + algo + " script | cut -d' ' -f1") +
-             "]; };";
+      return "hash-" + algo + " { algo = \"" + algo + "\"; value = [" +
+             tool("openssl dgst -r -" + algo + " script | cut -d' ' -f1") + "]; };";
     };
     const std::string nodes[] = {"/", "/configurations/c", "/images/s", "/images/s/hash-sha1", "/images/s/hash-sha256"};
     std::string hashed, signed_nodes;
@@ -51,10 +52,13 @@ class SignedScript : public testing::Test {
       hashed += (hashed.empty() ? "\"" : ", \"") + node + "\"";
       signed_nodes += " " + node;
     }
-    write("image.dts", "/dts-v1/; / { description = \"\"; timestamp = <1>; images { s { type = \"script\"; data = /incbin/(\"script\"); " +
-                           hash("sha1") + hash("sha256") + " }; }; configurations { default = \"c\"; c { script = \"s\"; "
-                           "signature-1 { algo = \"sha256,rsa2048\"; key-name-hint = \"key\"; hashed-nodes = " + hashed +
-                           "; hashed-strings = <0 0>; value = [" + std::string(512, '0') + "]; }; }; }; };");
+    write("image.dts",
+          "/dts-v1/; / { description = \"\"; timestamp = <1>; images { s { type = \"script\"; data = "
+          "/incbin/(\"script\"); " +
+              hash("sha1") + hash("sha256") +
+              " }; }; configurations { default = \"c\"; c { script = \"s\"; "
+              "signature-1 { algo = \"sha256,rsa2048\"; key-name-hint = \"key\"; hashed-nodes = " +
+              hashed + "; hashed-strings = <0 0>; value = [" + std::string(512, '0') + "]; }; }; }; };");
     tool("dtc -q -O dtb -o image image.dts");
     signer("sign image key sha256 /configurations/c/signature-1" + signed_nodes);
     return simboard::read_file(folder_ / "image");

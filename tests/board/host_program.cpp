@@ -1,16 +1,16 @@
 // See host_program.h.
 #include "tests/board/host_program.h"
 
+#include <algorithm>
+#include <csignal>
 #include <fcntl.h>
 #include <poll.h>
-#include <pty.h>
-#include <sys/wait.h>
+#include <stdexcept>
 #include <termios.h>
 #include <unistd.h>
 
-#include <algorithm>
-#include <csignal>
-#include <stdexcept>
+#include <pty.h>
+#include <sys/wait.h>
 
 namespace tarn {
 
@@ -107,7 +107,8 @@ bool HostProgram::wait(simboard::Nanoseconds ahead) {
   if (next_ < count_) return true;
   if (ended()) return false;
   pollfd input{terminal_, POLLIN, 0};
-  if (poll(&input, 1, int(std::max<simboard::Nanoseconds>(ahead / kMillisecond, 1))) > 0 && (input.revents & POLLIN)) fill();
+  if (poll(&input, 1, int(std::max<simboard::Nanoseconds>(ahead / kMillisecond, 1))) > 0 && (input.revents & POLLIN))
+    fill();
   return true;
 }
 

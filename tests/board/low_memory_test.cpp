@@ -53,7 +53,9 @@ TEST(LowMemory, DownloadsArriveThere) {
   session.run_command("dcache off");
   session.type("loads\r");
   session.expect("Ready for S-Record download ...");
-  session.type(record(0x81ffffff, 0x5a) + "S70580100000" "6A\r");
+  session.type(record(0x81ffffff, 0x5a) +
+               "S70580100000"
+               "6A\r");
   session.expect(Session::kPrompt);
   session.run_command("dcache on");
   EXPECT_EQ(session.run_command("md.b 81ffffff 1").substr(0, 12), "81ffffff: 5a");

@@ -10,8 +10,7 @@ TEST(MemoryTest, ShownPageByPage) {
   session.write_memory(0x90000000, "The first sixteenand the rest...");
   EXPECT_EQ(session.run_command("md.b 90000000 10"),
             "90000000: 54 68 65 20 66 69 72 73 74 20 73 69 78 74 65 65  The first sixtee\n");
-  EXPECT_EQ(session.run_command(""),
-            "90000010: 6e 61 6e 64 20 74 68 65 20 72 65 73 74 2e 2e 2e  nand the rest...\n");
+  EXPECT_EQ(session.run_command(""), "90000010: 6e 61 6e 64 20 74 68 65 20 72 65 73 74 2e 2e 2e  nand the rest...\n");
   EXPECT_EQ(session.run_command("base 1000; md.w 8ffff000 1; base 0"),
             "Base Address: 0x00001000\n90000000: 6854" + std::string(37, ' ') + "Th\nBase Address: 0x00000000\n");
 }
@@ -31,7 +30,8 @@ TEST(MemoryTest, CopiedAndCompared) {
   session.run_ok("random 90000000 103 1234");
   session.run_ok("cp.b 90000000 90000010 103");
   session.run_ok("random 90001000 103 1234");
-  EXPECT_EQ(session.run_ok("cmp.b 90000010 90001000 103"), "Total of 259 byte(s) were the same\n") << "areas overlapped";
+  EXPECT_EQ(session.run_ok("cmp.b 90000010 90001000 103"), "Total of 259 byte(s) were the same\n")
+      << "areas overlapped";
   session.run_ok("mw.l 90001008 1; mw.l 90000018 2");
   EXPECT_EQ(session.run_command("cmp 90000010 90001000 4; echo $?"),
             "word at 0x90000018 (0x02) != word at 0x90001008 (0x01)\nTotal of 2 word(s) were the same\n1\n");
@@ -61,13 +61,34 @@ TEST(MemoryTest, LongPropertiesCanBeInterrupted) {
 TEST(MemoryTest, MistypedAddressesAreRefused) {
   Session session = Session::booted();
   session.run_ok("fdt move $fdtcontroladdr 90000000 2000");
-  for (const char *command :
-       {"booti 50000000", "booti", "bootz 0", "bootm 0", "bootm ffffffffffffffff", "iminfo zz", "imxtract c0000000 0",
-        "source 50000000", "go 0", "fdt addr 50000000", "fdt addr -q 1000", "fdt move 90000000 50000000", "fdt apply 8",
-        "fdt addr 90000000 70000000", "env export -t 50000000", "env import -t 0 10", "env import -c c0000000 2000",
-        "unzip 0 90000000", "unlz4 90000000 50000000 10", "lzmadec 50000000 90000000", "loadb 0", "loady 50000000",
-        "crc32 90000000 ffffffff", "crc32 90000000 10 0", "random 90000000 ffffffffffffffff", "mtest 0 100",
-        "adtimg addr 50000000; adtimg dump", "bootm 90000000 50000000:10 90000000"}) {
+  for (const char *command : {"booti 50000000",
+                              "booti",
+                              "bootz 0",
+                              "bootm 0",
+                              "bootm ffffffffffffffff",
+                              "iminfo zz",
+                              "imxtract c0000000 0",
+                              "source 50000000",
+                              "go 0",
+                              "fdt addr 50000000",
+                              "fdt addr -q 1000",
+                              "fdt move 90000000 50000000",
+                              "fdt apply 8",
+                              "fdt addr 90000000 70000000",
+                              "env export -t 50000000",
+                              "env import -t 0 10",
+                              "env import -c c0000000 2000",
+                              "unzip 0 90000000",
+                              "unlz4 90000000 50000000 10",
+                              "lzmadec 50000000 90000000",
+                              "loadb 0",
+                              "loady 50000000",
+                              "crc32 90000000 ffffffff",
+                              "crc32 90000000 10 0",
+                              "random 90000000 ffffffffffffffff",
+                              "mtest 0 100",
+                              "adtimg addr 50000000; adtimg dump",
+                              "bootm 90000000 50000000:10 90000000"}) {
     session.run_command(std::string(command) + "; setenv result $?");
     EXPECT_EQ(session.run_command("echo $result"), "1\n") << command;
   }

@@ -41,8 +41,13 @@ std::string key_of(const BoardOptions &options) {
     add(&size, sizeof size);
     add(bytes.data(), size);
   };
-  uint64_t numbers[] = {options.ram, uint64_t(options.exception_level), uint64_t(options.tree_place),
-                        uint64_t(options.psci), options.rubbish_behind_image, options.hardware_dirty_state, options.presets.size()};
+  uint64_t numbers[] = {options.ram,
+                        uint64_t(options.exception_level),
+                        uint64_t(options.tree_place),
+                        uint64_t(options.psci),
+                        options.rubbish_behind_image,
+                        options.hardware_dirty_state,
+                        options.presets.size()};
   add(numbers, sizeof numbers);
   for (auto &[address, value] : options.presets) add(&address, sizeof address), add(&value, sizeof value);
   for (auto &[address, bytes] : options.loads) add(&address, sizeof address), add_bytes(bytes);
@@ -165,18 +170,16 @@ std::string Session::read_until(std::string_view text, Nanoseconds patience) {
   auto look = [&] { return (found = console_.output.find(text, console_.read)) != std::string::npos; };
   while (!look() && board_->clock.now() < deadline) {
     End end = run_until_stop(deadline - board_->clock.now(), look);
-    if (end == End::kReset)
-      restart();
-    else if (end != End::kStillRunning)
-      break;
-    else if (!look())
-      break;
+    if (end == End::kReset) restart();
+    else if (end != End::kStillRunning) break;
+    else if (!look()) break;
   }
   console_.awaited.clear();
   size_t start = console_.read;
   if (!look()) {
     size_t shown = std::max(start, console_.output.size() - std::min<size_t>(console_.output.size(), 3000));
-    ADD_FAILURE() << "the board did not print \"" << text << "\" but:\n" << plain_line_ends(console_.output.substr(shown));
+    ADD_FAILURE() << "the board did not print \"" << text << "\" but:\n"
+                  << plain_line_ends(console_.output.substr(shown));
     console_.read = console_.output.size();
     return console_.output.substr(start);
   }

@@ -36,8 +36,9 @@ TEST(Autoboot, DelayOfTheConfiguration) {
     bool countdown, boots;
   } cases[] = {{-1, false, false}, {-2, false, true}, {0, true, true}, {2, true, true}};
   for (auto [delay, countdown, boots] : cases) {
-    Session session{{.tree = configured_tree({{"bootdelay", delay}, {"bootcmd", "echo boot${kernaddr}; false"},
-                                              {"kernel-offset", 0x100}})}};
+    Session session{
+        {.tree = configured_tree(
+             {{"bootdelay", delay}, {"bootcmd", "echo boot${kernaddr}; false"}, {"kernel-offset", 0x100}})}};
     session.expect(Session::kPrompt);
     const std::string &printed = session.transcript();
     EXPECT_EQ(printed.find("Hit any key to stop autoboot: ") != std::string::npos, countdown) << delay;
@@ -75,8 +76,7 @@ TEST(Prompt, MemoryCommands) {
   } cases[] = {
       {"mw.q 90000000 1122334455667788 2; mw.b 90000001 1ff; md.w 90000000 3",
        "90000000: ff88 5566 3344                           ..fUD3\n"},
-      {"cp.b 90000000 90000004 c; md 90000000 4",
-       "90000000: 5566ff88 5566ff88 11223344 55667788  ..fU..fUD3\"..wfU\n"},
+      {"cp.b 90000000 90000004 c; md 90000000 4", "90000000: 5566ff88 5566ff88 11223344 55667788  ..fU..fUD3\"..wfU\n"},
       {"cmp.w 90000000 90000004 8",
        "halfword at 0x90000004 (0xff88) != halfword at 0x90000008 (0x3344)\nTotal of 2 halfword(s) were the same\n"},
       {"cmp 90000000 90000000 3", "Total of 3 word(s) were the same\n"},
@@ -96,8 +96,9 @@ TEST(Prompt, MemoryCommands) {
   };
   for (auto [command, output] : cases) EXPECT_EQ(session.run_command(command), output) << command;
   session.type("mm.b 90000000\r12\r\r-\r-\rq\r");
-  session.expect("90000000: fa ? 12\r\n90000001: ff ? \r\n90000002: ff ? -\r\n90000001: ff ? -\r\n"
-                 "90000000: 12 ? q\r\nVEXOR> ");
+  session.expect(
+      "90000000: fa ? 12\r\n90000001: ff ? \r\n90000002: ff ? -\r\n90000001: ff ? -\r\n"
+      "90000000: 12 ? q\r\nVEXOR> ");
 }
 
 TEST(Prompt, EditsRepeatsAndInterrupts) {

@@ -38,25 +38,28 @@ TEST_P(EntryTest, ReachesThePrompt) {
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
 }
 
-INSTANTIATE_TEST_SUITE_P(
-    Board, EntryTest,
-    testing::Values(
-        Entry{"Level1", {.exception_level = 1}, "1 GiB"}, Entry{"Level2", {}, "1 GiB"},
-        Entry{"Level3", {.exception_level = 3}, "1 GiB"}, Entry{"TreeInX2", {.tree_place = TreePlace::kInX2}, "1 GiB"},
-        Entry{"TreeAppended", {.tree_place = TreePlace::kAppended}, "1 GiB"},
-        Entry{"HalfGigabyte", {.ram = 512 * kMiB}, "512 MiB"}, Entry{"TwoGigabytes", {.ram = 2048 * kMiB}, "2 GiB"},
-        Entry{"FourGigabytes", {.ram = 4096 * kMiB}, "4 GiB"},
-        Entry{"CoreThatManagesDirtyState", {.hardware_dirty_state = true}, "1 GiB"},
-        Entry{"RubbishInMemory",
-              {.loads = {{0x8fb00000, rubbish(5 * kMiB)}, {0xbd000000, rubbish(48 * kMiB)}}, .rubbish_behind_image = true},
-              "1 GiB"}),
-    [](auto &info) { return std::string(info.param.name); });
+INSTANTIATE_TEST_SUITE_P(Board, EntryTest,
+                         testing::Values(Entry{"Level1", {.exception_level = 1}, "1 GiB"}, Entry{"Level2", {}, "1 GiB"},
+                                         Entry{"Level3", {.exception_level = 3}, "1 GiB"},
+                                         Entry{"TreeInX2", {.tree_place = TreePlace::kInX2}, "1 GiB"},
+                                         Entry{"TreeAppended", {.tree_place = TreePlace::kAppended}, "1 GiB"},
+                                         Entry{"HalfGigabyte", {.ram = 512 * kMiB}, "512 MiB"},
+                                         Entry{"TwoGigabytes", {.ram = 2048 * kMiB}, "2 GiB"},
+                                         Entry{"FourGigabytes", {.ram = 4096 * kMiB}, "4 GiB"},
+                                         Entry{"CoreThatManagesDirtyState", {.hardware_dirty_state = true}, "1 GiB"},
+                                         Entry{"RubbishInMemory",
+                                               {.loads = {{0x8fb00000, rubbish(5 * kMiB)},
+                                                          {0xbd000000, rubbish(48 * kMiB)}},
+                                                .rubbish_behind_image = true},
+                                               "1 GiB"}),
+                         [](auto &info) { return std::string(info.param.name); });
 
 TEST(Startup, RelocatesItselfToTheTopOfMemory) {
   Session session = Session::booted();
   uint64_t pc = session.board().cpu.pc();
   EXPECT_GT(pc, simboard::kRamBase + 960 * kMiB);
-  // A device tree may be appended to the file: that is where the image's head says it ends, and the cleared data begins.
+  // A device tree may be appended to the file: that is where the image's head says it ends, and the cleared data
+  // begins.
   EXPECT_EQ(session.word(simboard::kLoaderAddress + 0x10), session.board().options().image.size());
   EXPECT_EQ(session.word(simboard::kLoaderAddress + 0x18), session.board().options().image.size());
   // The copy keeps the link address that it was built for.
@@ -90,13 +93,13 @@ TEST_P(ResetTest, AsksTheFirmwareForTheRightReset) {
   session.boot_to_prompt();
 }
 
-INSTANTIATE_TEST_SUITE_P(
-    Board, ResetTest,
-    testing::Values(ResetCase{"Cold", PsciVersion::kVersion1Reset2, "reset", 0x84000009},
-                    ResetCase{"Warm", PsciVersion::kVersion1Reset2, "reset -w", 0xc4000012},
-                    ResetCase{"WarmWithoutReset2", PsciVersion::kVersion1, "reset -w", 0x84000009},
-                    ResetCase{"WarmOnOldFirmware", PsciVersion::kVersion02, "reset -w", 0x84000009}),
-    [](auto &info) { return std::string(info.param.name); });
+INSTANTIATE_TEST_SUITE_P(Board, ResetTest,
+                         testing::Values(ResetCase{"Cold", PsciVersion::kVersion1Reset2, "reset", 0x84000009},
+                                         ResetCase{"Warm", PsciVersion::kVersion1Reset2, "reset -w", 0xc4000012},
+                                         ResetCase{"WarmWithoutReset2", PsciVersion::kVersion1, "reset -w", 0x84000009},
+                                         ResetCase{"WarmOnOldFirmware", PsciVersion::kVersion02, "reset -w",
+                                                   0x84000009}),
+                         [](auto &info) { return std::string(info.param.name); });
 
 TEST(Startup, PoweroffSwitchesTheBoardOff) {
   Session session = Session::booted();

@@ -1,8 +1,9 @@
 // The simulated board keeps the hardware's rules. Tested with small guest programs, so that a fault here is not taken
 // for one of the loader.
+#include "simboard/board.h"
+
 #include <gtest/gtest.h>
 
-#include "simboard/board.h"
 #include "simboard/device_tree.h"
 
 namespace tarn::simboard {
@@ -35,12 +36,12 @@ TEST_P(ExceptionTest, AreDeliveredAtEveryLevel) {
   board.start(Reset::kPowerOn);
   ASSERT_EQ(board.run(), Cpu::Stop::kPowerOff);
   EXPECT_EQ(console.output,
-            "96000010 00000048 50000010 \n"   // read of nothing
-            "02000000 0000004c 50000010 \n"   // undefined instruction; the address register keeps its value
-            "96000050 00000054 50000010 \n"   // write to nothing
-            "f2000123 00000058 50000010 \n"   // breakpoint
+            "96000010 00000048 50000010 \n"  // read of nothing
+            "02000000 0000004c 50000010 \n"  // undefined instruction; the address register keeps its value
+            "96000050 00000054 50000010 \n"  // write to nothing
+            "f2000123 00000058 50000010 \n"  // breakpoint
             "96000010 0000005c 400dffe0 \n"
-            "00000000 ");                      // x9 did not survive the secure call
+            "00000000 ");  // x9 did not survive the secure call
   EXPECT_GE(board.clock.now(), 3 * kSecond);
   EXPECT_LT(board.clock.now(), 3 * kSecond + kSecond / 5);  // waiting loops are overshot a little, no more
   EXPECT_LT(board.clock.state.instructions, 20000u);

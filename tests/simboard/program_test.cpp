@@ -1,17 +1,17 @@
 // The program "simboard" as its users see it: exit codes, files, and a console that can be piped into.
-#include <gtest/gtest.h>
-#include <poll.h>
-#include <pty.h>
-#include <sys/wait.h>
-#include <termios.h>
-#include <unistd.h>
-#include <utmp.h>
-
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <poll.h>
 #include <string>
+#include <termios.h>
+#include <unistd.h>
+
+#include <gtest/gtest.h>
+#include <pty.h>
+#include <sys/wait.h>
+#include <utmp.h>
 
 namespace {
 
@@ -25,7 +25,8 @@ class ProgramTest : public testing::Test {
 
   int run(const std::string &arguments, const std::string &input = "") {
     std::ofstream(folder / "in", std::ios::binary) << input;
-    std::string command = "cd " + folder.string() + " && cat in | " BUILD_DIRECTORY "/simboard " + arguments + " > out 2> err";
+    std::string command =
+        "cd " + folder.string() + " && cat in | " BUILD_DIRECTORY "/simboard " + arguments + " > out 2> err";
     return WEXITSTATUS(std::system(command.c_str()));
   }
   std::string file(const std::string &name) const {
@@ -81,13 +82,14 @@ TEST_F(ProgramTest, LoadsAndDumpsMemoryAndCountsInstructions) {
 
 TEST_F(ProgramTest, OptionsDescribeTheBoard) {
   ASSERT_EQ(run("--ram 2G --el 1 --dtb appended --reg 0x46010280=0x6001 --real-time --limit 60",
-                "\n\nprintenv boot_device fdtcontroladdr\npoweroff\n"), 0);
+                "\n\nprintenv boot_device fdtcontroladdr\npoweroff\n"),
+            0);
   std::string out = file("out");
   EXPECT_NE(out.find("2 GiB"), std::string::npos) << out;
   EXPECT_NE(out.find("boot_device=usb"), std::string::npos) << out;
   EXPECT_EQ(run("--dtb in --limit 1", "no tree"), 3);
-  for (const char *wrong : {"--el 4", "--reg 1=2", "--reg 0x46010280", "--load in@0", "--load none@0x90000000", "--image .",
-                            "--dump 0x90000000,0x80000000,x", "--limit soon", "--ram", "--nonsense"}) {
+  for (const char *wrong : {"--el 4", "--reg 1=2", "--reg 0x46010280", "--load in@0", "--load none@0x90000000",
+                            "--image .", "--dump 0x90000000,0x80000000,x", "--limit soon", "--ram", "--nonsense"}) {
     EXPECT_EQ(run(wrong), 1) << wrong;
     EXPECT_TRUE(file("err").starts_with("simboard: ")) << wrong;
     EXPECT_EQ(file("out"), "") << wrong;
