@@ -330,14 +330,11 @@ ulong bootm_disable_interrupts() {
 ulong bootm_room_at(const bootm_headers *images, ulong address) {
   ulong ram_end = gd->ram_base + gd->ram_size;
   ulong room = (address >= gd->ram_base && address < ram_end ? ram_end : ~0ul) - address;
-  struct lmb firmware;
-  lmb_init(&firmware);
-  boot_fdt_add_mem_rsv_regions(&firmware, gd->fdt_blob);
-  for (const lmb_region &reserved : {images->lmb.reserved, firmware.reserved})
-    for (const lmb_property &taken : std::span{reserved.region, reserved.cnt}) {
-      if (address < taken.base) room = std::min<ulong>(room, taken.base - address);
-      else if (address - taken.base < taken.size) return 0;
-    }
+  const lmb_region &reserved = images->lmb.reserved;
+  for (const lmb_property &taken : std::span{reserved.region, reserved.cnt}) {
+    if (address < taken.base) room = std::min<ulong>(room, taken.base - address);
+    else if (address - taken.base < taken.size) return 0;
+  }
   return room;
 }
 

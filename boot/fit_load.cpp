@@ -19,7 +19,6 @@
 namespace tarn {
 namespace {
 
-constexpr ulong kChunk = 0x10000;
 constexpr ulong kLargestExpansion = 20;  // of a compressed image that the boot itself does not unpack
 constexpr int kOverlayRoom = 4096;
 constexpr char kPrintPrefix[] = "   ";
@@ -205,7 +204,7 @@ int bring_in(const Request &request, const void *payload, Loaded &image) {
   bool unpacked_later =
       request.type == IH_TYPE_KERNEL || request.type == IH_TYPE_KERNEL_NOLOAD || request.type == IH_TYPE_RAMDISK;
   if (comp != IH_COMP_NONE && !unpacked_later) return unpack(request, comp, payload, image);
-  if (image.at_load_address) memmove_wd(reinterpret_cast<void *>(image.data), payload, image.length, kChunk);
+  if (image.at_load_address) memmove_wd(reinterpret_cast<void *>(image.data), payload, image.length);
   if (comp != IH_COMP_NONE && request.type == IH_TYPE_RAMDISK)
     puts("WARNING: 'compression' nodes for ramdisks are deprecated, please fix your .its file!\n");
   return 0;

@@ -16,8 +16,6 @@
 namespace tarn {
 namespace {
 
-constexpr ulong kChunk = 0x10000;
-
 struct comp_magic_map {
   int comp_id;
   const char *name;
@@ -178,7 +176,7 @@ int image_check_hcrc(const legacy_img_hdr *hdr) {
 
 int image_check_dcrc(const legacy_img_hdr *hdr) {
   if (!image_fits_memory(hdr, sizeof *hdr + u64{hdr->ih_size})) return 0;
-  return crc32_wd(0, image_get_data(hdr), hdr->ih_size, kChunk) == hdr->ih_dcrc;
+  return crc32_wd(0, image_get_data(hdr), hdr->ih_size, kImageChunk) == hdr->ih_dcrc;
 }
 
 // The sizes of the parts stand before them and end with a zero. Headers are printed before the payload is checked, so
@@ -282,7 +280,7 @@ int image_decomp(int comp, ulong load, ulong image_start, int type, void *load_b
     printf("   %s %s\n", in_place ? "XIP" : "Loading", genimg_get_type_name(type));
     if (!in_place) {
       if (image_len > unc_len) return -ENOSPC;
-      memmove_wd(load_buf, image_buf, image_len, kChunk);
+      memmove_wd(load_buf, image_buf, image_len);
     }
     *load_end = load + image_len;
     return 0;

@@ -25,7 +25,6 @@ ulong image_load_addr = kTextBase;
 
 namespace {
 
-constexpr ulong kChunk = 0x10000;
 constexpr ulong kDefaultMapSize = 0x10000000;
 constexpr ulong kDoNotRelocate = ~0ul;
 constexpr int kNotConfigured = -ENOPKG;
@@ -39,19 +38,6 @@ ENV_CALLBACK(loadaddr, on_loadaddr);
 u64 env_number(const char *name, u64 otherwise) {
   const char *text = env_get(name);
   return text ? simple_strtoull(text, nullptr, 16) : otherwise;
-}
-
-ulong parse_image_argument(const char *text, ulong otherwise, const char **conf_name, const char **image_name) {
-  if (!text) return otherwise;
-  const char *separator = strchr(text, '#');
-  const char **name = conf_name;
-  if (!separator) {
-    separator = strchr(text, ':');
-    name = image_name;
-  }
-  if (!separator) return hextoul(text, nullptr);
-  *name = separator + 1;
-  return separator == text ? otherwise : hextoul(text, nullptr);
 }
 
 struct Ramdisk {
@@ -173,6 +159,19 @@ phys_size_t env_get_bootm_size() {
 
 phys_size_t env_get_bootm_mapsize() { return env_number("bootm_mapsize", kDefaultMapSize); }
 
+ulong parse_image_argument(const char *text, ulong otherwise, const char **conf_name, const char **image_name) {
+  if (!text) return otherwise;
+  const char *separator = strchr(text, '#');
+  const char **name = conf_name;
+  if (!separator) {
+    separator = strchr(text, ':');
+    name = image_name;
+  }
+  if (!separator) return hextoul(text, nullptr);
+  *name = separator + 1;
+  return separator == text ? otherwise : hextoul(text, nullptr);
+}
+
 ulong genimg_get_kernel_addr_fit(const char *img_addr, const char **conf_name, const char **image_name) {
   return parse_image_argument(img_addr, image_load_addr, conf_name, image_name);
 }
@@ -237,7 +236,7 @@ int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initr
   *initrd_start = start;
   *initrd_end = start + rd_len;
   printf("   Loading Ramdisk to %08lx, end %08lx ... ", *initrd_start, *initrd_end);
-  memmove_wd(reinterpret_cast<void *>(start), reinterpret_cast<void *>(rd_data), rd_len, kChunk);
+  memmove_wd(reinterpret_cast<void *>(start), reinterpret_cast<void *>(rd_data), rd_len);
   puts("OK\n");
   return 0;
 }

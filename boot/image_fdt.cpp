@@ -46,18 +46,6 @@ struct Selector {
   const char *image = nullptr;
 };
 
-Selector parse_selector(const char *text, ulong default_address) {
-  Selector result{.address = hextoul(text, nullptr)};
-  const char *separator = strchr(text, '#');
-  if (separator) {
-    result.configuration = separator + 1;
-  } else if ((separator = strchr(text, ':'))) {
-    result.image = separator + 1;
-  }
-  if (separator == text) result.address = default_address;
-  return result;
-}
-
 Choice from_legacy_image(ulong address) {
   auto *header = reinterpret_cast<const legacy_img_hdr *>(address);
   printf("## Flattened Device Tree from Legacy Image at %08lx\n", address);
@@ -99,7 +87,7 @@ Choice from_selector(bootm_headers *images, const char *text, u8 arch) {
     ulong default_address = images->fit_uname_rd   ? ulong(images->fit_hdr_rd)
                             : images->fit_uname_os ? ulong(images->fit_hdr_os)
                                                    : image_load_addr;
-    selector = parse_selector(text, default_address);
+    selector.address = parse_image_argument(text, default_address, &selector.configuration, &selector.image);
   } else {
     int node = fit_get_node_from_config(images, "fdt", images->fit_hdr_os);
     if (node < 0) return node == -ENOENT ? kNoTree : kFailed;

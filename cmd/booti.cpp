@@ -14,7 +14,6 @@ namespace {
 
 constexpr int kTail = BMST_RAMDISK | BMST_PREP | BMST_FAKE | BMST_GO;
 constexpr ulong kLargestExpansion = 10;
-constexpr ulong kChunk = 0x10000;
 constexpr ulong kHeader = 64;
 
 void *at(ulong address) { return reinterpret_cast<void *>(address); }
@@ -43,7 +42,7 @@ int unpack_kernel(int comp, ulong image) {
   ulong end;
   if (image_decomp(comp, 0, image, IH_TYPE_KERNEL, at(address), at(image), size, limit, &end)) return 1;
   if (!dram_make_usable(image, end)) return does_not_fit(image);
-  memmove_wd(at(image), at(address), end, kChunk);
+  memmove_wd(at(image), at(address), end);
   return 0;
 }
 
@@ -52,7 +51,7 @@ int move_kernel(ulong image, ulong destination, ulong size) {
   printf("Moving Image from 0x%lx to 0x%lx, end=%lx\n", image, destination, destination + size);
   for (ulong place : {image, destination})
     if (size > bootm_room_at(&images, place) || !dram_make_usable(place, size)) return does_not_fit(place);
-  memmove_wd(at(destination), at(image), size, kChunk);
+  memmove_wd(at(destination), at(image), size);
   return 0;
 }
 

@@ -14,7 +14,6 @@ namespace tarn {
 namespace {
 
 constexpr ulong kLargestPart = 0x800000;
-constexpr ulong kChunk = 0x10000;
 
 struct Part {
   ulong data = 0, length = 0;
@@ -79,7 +78,7 @@ int copy_part(ulong number, Part &part, ulong destination) {
   switch (part.comp) {
     case IH_COMP_NONE:
       printf("   Loading part %d ... ", int(number));
-      memmove_wd(to, reinterpret_cast<void *>(part.data), part.length, kChunk);
+      memmove_wd(to, reinterpret_cast<void *>(part.data), part.length);
       break;
     case IH_COMP_GZIP:
       printf("   Uncompressing part %d ... ", int(number));

@@ -107,8 +107,9 @@ void genimg_print_time(u64 timestamp);
 int image_decomp_type(const u8 *buf, ulong len);
 int image_decomp(int comp, ulong load, ulong image_start, int type, void *load_buf, void *image_buf, ulong image_len,
                  uint unc_len, ulong *load_end);
+constexpr ulong kImageChunk = 64 * KiB;  // of long work on an image, between two looks at the periodic work
 // A copy that may overlap in either direction and lets periodic work run between its chunks.
-void memmove_wd(void *to, const void *from, size_t len, ulong chunksz);
+void memmove_wd(void *to, const void *from, size_t len, ulong chunksz = kImageChunk);
 
 // The script inside an image: 0 and its text, 1 after a message, -1 for other formats. `size` is not used.
 int image_locate_script(void *buf, int size, const char *fit_uname, const char *confname, char **datap, uint *lenp);
@@ -120,7 +121,8 @@ phys_size_t env_get_bootm_size();
 phys_size_t env_get_bootm_mapsize();
 
 // An argument names an address, and behind "#" a configuration or behind ":" a sub-image of a FIT image. The names
-// point into the argument.
+// point into the argument. Without an address it means `otherwise`.
+ulong parse_image_argument(const char *text, ulong otherwise, const char **conf_name, const char **image_name);
 ulong genimg_get_kernel_addr_fit(const char *img_addr, const char **conf_name, const char **image_name);
 ulong genimg_get_kernel_addr(const char *img_addr);
 
