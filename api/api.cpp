@@ -2,15 +2,15 @@
 #include <cstring>
 
 #include "api_private.h"
-#include "checksum.h"
-#include "console.h"
-#include "env.h"
-#include "error_codes.h"
-#include "format.h"
-#include "global_data.h"
-#include "owner.h"
-#include "sysreset.h"
-#include "timing.h"
+#include "common/console/console.h"
+#include "common/global_data.h"
+#include "drivers/sysreset/sysreset.h"
+#include "env/env.h"
+#include "lib/checksum.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
+#include "lib/timing.h"
 
 namespace tarn {
 namespace {

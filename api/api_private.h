@@ -3,7 +3,7 @@
 
 #include <cstdarg>
 
-#include "application_interface.h"
+#include "api/application_interface.h"
 
 namespace tarn {
 

@@ -1,11 +1,11 @@
 // Tables of device trees, as Android images and partitions carry them.
 #include <libfdt.h>
 
-#include "android_image.h"
-#include "bytes.h"
-#include "console.h"
-#include "format.h"
-#include "image.h"
+#include "boot/android_image.h"
+#include "boot/image.h"
+#include "common/console/console.h"
+#include "lib/bytes.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

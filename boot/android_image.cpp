@@ -1,18 +1,18 @@
 // Android boot images: kernel, ramdisk and device trees are found by page arithmetic behind the header. Images from
 // version 3 on are halves that need a vendor boot image beside them.
-#include "android_image.h"
+#include "boot/android_image.h"
 
 #include <cstring>
 
 #include <libfdt.h>
 
-#include "bytes.h"
-#include "console.h"
-#include "env.h"
-#include "error_codes.h"
-#include "format.h"
-#include "image.h"
-#include "owner.h"
+#include "boot/image.h"
+#include "common/console/console.h"
+#include "env/env.h"
+#include "lib/bytes.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -1,25 +1,25 @@
 // The boot state machine: finds an operating system in memory and what belongs to it, loads it, and hands over through
 // the function that its kind of system needs.
-#include "bootm.h"
+#include "boot/bootm.h"
 
 #include <algorithm>
 #include <cstring>
 #include <span>
 
-#include "android_image.h"
-#include "bootstage.h"
-#include "console.h"
-#include "cpu.h"
-#include "env.h"
-#include "error_codes.h"
-#include "fdt_support.h"
-#include "fit.h"
-#include "format.h"
-#include "global_data.h"
-#include "init.h"
-#include "owner.h"
-#include "sysreset.h"
-#include "usb.h"
+#include "arch/arm/cpu/armv8/cpu.h"
+#include "boot/android_image.h"
+#include "boot/fit.h"
+#include "common/console/console.h"
+#include "common/device_tree/fdt_support.h"
+#include "common/global_data.h"
+#include "common/startup/bootstage.h"
+#include "common/startup/init.h"
+#include "drivers/sysreset/sysreset.h"
+#include "drivers/usb/usb.h"
+#include "env/env.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 

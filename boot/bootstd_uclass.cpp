@@ -1,5 +1,5 @@
 // Standard boot: its devices are bound at the end of the driver model's start-up scan.
-#include "device.h"
+#include "drivers/core/device.h"
 
 namespace tarn {
 

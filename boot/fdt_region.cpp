@@ -5,7 +5,7 @@
 
 #include <libfdt.h>
 
-#include "image_signature.h"
+#include "boot/image_signature.h"
 
 namespace tarn {
 namespace {

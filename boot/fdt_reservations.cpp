@@ -1,10 +1,10 @@
 // The memory that a device tree wants to be left alone.
 #include <libfdt.h>
 
-#include "fdt_support.h"
-#include "fdtdec.h"
-#include "format.h"
-#include "lmb.h"
+#include "common/device_tree/fdt_support.h"
+#include "common/device_tree/fdtdec.h"
+#include "common/memory/lmb.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -1,16 +1,16 @@
 // FIT images: the structural check, the way to the nodes of images and configurations, and their properties. Everything
 // here comes from a file, so texts are only used when they end within their property.
-#include "fit.h"
+#include "boot/fit.h"
 
 #include <cstring>
 
 #include <libfdt.h>
 
-#include "bootm.h"
-#include "error_codes.h"
+#include "boot/bootm.h"
+#include "common/global_data.h"
 #include "fit_private.h"
-#include "format.h"
-#include "global_data.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

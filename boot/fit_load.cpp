@@ -5,16 +5,16 @@
 
 #include <libfdt.h>
 
-#include "bootm.h"
-#include "bootstage.h"
-#include "console.h"
-#include "error_codes.h"
-#include "fdt_support.h"
-#include "fit.h"
-#include "format.h"
-#include "image_signature.h"
-#include "init.h"
-#include "owner.h"
+#include "boot/bootm.h"
+#include "boot/fit.h"
+#include "boot/image_signature.h"
+#include "common/console/console.h"
+#include "common/device_tree/fdt_support.h"
+#include "common/startup/bootstage.h"
+#include "common/startup/init.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

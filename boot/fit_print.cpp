@@ -1,10 +1,10 @@
 // Describes a FIT image to the user.
 #include <libfdt.h>
 
-#include "console.h"
-#include "fit.h"
+#include "boot/fit.h"
+#include "common/console/console.h"
 #include "fit_private.h"
-#include "format.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -3,7 +3,7 @@
 
 #include <libfdt.h>
 
-#include "types.h"
+#include "lib/types.h"
 
 namespace tarn {
 

@@ -7,13 +7,13 @@
 
 #include <libfdt.h>
 
-#include "bytes.h"
-#include "console.h"
-#include "fit.h"
+#include "boot/fit.h"
+#include "boot/image_signature.h"
+#include "common/console/console.h"
+#include "common/global_data.h"
 #include "fit_private.h"
-#include "format.h"
-#include "global_data.h"
-#include "image_signature.h"
+#include "lib/bytes.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -3,15 +3,15 @@
 
 #include <libfdt.h>
 
-#include "bytes.h"
-#include "console.h"
-#include "error_codes.h"
-#include "fit.h"
+#include "boot/fit.h"
+#include "boot/image_signature.h"
+#include "common/console/console.h"
+#include "common/global_data.h"
 #include "fit_private.h"
-#include "format.h"
-#include "global_data.h"
-#include "hash.h"
-#include "image_signature.h"
+#include "lib/bytes.h"
+#include "lib/error_codes.h"
+#include "lib/hash/hash.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -1,17 +1,17 @@
 // The legacy image, the tables of names that all formats share, and the one routine that loads a payload.
-#include "image.h"
+#include "boot/image.h"
 
 #include <cstring>
 
-#include "calendar.h"
-#include "checksum.h"
-#include "cyclic.h"
-#include "decompress.h"
-#include "error_codes.h"
-#include "format.h"
-#include "global_data.h"
-#include "init.h"
-#include "text.h"
+#include "common/events/cyclic.h"
+#include "common/global_data.h"
+#include "common/startup/init.h"
+#include "lib/calendar.h"
+#include "lib/checksum.h"
+#include "lib/decompress/decompress.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
+#include "lib/text/text.h"
 
 namespace tarn {
 namespace {

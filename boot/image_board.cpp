@@ -4,20 +4,20 @@
 
 #include <libfdt.h>
 
-#include "android_image.h"
-#include "bootm.h"
-#include "bootstage.h"
-#include "console.h"
-#include "env.h"
-#include "env_attributes.h"
-#include "error_codes.h"
-#include "fdt_support.h"
-#include "fit.h"
-#include "format.h"
-#include "global_data.h"
-#include "heap.h"
-#include "image_signature.h"
-#include "init.h"
+#include "boot/android_image.h"
+#include "boot/bootm.h"
+#include "boot/fit.h"
+#include "boot/image_signature.h"
+#include "common/console/console.h"
+#include "common/device_tree/fdt_support.h"
+#include "common/global_data.h"
+#include "common/memory/heap.h"
+#include "common/startup/bootstage.h"
+#include "common/startup/init.h"
+#include "env/env.h"
+#include "env/env_attributes.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 

@@ -5,21 +5,21 @@
 
 #include <libfdt.h>
 
-#include "android_image.h"
-#include "board.h"
-#include "bootm.h"
-#include "env.h"
-#include "error_codes.h"
-#include "event.h"
-#include "fdt_support.h"
-#include "fdtdec.h"
-#include "fit.h"
-#include "format.h"
-#include "global_data.h"
-#include "init.h"
-#include "lmb.h"
-#include "ofnode.h"
-#include "soc.h"
+#include "arch/arm/mach-vexor/soc.h"
+#include "board/board.h"
+#include "boot/android_image.h"
+#include "boot/bootm.h"
+#include "boot/fit.h"
+#include "common/device_tree/fdt_support.h"
+#include "common/device_tree/fdtdec.h"
+#include "common/events/event.h"
+#include "common/global_data.h"
+#include "common/memory/lmb.h"
+#include "common/startup/init.h"
+#include "drivers/core/ofnode.h"
+#include "env/env.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

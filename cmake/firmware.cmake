@@ -18,7 +18,7 @@ target_compile_options(q-tarn PRIVATE
   -Wall -Wextra -Wno-missing-field-initializers -Wno-unused-parameter -Wno-format
   $<$<COMPILE_LANGUAGE:CXX>:-fno-exceptions -fno-rtti -fno-threadsafe-statics -fno-use-cxa-atexit>
   -U_FORTIFY_SOURCE -D__NO_CTYPE -ffile-prefix-map=${CMAKE_SOURCE_DIR}/=
-  "SHELL:-iquote ${CMAKE_SOURCE_DIR}/include")
+  "SHELL:-iquote ${CMAKE_SOURCE_DIR}")
 
 # What the "version" command names.
 foreach(tool CXX_COMPILER LINKER)

@@ -1,11 +1,11 @@
 // "adtimg": shows tables of device trees and finds trees in them.
 #include <cstring>
 
-#include "android_image.h"
-#include "command.h"
-#include "console.h"
-#include "env.h"
-#include "format.h"
+#include "boot/android_image.h"
+#include "common/console/console.h"
+#include "common/shell/command.h"
+#include "env/env.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

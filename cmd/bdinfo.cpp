@@ -1,17 +1,17 @@
 // The "bdinfo" command: board information, memory layout and a summary of console, network and display.
-#include "bdinfo.h"
+#include "arch/arm/bdinfo.h"
 
-#include "command.h"
-#include "cpu.h"
-#include "device.h"
-#include "env.h"
-#include "fdtdec.h"
-#include "format.h"
-#include "global_data.h"
-#include "lmb.h"
-#include "net.h"
-#include "serial.h"
-#include "video.h"
+#include "arch/arm/cpu/armv8/cpu.h"
+#include "common/device_tree/fdtdec.h"
+#include "common/global_data.h"
+#include "common/memory/lmb.h"
+#include "common/shell/command.h"
+#include "drivers/core/device.h"
+#include "drivers/serial/serial.h"
+#include "drivers/video/video.h"
+#include "env/env.h"
+#include "lib/text/format.h"
+#include "net/net.h"
 
 namespace tarn {
 

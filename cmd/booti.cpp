@@ -1,12 +1,12 @@
 // "booti" and "bootz" start a raw kernel: the arm64 Image, packed or not, and the 32-bit zImage.
 #include <algorithm>
 
-#include "bootm.h"
-#include "console.h"
-#include "env.h"
-#include "format.h"
-#include "global_data.h"
-#include "init.h"
+#include "boot/bootm.h"
+#include "common/console/console.h"
+#include "common/global_data.h"
+#include "common/startup/init.h"
+#include "env/env.h"
+#include "lib/text/format.h"
 #include "memory_operand.h"
 
 namespace tarn {

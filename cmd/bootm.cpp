@@ -1,15 +1,15 @@
 // "bootm" starts an operating system from an image in memory, whole or step by step; "boot" runs the default way to
 // boot; "iminfo" checks images without starting them.
-#include "bootm.h"
+#include "boot/bootm.h"
 
 #include <cstring>
 
-#include "android_image.h"
-#include "cli.h"
-#include "console.h"
-#include "env.h"
-#include "fit.h"
-#include "format.h"
+#include "boot/android_image.h"
+#include "boot/fit.h"
+#include "common/console/console.h"
+#include "common/shell/cli.h"
+#include "env/env.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

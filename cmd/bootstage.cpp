@@ -1,11 +1,11 @@
 // The "bootstage" command.
-#include "bootstage.h"
+#include "common/startup/bootstage.h"
 
 #include <cstring>
 
-#include "command.h"
-#include "cpu.h"
-#include "format.h"
+#include "arch/arm/cpu/armv8/cpu.h"
+#include "common/shell/command.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

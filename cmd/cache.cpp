@@ -1,9 +1,9 @@
 // The "icache" and "dcache" commands.
 #include <cstring>
 
-#include "command.h"
-#include "cpu.h"
-#include "format.h"
+#include "arch/arm/cpu/armv8/cpu.h"
+#include "common/shell/command.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

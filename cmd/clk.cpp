@@ -1,8 +1,8 @@
 // Command "clk": shows the clock tree and sets rates.
-#include "clk.h"
+#include "drivers/clk/clk.h"
 
-#include "command.h"
-#include "format.h"
+#include "common/shell/command.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 

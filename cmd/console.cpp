@@ -1,8 +1,8 @@
 // "coninfo": the console's devices and the files that use them.
-#include "console.h"
+#include "common/console/console.h"
 
-#include "command.h"
-#include "format.h"
+#include "common/shell/command.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 

@@ -1,10 +1,10 @@
 // "cyclic": shows the periodic functions and registers one for demonstration.
-#include "cyclic.h"
+#include "common/events/cyclic.h"
 
-#include "command.h"
-#include "format.h"
-#include "owner.h"
-#include "timing.h"
+#include "common/shell/command.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
+#include "lib/timing.h"
 
 namespace tarn {
 

@@ -1,18 +1,18 @@
 // "env" and its relatives: what users and scripts do with the environment.
-#include "env.h"
+#include "env/env.h"
 
 #include <cstring>
 
-#include "cli.h"
-#include "command.h"
-#include "console.h"
-#include "efi_loader.h"
+#include "common/console/console.h"
+#include "common/global_data.h"
+#include "common/memory/heap.h"
+#include "common/shell/cli.h"
+#include "common/shell/command.h"
 #include "env_transfer.h"
-#include "error_codes.h"
-#include "format.h"
-#include "global_data.h"
-#include "heap.h"
-#include "owner.h"
+#include "lib/efi_loader/efi_loader.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 

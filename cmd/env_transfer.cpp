@@ -5,11 +5,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "checksum.h"
-#include "env.h"
-#include "format.h"
-#include "global_data.h"
-#include "log.h"
+#include "common/console/log.h"
+#include "common/global_data.h"
+#include "env/env.h"
+#include "lib/checksum.h"
+#include "lib/text/format.h"
 #include "memory_operand.h"
 
 namespace tarn {

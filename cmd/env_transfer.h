@@ -1,7 +1,7 @@
 // "env import" and "env export".
 #pragma once
 
-#include "command.h"
+#include "common/shell/command.h"
 
 namespace tarn {
 

@@ -4,19 +4,19 @@
 
 #include <libfdt.h>
 
-#include "board.h"
-#include "command.h"
-#include "console.h"
-#include "env.h"
-#include "fdt_support.h"
+#include "arch/arm/mach-vexor/soc.h"
+#include "board/board.h"
+#include "boot/fit.h"
+#include "boot/image_signature.h"
+#include "common/console/console.h"
+#include "common/device_tree/fdt_support.h"
+#include "common/device_tree/fdtdec.h"
+#include "common/global_data.h"
+#include "common/shell/command.h"
+#include "env/env.h"
 #include "fdt_values.h"
-#include "fdtdec.h"
-#include "fit.h"
-#include "format.h"
-#include "global_data.h"
-#include "image_signature.h"
+#include "lib/text/format.h"
 #include "memory_operand.h"
-#include "soc.h"
 
 namespace tarn {
 

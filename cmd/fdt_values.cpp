@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cctype>
 
-#include "console.h"
-#include "env.h"
-#include "format.h"
+#include "common/console/console.h"
+#include "env/env.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -1,7 +1,7 @@
 // Property values as the "fdt" command reads, prints and parses them.
 #pragma once
 
-#include "bytes.h"
+#include "lib/bytes.h"
 
 namespace tarn {
 

@@ -1,13 +1,13 @@
 // The "fuse" command: shows, compares and burns one-time-programmable words.
-#include "fuse.h"
+#include "drivers/misc/fuse.h"
 
 #include <cstring>
 #include <span>
 
-#include "command.h"
-#include "console.h"
-#include "error_codes.h"
-#include "format.h"
+#include "common/console/console.h"
+#include "common/shell/command.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -1,8 +1,8 @@
 // "go": calls a program in memory.
-#include "command.h"
-#include "console.h"
-#include "foreign_call.h"
-#include "format.h"
+#include "common/console/console.h"
+#include "common/shell/command.h"
+#include "lib/foreign_call.h"
+#include "lib/text/format.h"
 #include "memory_operand.h"
 
 namespace tarn {

@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "command.h"
-#include "console.h"
-#include "format.h"
-#include "owner.h"
+#include "common/console/console.h"
+#include "common/shell/command.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

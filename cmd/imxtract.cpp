@@ -1,13 +1,13 @@
 // "imxtract": takes one part out of an image that holds several.
-#include "command.h"
-#include "console.h"
-#include "cpu.h"
-#include "decompress.h"
-#include "env.h"
-#include "fit.h"
-#include "format.h"
-#include "image.h"
-#include "init.h"
+#include "arch/arm/cpu/armv8/cpu.h"
+#include "boot/fit.h"
+#include "boot/image.h"
+#include "common/console/console.h"
+#include "common/shell/command.h"
+#include "common/startup/init.h"
+#include "env/env.h"
+#include "lib/decompress/decompress.h"
+#include "lib/text/format.h"
 #include "memory_operand.h"
 
 namespace tarn {

@@ -1,11 +1,11 @@
 // "itest": comparing numbers, memory and strings.
 #include <cstring>
 
-#include "command.h"
-#include "console.h"
-#include "env.h"
+#include "common/console/console.h"
+#include "common/shell/command.h"
+#include "env/env.h"
+#include "lib/owner.h"
 #include "memory_operand.h"
-#include "owner.h"
 
 namespace tarn {
 namespace {

@@ -1,13 +1,13 @@
 // "log": shows and changes the level, the format and the filters of log messages.
-#include "log.h"
+#include "common/console/log.h"
 
 #include <climits>
 #include <cstring>
 
-#include "command.h"
-#include "format.h"
-#include "getopt.h"
-#include "global_data.h"
+#include "common/global_data.h"
+#include "common/shell/command.h"
+#include "lib/getopt.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 

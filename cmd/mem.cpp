@@ -1,18 +1,19 @@
 // Commands that show and change memory.
 #include <cstring>
 
-#include "cli.h"
-#include "command.h"
-#include "console.h"
-#include "cyclic.h"
-#include "flash.h"
-#include "format.h"
-#include "global_data.h"
-#include "hash.h"
-#include "memory_access.h"
+#include "cmd/hash_command.h"
+#include "common/console/console.h"
+#include "common/events/cyclic.h"
+#include "common/global_data.h"
+#include "common/shell/cli.h"
+#include "common/shell/command.h"
+#include "drivers/mtd/flash.h"
+#include "lib/hash/hash.h"
+#include "lib/memory_access.h"
+#include "lib/random.h"
+#include "lib/text/format.h"
+#include "lib/timing.h"
 #include "memory_operand.h"
-#include "random.h"
-#include "timing.h"
 
 namespace tarn {
 

@@ -1,10 +1,10 @@
 // Operands that name a place in memory.
 #pragma once
 
-#include "console.h"
-#include "format.h"
-#include "init.h"
-#include "memory_access.h"
+#include "common/console/console.h"
+#include "common/startup/init.h"
+#include "lib/memory_access.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 

@@ -1,11 +1,11 @@
 // A simple test of RAM: a running pattern is written over a range and read back.
 #include <optional>
 
-#include "command.h"
-#include "console.h"
-#include "cyclic.h"
-#include "format.h"
-#include "init.h"
+#include "common/console/console.h"
+#include "common/events/cyclic.h"
+#include "common/shell/command.h"
+#include "common/startup/init.h"
+#include "lib/text/format.h"
 #include "memory_operand.h"
 
 namespace tarn {

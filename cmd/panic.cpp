@@ -1,7 +1,7 @@
 // The "panic" command.
-#include "panic.h"
+#include "common/startup/panic.h"
 
-#include "command.h"
+#include "common/shell/command.h"
 
 namespace tarn {
 namespace {

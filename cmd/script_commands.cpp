@@ -1,12 +1,12 @@
 // Small commands that scripts are made of: printing, waiting, timing, leaving a script, constant results.
 #include <cstring>
 
-#include "cli.h"
-#include "command.h"
-#include "console.h"
-#include "format.h"
-#include "text.h"
-#include "timing.h"
+#include "common/console/console.h"
+#include "common/shell/cli.h"
+#include "common/shell/command.h"
+#include "lib/text/format.h"
+#include "lib/text/text.h"
+#include "lib/timing.h"
 
 namespace tarn {
 namespace {

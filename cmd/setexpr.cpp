@@ -2,13 +2,13 @@
 #include <cstring>
 #include <string_view>
 
-#include "command.h"
-#include "console.h"
-#include "env.h"
+#include "common/console/console.h"
+#include "common/shell/command.h"
+#include "env/env.h"
+#include "lib/owner.h"
+#include "lib/slre.h"
+#include "lib/text/text.h"
 #include "memory_operand.h"
-#include "owner.h"
-#include "slre.h"
-#include "text.h"
 
 namespace tarn {
 namespace {

@@ -3,15 +3,15 @@
 
 #include <libfdt.h>
 
-#include "cli.h"
-#include "command.h"
-#include "console.h"
-#include "env.h"
-#include "fit.h"
-#include "format.h"
-#include "image.h"
-#include "image_signature.h"
-#include "init.h"
+#include "boot/fit.h"
+#include "boot/image.h"
+#include "boot/image_signature.h"
+#include "common/console/console.h"
+#include "common/shell/cli.h"
+#include "common/shell/command.h"
+#include "common/startup/init.h"
+#include "env/env.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

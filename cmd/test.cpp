@@ -1,9 +1,9 @@
 // "test": conditions of scripts, evaluated strictly from left to right.
 #include <cstring>
 
-#include "command.h"
-#include "format.h"
-#include "fs.h"
+#include "common/shell/command.h"
+#include "fs/fs.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

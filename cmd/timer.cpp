@@ -1,9 +1,9 @@
 // The "timer" command, a stopwatch.
 #include <cstring>
 
-#include "command.h"
-#include "format.h"
-#include "timing.h"
+#include "common/shell/command.h"
+#include "lib/text/format.h"
+#include "lib/timing.h"
 
 namespace tarn {
 namespace {

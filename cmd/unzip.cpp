@@ -1,12 +1,12 @@
 // Commands that unpack memory: "unzip", "unlz4", "lzmadec", and "gzwrite" straight onto a block device.
-#include "blk.h"
-#include "command.h"
-#include "console.h"
-#include "decompress.h"
-#include "env.h"
-#include "format.h"
-#include "global_data.h"
-#include "init.h"
+#include "common/console/console.h"
+#include "common/global_data.h"
+#include "common/shell/command.h"
+#include "common/startup/init.h"
+#include "drivers/block/blk.h"
+#include "env/env.h"
+#include "lib/decompress/decompress.h"
+#include "lib/text/format.h"
 #include "memory_operand.h"
 
 namespace tarn {

@@ -1,6 +1,6 @@
 // The "version" command.
-#include "command.h"
-#include "format.h"
+#include "common/shell/command.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

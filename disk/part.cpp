@@ -1,7 +1,7 @@
 // Partition tables. None is understood yet.
-#include "part.h"
+#include "disk/part.h"
 
-#include "error_codes.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 

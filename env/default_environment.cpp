@@ -1,6 +1,6 @@
 // The variables of a board without a stored environment: settings, and the scripts that look for something to boot.
 // Where a name occurs twice, the later value counts.
-#include "env.h"
+#include "env/env.h"
 
 namespace tarn {
 

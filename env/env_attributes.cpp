@@ -1,17 +1,17 @@
-#include "env_attributes.h"
+#include "env/env_attributes.h"
 
 #include <algorithm>
 #include <array>
 #include <cstring>
 #include <string_view>
 
-#include "env.h"
-#include "error_codes.h"
-#include "format.h"
-#include "global_data.h"
-#include "owner.h"
-#include "slre.h"
-#include "text.h"
+#include "common/global_data.h"
+#include "env/env.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
+#include "lib/slre.h"
+#include "lib/text/format.h"
+#include "lib/text/text.h"
 
 namespace tarn {
 namespace {

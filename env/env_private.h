@@ -1,7 +1,7 @@
 // What the files of the environment share among themselves.
 #pragma once
 
-#include "types.h"
+#include "lib/types.h"
 
 namespace tarn {
 

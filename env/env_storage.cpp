@@ -1,9 +1,9 @@
 // Loads, saves and erases the environment through the back-end of the medium that the board chooses.
-#include "env.h"
+#include "common/global_data.h"
+#include "env/env.h"
 #include "env_private.h"
-#include "error_codes.h"
-#include "format.h"
-#include "global_data.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

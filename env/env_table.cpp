@@ -1,13 +1,13 @@
-#include "env_table.h"
+#include "env/env_table.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "env_attributes.h"
-#include "error_codes.h"
-#include "format.h"
-#include "owner.h"
-#include "slre.h"
+#include "env/env_attributes.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
+#include "lib/slre.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 

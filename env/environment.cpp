@@ -2,14 +2,14 @@
 #include <algorithm>
 #include <cstring>
 
-#include "console.h"
-#include "cyclic.h"
-#include "env.h"
-#include "env_attributes.h"
-#include "error_codes.h"
-#include "format.h"
-#include "global_data.h"
-#include "net_address.h"
+#include "common/console/console.h"
+#include "common/events/cyclic.h"
+#include "common/global_data.h"
+#include "env/env.h"
+#include "env/env_attributes.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
+#include "lib/text/net_address.h"
 
 namespace tarn {
 

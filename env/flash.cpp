@@ -1,7 +1,7 @@
 // The environment on memory-mapped NOR flash. No flash is driven yet, so the default environment is used.
-#include "env.h"
-#include "error_codes.h"
-#include "global_data.h"
+#include "common/global_data.h"
+#include "env/env.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 namespace {

@@ -1,6 +1,6 @@
 // The environment on an SD card or eMMC. No card is driven yet, so the default environment is used.
-#include "env.h"
-#include "error_codes.h"
+#include "env/env.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 namespace {

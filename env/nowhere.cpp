@@ -1,6 +1,6 @@
 // The back-end of a board whose boot medium holds no environment: always the default one, never saved.
-#include "env.h"
-#include "global_data.h"
+#include "common/global_data.h"
+#include "env/env.h"
 
 namespace tarn {
 namespace {

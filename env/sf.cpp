@@ -1,7 +1,7 @@
 // The environment on serial NOR flash.
-#include "env.h"
-#include "error_codes.h"
-#include "spi_flash.h"
+#include "drivers/mtd/spi_flash.h"
+#include "env/env.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 namespace {

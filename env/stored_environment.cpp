@@ -1,13 +1,13 @@
 // The block in which the environment is stored: made from the table, checked, chosen among two copies and read back.
 
-#include "checksum.h"
-#include "console.h"
-#include "env.h"
+#include "common/console/console.h"
+#include "common/console/log.h"
+#include "common/global_data.h"
+#include "env/env.h"
 #include "env_private.h"
-#include "error_codes.h"
-#include "format.h"
-#include "global_data.h"
-#include "log.h"
+#include "lib/checksum.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 

@@ -1,9 +1,9 @@
 // The environment on an UBI volume.
-#include "ubi.h"
+#include "drivers/mtd/ubi/ubi.h"
 
-#include "env.h"
-#include "error_codes.h"
-#include "format.h"
+#include "env/env.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

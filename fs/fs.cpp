@@ -1,7 +1,7 @@
 // The front end of the file systems. There is none yet, so no medium is recognised.
-#include "fs.h"
+#include "fs/fs.h"
 
-#include "error_codes.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 

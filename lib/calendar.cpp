@@ -1,5 +1,5 @@
 // The Gregorian calendar.
-#include "calendar.h"
+#include "lib/calendar.h"
 
 namespace tarn {
 

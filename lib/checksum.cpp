@@ -1,10 +1,10 @@
 // Checksums. CRC-32 uses the processor's instruction where it has one; the 16-bit ones use tables made at build time.
-#include "checksum.h"
+#include "lib/checksum.h"
 
 #include <array>
 
-#include "bytes.h"
-#include "cyclic.h"
+#include "common/events/cyclic.h"
+#include "lib/bytes.h"
 #ifdef __ARM_FEATURE_CRC32
 #include <arm_acle.h>
 #endif

@@ -1,5 +1,5 @@
 // What the C++ library's headers call when a range is violated. Without exceptions this is a defect like any other.
-#include "panic.h"
+#include "common/startup/panic.h"
 
 namespace std {
 

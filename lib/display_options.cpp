@@ -1,8 +1,8 @@
 // Sizes and the banner, as every command shows them.
 #include <cstring>
 
-#include "format.h"
-#include "version.h"
+#include "lib/text/format.h"
+#include "lib/version.h"
 
 namespace tarn {
 

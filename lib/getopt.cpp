@@ -1,9 +1,9 @@
 // Parses the options before a command's other arguments; never reorders them.
-#include "getopt.h"
+#include "lib/getopt.h"
 
 #include <cstring>
 
-#include "format.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

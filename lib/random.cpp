@@ -1,5 +1,5 @@
 // Xorshift with 32 bits of state.
-#include "random.h"
+#include "lib/random.h"
 
 namespace tarn {
 

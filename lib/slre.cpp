@@ -1,6 +1,6 @@
 // The expression is compiled into a small program, whose every possible path is followed in step with the text: the
 // time is bounded by text length times program length, whatever the expression.
-#include "slre.h"
+#include "lib/slre.h"
 
 #include <cstring>
 #include <initializer_list>

@@ -1,8 +1,8 @@
 // Time from the tick counter. Every delay serves the watchdog.
-#include "timing.h"
+#include "lib/timing.h"
 
-#include "cpu.h"
-#include "cyclic.h"
+#include "arch/arm/cpu/armv8/cpu.h"
+#include "common/events/cyclic.h"
 
 namespace tarn {
 

@@ -1,5 +1,5 @@
 // The one object that is different in every build.
-#include "version.h"
+#include "lib/version.h"
 
 namespace tarn {
 

@@ -1,7 +1,7 @@
 // The MAC addresses of the Ethernet devices in the environment.
-#include "env.h"
-#include "format.h"
-#include "net.h"
+#include "env/env.h"
+#include "lib/text/format.h"
+#include "net/net.h"
 
 namespace tarn {
 namespace {

@@ -1,7 +1,7 @@
 // Ethernet devices. None is driven yet.
-#include "error_codes.h"
-#include "format.h"
-#include "net.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
+#include "net/net.h"
 
 namespace tarn {
 

@@ -1,10 +1,10 @@
 // Loading files over the network: settings that the environment and the boot commands share. There is no Ethernet
 // device yet, so every transfer fails.
-#include "net.h"
+#include "net/net.h"
 
-#include "command.h"
-#include "env_attributes.h"
-#include "error_codes.h"
+#include "common/shell/command.h"
+#include "env/env_attributes.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 

@@ -8,7 +8,7 @@
 #include <stdexcept>
 
 #include "simboard/device_tree.h"
-#include "simboard/register_block.h"
+#include "simboard/soc/register_block.h"
 
 namespace tarn::simboard {
 
@@ -54,7 +54,7 @@ Bytes read_file(const std::filesystem::path &path) {
 }
 
 Board::Board(BoardOptions options)
-    : memory(options.ram), psci(nullptr), cpu(clock, memory, firmware), options_(std::move(options)) {
+    : memory(options.ram), psci(nullptr), cpu(clock, memory, firmware), bus(memory, cpu), options_(std::move(options)) {
   auto psci_service = std::make_unique<Psci>(options_.psci);
   psci = psci_service.get();
   firmware.add(std::move(psci_service));

@@ -8,15 +8,16 @@
 #include <string>
 #include <vector>
 
-#include "simboard/bsec.h"
+#include "simboard/bus.h"
 #include "simboard/clock.h"
 #include "simboard/cpu.h"
+#include "simboard/firmware/secure_firmware.h"
 #include "simboard/memory.h"
-#include "simboard/rifsc.h"
-#include "simboard/secure_firmware.h"
-#include "simboard/syscfg.h"
-#include "simboard/tamp.h"
-#include "simboard/usart.h"
+#include "simboard/soc/bsec.h"
+#include "simboard/soc/rifsc.h"
+#include "simboard/soc/syscfg.h"
+#include "simboard/soc/tamp.h"
+#include "simboard/soc/usart.h"
 
 namespace tarn::simboard {
 
@@ -62,6 +63,7 @@ class Board {
   SecureFirmware firmware;
   Psci *psci;  // owned by `firmware`
   Cpu cpu;
+  Bus bus;
 
   Usart &console() { return usart(0x400e0000); }
   Usart &usart(uint64_t base) { return *usarts_.at(base); }

@@ -11,9 +11,9 @@
 #include <unicorn/unicorn.h>
 
 #include "simboard/clock.h"
+#include "simboard/firmware/secure_firmware.h"
 #include "simboard/memory.h"
 #include "simboard/peripheral.h"
-#include "simboard/secure_firmware.h"
 
 namespace tarn::simboard {
 

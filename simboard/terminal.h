@@ -5,7 +5,7 @@
 #include <string>
 
 #include "simboard/clock.h"
-#include "simboard/usart.h"
+#include "simboard/soc/usart.h"
 
 namespace tarn::simboard {
 

@@ -1,7 +1,7 @@
 // Receives a file by the Kermit protocol over the console.
 #pragma once
 
-#include "types.h"
+#include "lib/types.h"
 
 namespace tarn {
 

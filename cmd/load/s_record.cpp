@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "text.h"
+#include "lib/text/text.h"
 
 namespace tarn {
 

@@ -1,7 +1,7 @@
 // Lines of Motorola S-Records.
 #pragma once
 
-#include "types.h"
+#include "lib/types.h"
 
 namespace tarn {
 

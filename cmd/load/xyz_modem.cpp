@@ -4,13 +4,13 @@
 #include <cstring>
 #include <utility>
 
-#include "checksum.h"
-#include "console.h"
-#include "cyclic.h"
-#include "env.h"
-#include "format.h"
-#include "text.h"
-#include "timing.h"
+#include "common/console/console.h"
+#include "common/events/cyclic.h"
+#include "env/env.h"
+#include "lib/checksum.h"
+#include "lib/text/format.h"
+#include "lib/text/text.h"
+#include "lib/timing.h"
 
 namespace tarn {
 

@@ -1,7 +1,7 @@
 // Receives a file by the X-Modem or Y-Modem protocol over the console, as a stream of blocks.
 #pragma once
 
-#include "bytes.h"
+#include "lib/bytes.h"
 
 namespace tarn {
 

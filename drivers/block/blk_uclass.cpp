@@ -1,7 +1,7 @@
 // Block devices. No driver provides one yet, so every lookup reports an absent device.
-#include "blk.h"
-#include "error_codes.h"
-#include "format.h"
+#include "drivers/block/blk.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 

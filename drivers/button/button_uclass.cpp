@@ -1,6 +1,6 @@
 // Push-buttons. They hang on GPIO lines, which are not driven yet.
-#include "button.h"
-#include "error_codes.h"
+#include "drivers/button/button.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 

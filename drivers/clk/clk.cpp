@@ -1,8 +1,8 @@
 // Clocks that are devices of their own, each the child of the clock that feeds it.
-#include "clk.h"
+#include "drivers/clk/clk.h"
 
-#include "error_codes.h"
-#include "log.h"
+#include "common/console/log.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 

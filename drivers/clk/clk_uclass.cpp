@@ -1,11 +1,11 @@
 // The clock class: looking clocks up, operating them, and applying the defaults that the device tree assigns.
-#include "clk.h"
-#include "error_codes.h"
-#include "format.h"
-#include "global_data.h"
-#include "log.h"
-#include "ofnode.h"
-#include "owner.h"
+#include "common/console/log.h"
+#include "common/global_data.h"
+#include "drivers/clk/clk.h"
+#include "drivers/core/ofnode.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -1,13 +1,13 @@
 // A device's record: creating it (binding), destroying it (unbinding) and reading it. What happens between the two,
 // probing and removing, is in device_activation.cpp.
-#include "device.h"
+#include "drivers/core/device.h"
 
-#include "error_codes.h"
-#include "heap.h"
+#include "common/console/log.h"
+#include "common/memory/heap.h"
+#include "drivers/core/ofnode.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
 #include "lifecycle.h"
-#include "log.h"
-#include "ofnode.h"
-#include "owner.h"
 
 namespace tarn {
 namespace {

@@ -2,15 +2,15 @@
 // their children and stop after them.
 #include <cstring>
 
-#include "clk.h"
-#include "cpu.h"
-#include "device.h"
-#include "error_codes.h"
-#include "event.h"
-#include "heap.h"
+#include "arch/arm/cpu/armv8/cpu.h"
+#include "common/console/log.h"
+#include "common/events/event.h"
+#include "common/memory/heap.h"
+#include "drivers/clk/clk.h"
+#include "drivers/core/device.h"
+#include "drivers/pinctrl/pinctrl.h"
+#include "lib/error_codes.h"
 #include "lifecycle.h"
-#include "log.h"
-#include "pinctrl.h"
 
 namespace tarn {
 namespace {

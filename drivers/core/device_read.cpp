@@ -1,13 +1,13 @@
 // What drivers read about their own device.
 #include <libfdt.h>
 
-#include "device.h"
-#include "error_codes.h"
-#include "fdtdec.h"
-#include "flat_tree_map.h"
-#include "global_data.h"
-#include "live_tree.h"
-#include "ofnode.h"
+#include "common/device_tree/fdtdec.h"
+#include "common/device_tree/flat_tree_map.h"
+#include "common/global_data.h"
+#include "drivers/core/device.h"
+#include "drivers/core/live_tree.h"
+#include "drivers/core/ofnode.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 namespace {

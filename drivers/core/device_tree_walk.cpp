@@ -1,9 +1,9 @@
 // Finding devices by their place in the tree of devices.
 #include <string_view>
 
-#include "device.h"
-#include "error_codes.h"
-#include "ofnode.h"
+#include "drivers/core/device.h"
+#include "drivers/core/ofnode.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 namespace {

@@ -1,9 +1,9 @@
 // Reading the timings of a display panel, from a node handle or straight from a flat tree.
 #include <libfdt.h>
 
-#include "error_codes.h"
-#include "fdtdec.h"
-#include "ofnode.h"
+#include "common/device_tree/fdtdec.h"
+#include "drivers/core/ofnode.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 namespace {

@@ -1,12 +1,12 @@
 // Console listings of devices, classes and drivers.
-#include "dm_dump.h"
+#include "drivers/core/dm_dump.h"
 
 #include <span>
 
-#include "device.h"
-#include "format.h"
-#include "global_data.h"
-#include "owner.h"
+#include "common/global_data.h"
+#include "drivers/core/device.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -1,7 +1,7 @@
 // What a device's class contributes to binding, probing and removing it.
 #pragma once
 
-#include "device.h"
+#include "drivers/core/device.h"
 
 namespace tarn {
 

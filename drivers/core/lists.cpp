@@ -1,10 +1,10 @@
 // Choosing the driver for a device-tree node or a static record, from the table of all drivers.
 #include <cstring>
 
-#include "device.h"
-#include "error_codes.h"
-#include "log.h"
-#include "ofnode.h"
+#include "common/console/log.h"
+#include "drivers/core/device.h"
+#include "drivers/core/ofnode.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 namespace {

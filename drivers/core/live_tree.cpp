@@ -1,16 +1,16 @@
 // Looking up, reading and changing nodes of the live tree.
-#include "live_tree.h"
+#include "drivers/core/live_tree.h"
 
 #include <algorithm>
 #include <string_view>
 #include <strings.h>
 
-#include "error_codes.h"
-#include "format.h"
-#include "global_data.h"
-#include "heap.h"
-#include "owner.h"
-#include "phandle_list.h"
+#include "common/global_data.h"
+#include "common/memory/heap.h"
+#include "drivers/core/phandle_list.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -1,8 +1,8 @@
 // Addresses in the live tree: "reg" entries, and the way from a bus address up to the processor.
-#include "error_codes.h"
-#include "fdt_support.h"
-#include "fdtdec.h"
-#include "live_tree.h"
+#include "common/device_tree/fdt_support.h"
+#include "common/device_tree/fdtdec.h"
+#include "drivers/core/live_tree.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 namespace {

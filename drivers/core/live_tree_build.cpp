@@ -5,10 +5,10 @@
 
 #include <libfdt.h>
 
-#include "error_codes.h"
-#include "heap.h"
-#include "live_tree.h"
-#include "owner.h"
+#include "common/memory/heap.h"
+#include "drivers/core/live_tree.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
 
 namespace tarn {
 namespace {

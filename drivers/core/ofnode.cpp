@@ -1,17 +1,17 @@
 // Node handles: where they lead, in the flat or in the live tree, and reading and writing what is there.
-#include "ofnode.h"
+#include "drivers/core/ofnode.h"
 
 #include <span>
 
 #include <libfdt.h>
 
-#include "error_codes.h"
-#include "fdtdec.h"
-#include "flat_tree_map.h"
-#include "global_data.h"
-#include "live_tree.h"
-#include "log.h"
-#include "owner.h"
+#include "common/console/log.h"
+#include "common/device_tree/fdtdec.h"
+#include "common/device_tree/flat_tree_map.h"
+#include "common/global_data.h"
+#include "drivers/core/live_tree.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
 
 namespace tarn {
 namespace {

@@ -1,9 +1,9 @@
 // The addresses of a node.
-#include "error_codes.h"
-#include "fdt_support.h"
-#include "fdtdec.h"
-#include "live_tree.h"
-#include "ofnode.h"
+#include "common/device_tree/fdt_support.h"
+#include "common/device_tree/fdtdec.h"
+#include "drivers/core/live_tree.h"
+#include "drivers/core/ofnode.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 namespace {

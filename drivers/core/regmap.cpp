@@ -1,16 +1,16 @@
 // Register maps: windows found through a device-tree node, and the checked accesses to them.
-#include "regmap.h"
+#include "drivers/core/regmap.h"
 
 #include <bit>
 
-#include "bytes.h"
-#include "error_codes.h"
-#include "fdtdec.h"
-#include "heap.h"
-#include "live_tree.h"
-#include "mmio.h"
-#include "ofnode.h"
-#include "owner.h"
+#include "common/device_tree/fdtdec.h"
+#include "common/memory/heap.h"
+#include "drivers/core/live_tree.h"
+#include "drivers/core/ofnode.h"
+#include "lib/bytes.h"
+#include "lib/error_codes.h"
+#include "lib/mmio.h"
+#include "lib/owner.h"
 
 namespace tarn {
 namespace {

@@ -1,11 +1,11 @@
 // Start-up of the driver model: the root device, and the scans that bind devices for the control device tree. It runs
 // once before relocation, for the few devices needed then, and once more from scratch afterwards.
-#include "device.h"
-#include "error_codes.h"
-#include "event.h"
-#include "global_data.h"
-#include "log.h"
-#include "ofnode.h"
+#include "common/console/log.h"
+#include "common/events/event.h"
+#include "common/global_data.h"
+#include "drivers/core/device.h"
+#include "drivers/core/ofnode.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 namespace {

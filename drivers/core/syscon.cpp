@@ -1,8 +1,8 @@
 // System controllers: blocks of miscellaneous registers, shared through the register map that their device owns.
-#include "syscon.h"
+#include "drivers/core/syscon.h"
 
-#include "error_codes.h"
-#include "ofnode.h"
+#include "drivers/core/ofnode.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 namespace {

@@ -1,15 +1,15 @@
 // Device classes: creating them on first use, numbering their devices, and the lookups by which devices are found.
-#include "uclass.h"
+#include "drivers/core/uclass.h"
 
 #include <algorithm>
 #include <string_view>
 
-#include "device.h"
-#include "error_codes.h"
-#include "global_data.h"
+#include "common/global_data.h"
+#include "drivers/core/device.h"
+#include "drivers/core/ofnode.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
 #include "lifecycle.h"
-#include "ofnode.h"
-#include "owner.h"
 
 namespace tarn {
 namespace {

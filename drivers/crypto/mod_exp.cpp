@@ -1,7 +1,8 @@
 // The class of devices that do modular exponentiation for RSA, and the one that does it in software.
-#include "device.h"
-#include "error_codes.h"
-#include "rsa.h"
+#include "drivers/crypto/mod_exp.h"
+
+#include "drivers/core/device.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 

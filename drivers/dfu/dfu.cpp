@@ -1,8 +1,8 @@
 // Firmware download over USB. There is no device controller yet, hence no entity to write to.
-#include "command.h"
-#include "error_codes.h"
-#include "log.h"
-#include "usb.h"
+#include "common/console/log.h"
+#include "common/shell/command.h"
+#include "drivers/usb/usb.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 

@@ -1,5 +1,5 @@
 // The class of interfaces to resident firmware.
-#include "device.h"
+#include "drivers/core/device.h"
 
 namespace tarn {
 

@@ -1,15 +1,15 @@
 // Power control by the secure firmware. The part that makes the calls keeps working for an operating system started
 // through UEFI: it lives in the run-time section and uses nothing outside it.
-#include "psci.h"
+#include "arch/arm/cpu/armv8/psci.h"
 
 #include <cstring>
 
-#include "cpu.h"
-#include "device.h"
-#include "error_codes.h"
-#include "ofnode.h"
-#include "smccc.h"
-#include "sysreset.h"
+#include "arch/arm/cpu/armv8/cpu.h"
+#include "arch/arm/cpu/armv8/smccc.h"
+#include "drivers/core/device.h"
+#include "drivers/core/ofnode.h"
+#include "drivers/sysreset/sysreset.h"
+#include "lib/error_codes.h"
 
 #define RUNTIME_CODE [[gnu::section(".text.efi_runtime")]]
 #define RUNTIME_DATA [[gnu::section(".data.efi_runtime")]]

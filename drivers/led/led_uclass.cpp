@@ -1,6 +1,6 @@
 // LEDs. They hang on GPIO lines, which are not driven yet.
-#include "error_codes.h"
-#include "led.h"
+#include "drivers/led/led.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 

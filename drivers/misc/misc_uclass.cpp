@@ -1,7 +1,7 @@
 // The class of byte-addressed non-volatile storage.
-#include "device.h"
-#include "error_codes.h"
-#include "misc.h"
+#include "drivers/core/device.h"
+#include "drivers/misc/misc.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 

@@ -1,5 +1,5 @@
 // The class of devices that only hold others or act by being bound: they offer no service.
-#include "device.h"
+#include "drivers/core/device.h"
 
 namespace tarn {
 

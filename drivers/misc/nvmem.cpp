@@ -1,9 +1,9 @@
 // Cells: named windows of storage devices, described in the device tree of those who use them.
-#include "device.h"
-#include "error_codes.h"
-#include "misc.h"
-#include "ofnode.h"
-#include "rtc.h"
+#include "drivers/core/device.h"
+#include "drivers/core/ofnode.h"
+#include "drivers/misc/misc.h"
+#include "drivers/rtc/rtc.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 namespace {

@@ -1,9 +1,9 @@
 // Fuse words of the SoC's OTP controller. Its device address tells whether the loaded copy or the fuses are meant.
-#include "error_codes.h"
-#include "format.h"
-#include "fuse.h"
-#include "misc.h"
-#include "soc.h"
+#include "arch/arm/mach-vexor/soc.h"
+#include "drivers/misc/fuse.h"
+#include "drivers/misc/misc.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

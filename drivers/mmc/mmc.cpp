@@ -1,7 +1,7 @@
 // SD cards and eMMC. No controller is driven yet, so no card is found.
-#include "mmc.h"
+#include "drivers/mmc/mmc.h"
 
-#include "format.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 

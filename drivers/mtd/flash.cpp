@@ -1,7 +1,7 @@
 // Memory-mapped NOR flash. No bank is driven yet: every address lies outside the flash.
-#include "flash.h"
+#include "drivers/mtd/flash.h"
 
-#include "format.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 

@@ -1,5 +1,5 @@
 // Raw NAND flash. No controller is driven yet.
-#include "nand.h"
+#include "drivers/mtd/nand.h"
 
 namespace tarn {
 

@@ -1,7 +1,7 @@
 // Serial NOR flash. No controller is driven yet, so none is found.
-#include "spi_flash.h"
+#include "drivers/mtd/spi_flash.h"
 
-#include "error_codes.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 

@@ -1,6 +1,6 @@
 // The pin-control class.
-#include "error_codes.h"
-#include "pinctrl.h"
+#include "drivers/pinctrl/pinctrl.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 

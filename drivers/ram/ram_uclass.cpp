@@ -1,7 +1,7 @@
 // The class of memory controllers.
-#include "device.h"
-#include "error_codes.h"
-#include "ram.h"
+#include "drivers/core/device.h"
+#include "drivers/ram/ram.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 

@@ -1,7 +1,7 @@
 // The class of random-number devices.
-#include "device.h"
-#include "error_codes.h"
-#include "rng.h"
+#include "drivers/core/device.h"
+#include "drivers/rng/rng.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 

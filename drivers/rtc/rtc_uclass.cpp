@@ -1,7 +1,7 @@
 // The class of real-time clocks.
-#include "device.h"
-#include "error_codes.h"
-#include "rtc.h"
+#include "drivers/core/device.h"
+#include "drivers/rtc/rtc.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 

@@ -5,21 +5,21 @@
 
 #include <libfdt.h>
 
-#include "console.h"
-#include "cyclic.h"
-#include "device.h"
-#include "env_attributes.h"
-#include "error_codes.h"
-#include "fdtdec.h"
-#include "format.h"
-#include "global_data.h"
-#include "heap.h"
-#include "live_tree.h"
-#include "ofnode.h"
-#include "panic.h"
-#include "serial.h"
-#include "text.h"
-#include "timing.h"
+#include "common/console/console.h"
+#include "common/device_tree/fdtdec.h"
+#include "common/events/cyclic.h"
+#include "common/global_data.h"
+#include "common/memory/heap.h"
+#include "common/startup/panic.h"
+#include "drivers/core/device.h"
+#include "drivers/core/live_tree.h"
+#include "drivers/core/ofnode.h"
+#include "drivers/serial/serial.h"
+#include "env/env_attributes.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
+#include "lib/text/text.h"
+#include "lib/timing.h"
 
 namespace tarn {
 namespace {

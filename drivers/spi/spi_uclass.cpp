@@ -1,6 +1,6 @@
 // SPI buses. No controller is driven yet.
-#include "error_codes.h"
-#include "spi.h"
+#include "drivers/spi/spi.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 

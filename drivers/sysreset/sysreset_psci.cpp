@@ -1,8 +1,8 @@
 // Reset and power-off through the secure firmware.
-#include "device.h"
-#include "error_codes.h"
-#include "psci.h"
-#include "sysreset.h"
+#include "arch/arm/cpu/armv8/psci.h"
+#include "drivers/core/device.h"
+#include "drivers/sysreset/sysreset.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 namespace {

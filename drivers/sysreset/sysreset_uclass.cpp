@@ -1,16 +1,16 @@
-// The class of devices that reset the board or switch it off, and the commands for both.
+// The class of devices that reset the board or switch it off.
 #include <cstring>
 
-#include "command.h"
-#include "cpu.h"
-#include "device.h"
-#include "error_codes.h"
-#include "format.h"
-#include "log.h"
-#include "panic.h"
-#include "psci.h"
-#include "sysreset.h"
-#include "timing.h"
+#include "arch/arm/cpu/armv8/cpu.h"
+#include "arch/arm/cpu/armv8/psci.h"
+#include "common/console/log.h"
+#include "common/shell/command.h"
+#include "common/startup/panic.h"
+#include "drivers/core/device.h"
+#include "drivers/sysreset/sysreset.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
+#include "lib/timing.h"
 
 namespace tarn {
 
@@ -62,23 +62,5 @@ int do_poweroff(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
 }
 
 UCLASS_DRIVER(sysreset) = {.name = "sysreset", .id = UCLASS_SYSRESET};
-
-COMMAND(reset) = {
-    .name = "reset",
-    .maxargs = 2,
-    .cmd_rep = cmd_never_repeatable,
-    .cmd = do_reset,
-    .usage = "Perform RESET of the CPU",
-    .help = "- cold boot without level specifier\nreset -w - warm reset if implemented",
-};
-
-COMMAND(poweroff) = {
-    .name = "poweroff",
-    .maxargs = 1,
-    .cmd_rep = cmd_never_repeatable,
-    .cmd = do_poweroff,
-    .usage = "Perform POWEROFF of the device",
-    .help = "",
-};
 
 }  // namespace tarn

@@ -1,8 +1,8 @@
 // Displays. None is driven yet, so no frame buffer is reserved.
-#include "error_codes.h"
-#include "format.h"
-#include "global_data.h"
-#include "video.h"
+#include "common/global_data.h"
+#include "drivers/video/video.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 

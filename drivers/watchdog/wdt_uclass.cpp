@@ -1,5 +1,5 @@
 // Watchdogs. None is driven yet.
-#include "watchdog.h"
+#include "drivers/watchdog/watchdog.h"
 
 namespace tarn {
 

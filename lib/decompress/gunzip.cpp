@@ -1,12 +1,12 @@
 // gzip: the container's header is read here, the data by the inflate stream.
-#include "blk.h"
-#include "bytes.h"
-#include "checksum.h"
-#include "console.h"
-#include "cyclic.h"
-#include "decompress.h"
-#include "format.h"
+#include "common/console/console.h"
+#include "common/events/cyclic.h"
+#include "drivers/block/blk.h"
 #include "inflate_stream.h"
+#include "lib/bytes.h"
+#include "lib/checksum.h"
+#include "lib/decompress/decompress.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

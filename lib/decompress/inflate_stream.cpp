@@ -1,7 +1,7 @@
 #include "inflate_stream.h"
 
-#include "cyclic.h"
-#include "foreign_call.h"
+#include "common/events/cyclic.h"
+#include "lib/foreign_call.h"
 
 namespace tarn {
 namespace {

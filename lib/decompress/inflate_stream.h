@@ -4,8 +4,8 @@
 
 #include <zlib.h>
 
-#include "owner.h"
-#include "types.h"
+#include "lib/owner.h"
+#include "lib/types.h"
 
 namespace tarn {
 

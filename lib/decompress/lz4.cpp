@@ -1,11 +1,11 @@
 // LZ4 frames of independent blocks.
 #include <lz4.h>
 
-#include "bytes.h"
-#include "cyclic.h"
-#include "decompress.h"
-#include "error_codes.h"
-#include "foreign_call.h"
+#include "common/events/cyclic.h"
+#include "lib/bytes.h"
+#include "lib/decompress/decompress.h"
+#include "lib/error_codes.h"
+#include "lib/foreign_call.h"
 
 namespace tarn {
 namespace {

@@ -1,13 +1,13 @@
 // LZMA streams: 5 bytes of properties, the uncompressed size, the data.
-#include "decompress.h"
+#include "lib/decompress/decompress.h"
 
 extern "C" {
 #include <lzma/LzmaDec.h>
 }
 
-#include "bytes.h"
-#include "cyclic.h"
-#include "heap.h"
+#include "common/events/cyclic.h"
+#include "common/memory/heap.h"
+#include "lib/bytes.h"
 
 namespace tarn {
 namespace {

@@ -1,10 +1,10 @@
 // lzop files: a header, then blocks that are packed or stored.
 #include <lzo/lzo1x.h>
 
-#include "bytes.h"
-#include "cyclic.h"
-#include "decompress.h"
-#include "foreign_call.h"
+#include "common/events/cyclic.h"
+#include "lib/bytes.h"
+#include "lib/decompress/decompress.h"
+#include "lib/foreign_call.h"
 
 namespace tarn {
 namespace {

@@ -1,6 +1,6 @@
 // UEFI applications may use the register that holds the address of the global data. It is kept here for the way back.
-#include "efi_loader.h"
-#include "global_data.h"
+#include "common/global_data.h"
+#include "lib/efi_loader/efi_loader.h"
 
 namespace tarn {
 

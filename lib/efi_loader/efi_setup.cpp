@@ -1,7 +1,7 @@
 // The UEFI firmware interface. Not offered yet: start-up passes, and whoever asks for UEFI is told so.
-#include "command.h"
-#include "efi_loader.h"
-#include "format.h"
+#include "common/shell/command.h"
+#include "lib/efi_loader/efi_loader.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "bytes.h"
+#include "lib/bytes.h"
 
 namespace tarn {
 

@@ -1,14 +1,11 @@
-// The digests that the loader knows, by name, and the command that prints one.
-#include "hash.h"
+// The digests that the loader knows, by name.
+#include "lib/hash/hash.h"
 
 #include <cstring>
 
-#include "checksum.h"
-#include "console.h"
-#include "env.h"
-#include "error_codes.h"
-#include "format.h"
-#include "owner.h"
+#include "lib/checksum.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
 
 namespace tarn {
 namespace {
@@ -61,20 +58,6 @@ constinit const hash_algo hash_algos[] = {
     {"crc32", 4, crc32_wd_buf, kChunk, Crc32::init, Crc32::update, Crc32::finish},
 };
 
-// The digest goes to memory, or as text into a variable.
-int store_digest(const char *destination, int flags, const u8 *digest, int size) {
-  if (flags & HASHF_ENV) {
-    if (*destination != '*') {
-      char text[2 * HASH_MAX_DIGEST_SIZE + 1];
-      for (int i = 0; i < size; i++) snprintf(text + 2 * i, 3, "%02x", digest[i]);
-      return env_set(destination, text);
-    }
-    destination++;
-  }
-  memcpy(reinterpret_cast<void *>(hextoul(destination, nullptr)), digest, size);
-  return 0;
-}
-
 }  // namespace
 
 int hash_lookup_algo(const char *algo_name, const hash_algo **algop) {
@@ -102,28 +85,6 @@ int hash_calculate(const char *name, const image_region region[], int region_cou
   for (int i = 0; i < region_count; i++)
     algo->hash_update(algo, context, region[i].data, region[i].size, i == region_count - 1);
   return algo->hash_finish(algo, context, checksum, algo->digest_size);
-}
-
-int hash_command(const char *algo_name, int flags, const cmd_tbl *, int, int argc, char *const argv[]) {
-  if (argc < 2 || (flags & HASHF_VERIFY && argc == 2)) return CMD_RET_USAGE;
-  ulong address = hextoul(argv[0], nullptr), length = hextoul(argv[1], nullptr);
-
-  const hash_algo *algo;
-  if (hash_lookup_algo(algo_name, &algo)) {
-    printf("Unknown hash algorithm '%s'\n", algo_name);
-    return CMD_RET_USAGE;
-  }
-  u8 digest[HASH_MAX_DIGEST_SIZE];
-  if (algo->digest_size > int(sizeof digest)) {
-    puts("HASH_MAX_DIGEST_SIZE exceeded\n");
-    return 1;
-  }
-  algo->hash_func_ws(reinterpret_cast<const u8 *>(address), length, digest, algo->chunk_size);
-
-  printf("%s for %08lx ... %08lx ==> ", algo_name, address, address + length - 1);
-  for (int i = 0; i < algo->digest_size; i++) printf("%02x", digest[i]);
-  puts("\n");
-  return argc > 2 && store_digest(argv[2], flags, digest, algo->digest_size) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
 }  // namespace tarn

@@ -2,8 +2,8 @@
 #include <bit>
 
 #include "block_buffer.h"
-#include "cyclic.h"
-#include "hash.h"
+#include "common/events/cyclic.h"
+#include "lib/hash/hash.h"
 #include "sha_blocks.h"
 
 namespace tarn {

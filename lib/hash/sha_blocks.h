@@ -2,7 +2,7 @@
 // them, those are several times as fast as plain code and give the same results.
 #pragma once
 
-#include "types.h"
+#include "lib/types.h"
 
 namespace tarn {
 

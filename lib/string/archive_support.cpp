@@ -1,8 +1,8 @@
 // What the libraries linked into the loader expect of a C library besides text and memory functions. They were compiled
 // for a hosted system with a stack protector.
-#include "efi_loader.h"
-#include "format.h"
-#include "panic.h"
+#include "common/startup/panic.h"
+#include "lib/efi_loader/efi_loader.h"
+#include "lib/text/format.h"
 
 extern "C" {
 

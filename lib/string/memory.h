@@ -2,7 +2,7 @@
 // access faults.
 #pragma once
 
-#include "types.h"
+#include "lib/types.h"
 
 // The compiler would turn these loops into calls of the functions that they implement.
 #pragma GCC push_options

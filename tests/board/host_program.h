@@ -7,7 +7,7 @@
 #include <sys/types.h>
 #include <vector>
 
-#include "simboard/usart.h"
+#include "simboard/soc/usart.h"
 
 namespace tarn {
 

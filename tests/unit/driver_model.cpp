@@ -2,11 +2,11 @@
 
 #include <utility>
 
+#include "common/global_data.h"
+#include "common/memory/heap.h"
 #include "device_tree.h"
-#include "global_data.h"
-#include "heap.h"
-#include "live_tree.h"
-#include "ofnode.h"
+#include "drivers/core/live_tree.h"
+#include "drivers/core/ofnode.h"
 #include "platform.h"
 
 namespace tarn {

@@ -6,8 +6,8 @@
 
 #include <gtest/gtest.h>
 
-#include "device.h"
-#include "types.h"
+#include "drivers/core/device.h"
+#include "lib/types.h"
 
 namespace tarn {
 

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "blk.h"
+#include "drivers/block/blk.h"
 
 namespace tarn {
 

@@ -7,14 +7,14 @@
 
 #include <gtest/gtest.h>
 
-#include "command.h"
-#include "cpu.h"
-#include "efi_loader.h"
-#include "env.h"
-#include "global_data.h"
-#include "heap.h"
-#include "panic.h"
-#include "serial.h"
+#include "arch/arm/cpu/armv8/cpu.h"
+#include "common/global_data.h"
+#include "common/memory/heap.h"
+#include "common/shell/command.h"
+#include "common/startup/panic.h"
+#include "drivers/serial/serial.h"
+#include "env/env.h"
+#include "lib/efi_loader/efi_loader.h"
 
 // What registers for the whole run of the loader is never given back.
 extern "C" const char *__lsan_default_options() { return "print_suppressions=0"; }

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "types.h"
+#include "lib/types.h"
 
 namespace tarn {
 

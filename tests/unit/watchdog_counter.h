@@ -1,7 +1,7 @@
 // Counts how often the code under test serves the watchdog.
 #pragma once
 
-#include "cyclic.h"
+#include "common/events/cyclic.h"
 
 namespace tarn {
 

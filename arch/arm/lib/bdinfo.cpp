@@ -1,10 +1,10 @@
 // The architecture's lines of the "bdinfo" command.
-#include "bdinfo.h"
+#include "arch/arm/bdinfo.h"
 
-#include "cpu.h"
-#include "format.h"
-#include "global_data.h"
-#include "init.h"
+#include "arch/arm/cpu/armv8/cpu.h"
+#include "common/global_data.h"
+#include "common/startup/init.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 

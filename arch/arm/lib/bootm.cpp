@@ -1,15 +1,15 @@
 // The processor's end of a boot: checks where a raw kernel wants to run, and leaves the loader for good.
-#include "bootm.h"
+#include "boot/bootm.h"
 
-#include "board.h"
-#include "bootstage.h"
-#include "bytes.h"
-#include "cpu.h"
-#include "device.h"
-#include "fdt_support.h"
-#include "format.h"
-#include "global_data.h"
-#include "panic.h"
+#include "arch/arm/cpu/armv8/cpu.h"
+#include "board/board.h"
+#include "common/device_tree/fdt_support.h"
+#include "common/global_data.h"
+#include "common/startup/bootstage.h"
+#include "common/startup/panic.h"
+#include "drivers/core/device.h"
+#include "lib/bytes.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -1,10 +1,10 @@
 // The crash dump: any exception prints where it happened and with which registers, then resets the board.
-#include "../cpu/armv8/system_registers.h"
-#include "cpu.h"
-#include "efi_loader.h"
-#include "format.h"
-#include "global_data.h"
-#include "panic.h"
+#include "arch/arm/cpu/armv8/cpu.h"
+#include "arch/arm/cpu/armv8/system_registers.h"
+#include "common/global_data.h"
+#include "common/startup/panic.h"
+#include "lib/efi_loader/efi_loader.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

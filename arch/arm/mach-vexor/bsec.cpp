@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <cstring>
 
-#include "clk.h"
-#include "device.h"
-#include "error_codes.h"
-#include "log.h"
-#include "misc.h"
-#include "mmio.h"
-#include "ofnode.h"
-#include "smccc.h"
-#include "soc.h"
+#include "arch/arm/cpu/armv8/smccc.h"
+#include "arch/arm/mach-vexor/soc.h"
+#include "common/console/log.h"
+#include "drivers/clk/clk.h"
+#include "drivers/core/device.h"
+#include "drivers/core/ofnode.h"
+#include "drivers/misc/misc.h"
+#include "lib/error_codes.h"
+#include "lib/mmio.h"
 
 namespace tarn {
 namespace {

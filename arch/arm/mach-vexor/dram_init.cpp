@@ -2,16 +2,16 @@
 #include <algorithm>
 #include <span>
 
-#include "cpu.h"
-#include "device.h"
-#include "error_codes.h"
-#include "fdt_support.h"
-#include "fdtdec.h"
-#include "global_data.h"
-#include "init.h"
-#include "lmb.h"
-#include "log.h"
-#include "ram.h"
+#include "arch/arm/cpu/armv8/cpu.h"
+#include "common/console/log.h"
+#include "common/device_tree/fdt_support.h"
+#include "common/device_tree/fdtdec.h"
+#include "common/global_data.h"
+#include "common/memory/lmb.h"
+#include "common/startup/init.h"
+#include "drivers/core/device.h"
+#include "drivers/ram/ram.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 

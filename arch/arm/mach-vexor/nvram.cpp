@@ -3,13 +3,13 @@
 #include <cstring>
 #include <span>
 
-#include "device.h"
-#include "error_codes.h"
-#include "log.h"
-#include "misc.h"
-#include "mmio.h"
-#include "ofnode.h"
-#include "soc.h"
+#include "arch/arm/mach-vexor/soc.h"
+#include "common/console/log.h"
+#include "drivers/core/device.h"
+#include "drivers/core/ofnode.h"
+#include "drivers/misc/misc.h"
+#include "lib/error_codes.h"
+#include "lib/mmio.h"
 
 namespace tarn {
 namespace {

@@ -1,16 +1,16 @@
 // Which chip this is, and the addresses that were burnt into it.
-#include "soc.h"
+#include "arch/arm/mach-vexor/soc.h"
 
 #include <algorithm>
 
-#include "device.h"
-#include "error_codes.h"
-#include "format.h"
-#include "log.h"
-#include "misc.h"
-#include "mmio.h"
-#include "net.h"
-#include "syscon.h"
+#include "common/console/log.h"
+#include "drivers/core/device.h"
+#include "drivers/core/syscon.h"
+#include "drivers/misc/misc.h"
+#include "lib/error_codes.h"
+#include "lib/mmio.h"
+#include "lib/text/format.h"
+#include "net/net.h"
 
 namespace tarn {
 namespace {

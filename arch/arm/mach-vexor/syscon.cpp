@@ -1,7 +1,7 @@
 // The SoC's system controller: its registers are shared by many drivers through the system-controller class.
-#include "clk.h"
-#include "device.h"
-#include "soc.h"
+#include "arch/arm/mach-vexor/soc.h"
+#include "drivers/clk/clk.h"
+#include "drivers/core/device.h"
 
 namespace tarn {
 namespace {

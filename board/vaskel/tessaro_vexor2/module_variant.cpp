@@ -5,10 +5,10 @@
 
 #include <libfdt.h>
 
-#include "bytes.h"
-#include "log.h"
-#include "mmio.h"
-#include "soc.h"
+#include "arch/arm/mach-vexor/soc.h"
+#include "common/console/log.h"
+#include "lib/bytes.h"
+#include "lib/mmio.h"
 
 namespace tarn {
 namespace {

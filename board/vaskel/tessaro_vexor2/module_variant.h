@@ -1,7 +1,7 @@
 // The order code of the module, from which follows what is fitted, and the device-tree changes for what is missing.
 #pragma once
 
-#include "types.h"
+#include "lib/types.h"
 
 // Where most peripherals stand in the device trees of this board.
 #define PERIPHERAL_BUS "/soc@0/bus@42080000"

@@ -3,8 +3,8 @@
 
 #include <libfdt.h>
 
-#include "bytes.h"
-#include "log.h"
+#include "common/console/log.h"
+#include "lib/bytes.h"
 #include "module_variant.h"
 
 namespace tarn {

@@ -1,7 +1,7 @@
 // UBI volumes. There is no raw flash to attach yet.
-#include "ubi.h"
+#include "drivers/mtd/ubi/ubi.h"
 
-#include "error_codes.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 

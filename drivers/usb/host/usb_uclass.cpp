@@ -1,6 +1,6 @@
 // The USB host stack. No controller is driven yet.
-#include "error_codes.h"
-#include "usb.h"
+#include "drivers/usb/usb.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 

@@ -1,9 +1,9 @@
 // Translation tables, the MMU, and the switches and maintenance of the caches.
 #include <cstring>
 
-#include "cpu.h"
-#include "global_data.h"
-#include "panic.h"
+#include "arch/arm/cpu/armv8/cpu.h"
+#include "common/global_data.h"
+#include "common/startup/panic.h"
 #include "system_registers.h"
 
 extern "C" {

@@ -1,9 +1,9 @@
 // The processor's part of the hand-over to an operating system, and its few hooks of start-up.
-#include "cpu.h"
+#include "arch/arm/cpu/armv8/cpu.h"
 
-#include "global_data.h"
-#include "init.h"
-#include "lmb.h"
+#include "common/global_data.h"
+#include "common/memory/lmb.h"
+#include "common/startup/init.h"
 
 namespace tarn {
 

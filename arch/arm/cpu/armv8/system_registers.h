@@ -1,7 +1,7 @@
 // Access to the registers that exist once for each exception level.
 #pragma once
 
-#include "cpu.h"
+#include "arch/arm/cpu/armv8/cpu.h"
 
 #define READ_SYSREG(name)                         \
   ([] {                                           \

@@ -1,19 +1,19 @@
 // The SoC's steps of start-up: caches early and late, the boot context that the earlier boot stage left in a backup
 // register, and the environment variables made from it.
 
-#include "cpu.h"
+#include "arch/arm/cpu/armv8/cpu.h"
 
 #include <libfdt.h>
 
-#include "device.h"
-#include "env.h"
-#include "format.h"
-#include "global_data.h"
-#include "init.h"
-#include "log.h"
-#include "misc.h"
-#include "mmio.h"
-#include "soc.h"
+#include "arch/arm/mach-vexor/soc.h"
+#include "common/console/log.h"
+#include "common/global_data.h"
+#include "common/startup/init.h"
+#include "drivers/core/device.h"
+#include "drivers/misc/misc.h"
+#include "env/env.h"
+#include "lib/mmio.h"
+#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

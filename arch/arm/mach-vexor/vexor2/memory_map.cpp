@@ -1,7 +1,7 @@
 // The address space of the SoC as the MMU maps it. DRAM below the load address is shared with the secure world and
 // other processors: it is mapped only where something is put there (dram_make_usable).
-#include "cpu.h"
-#include "init.h"
+#include "arch/arm/cpu/armv8/cpu.h"
+#include "common/startup/init.h"
 
 namespace tarn {
 

@@ -1,13 +1,13 @@
 // The resource-isolation firewall in front of the peripherals. Each peripheral belongs to the secure world, to one
 // processor, or to whoever takes its semaphore; only those we may use are bound, and each is held only while in use.
-#include "device.h"
-#include "error_codes.h"
-#include "global_data.h"
-#include "log.h"
-#include "mmio.h"
-#include "ofnode.h"
-#include "panic.h"
-#include "soc.h"
+#include "arch/arm/mach-vexor/soc.h"
+#include "common/console/log.h"
+#include "common/global_data.h"
+#include "common/startup/panic.h"
+#include "drivers/core/device.h"
+#include "drivers/core/ofnode.h"
+#include "lib/error_codes.h"
+#include "lib/mmio.h"
 
 namespace tarn {
 namespace {

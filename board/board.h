@@ -1,0 +1,31 @@
+// The hooks that the board fills for generic code.
+#pragma once
+
+#include "lib/types.h"
+
+namespace tarn {
+
+struct bd_info;
+struct udevice;
+struct usb_device_descriptor;
+enum phy_interface_t : int;
+
+int checkboard();
+int board_fix_fdt(void *rw_fdt_blob);
+int board_init();
+int board_late_init();
+int is_flash_available();
+
+int mmc_get_boot();
+int mmc_get_env_dev();
+void *env_sf_get_env_addr();
+
+int ft_board_setup(void *blob, bd_info *bd);
+void board_quiesce_devices();
+
+int board_interface_eth_init(udevice *dev, phy_interface_t interface_type, ulong rate);
+int g_dnl_bind_fixup(usb_device_descriptor *dev, const char *name);
+bool dfu_usb_get_reset();
+void fwu_plat_get_bootidx(uint *boot_idx);
+
+}  // namespace tarn

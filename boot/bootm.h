@@ -1,0 +1,102 @@
+// The boot of an operating system from memory: one record, driven through a fixed sequence of states.
+#pragma once
+
+#include "boot/image.h"
+#include "common/memory/lmb.h"
+#include "common/shell/command.h"
+#include "lib/types.h"
+
+namespace tarn {
+
+struct bd_info;
+
+struct image_info {
+  ulong start, end;              // the whole container; `end` is the first byte behind it
+  ulong image_start, image_len;  // the payload inside; after loading the loaded length
+  ulong load;
+  u8 comp, type, os, arch;
+};
+
+struct bootm_headers {
+  const legacy_img_hdr *legacy_hdr_os;
+  legacy_img_hdr legacy_hdr_os_copy;  // the image itself may be overwritten
+  ulong legacy_hdr_valid;
+
+  // Parts of a FIT image: the blob, the name of the sub-image and its node.
+  const char *fit_uname_cfg;
+  void *fit_hdr_os;
+  const char *fit_uname_os;
+  int fit_noffset_os;
+  void *fit_hdr_rd;
+  const char *fit_uname_rd;
+  int fit_noffset_rd;
+  void *fit_hdr_fdt;
+  const char *fit_uname_fdt;
+  int fit_noffset_fdt;
+  void *fit_hdr_setup;
+  const char *fit_uname_setup;
+  int fit_noffset_setup;
+
+  image_info os;
+  ulong ep;
+  ulong rd_start, rd_end;
+  char *ft_addr;
+  ulong ft_len;
+  ulong initrd_start, initrd_end;
+  ulong cmdline_start, cmdline_end;
+  bd_info *kbd;
+  int verify;
+  int state;
+  struct lmb lmb;
+};
+extern bootm_headers images;
+
+enum bootm_state : int {
+  BMST_START = 0x1,
+  BMST_FIND_OS = 0x2,
+  BMST_FIND_OTHER = 0x4,
+  BMST_LOADOS = 0x8,
+  BMST_RAMDISK = 0x10,
+  BMST_FDT = 0x20,
+  BMST_CMDLINE = 0x40,
+  BMST_BDT = 0x80,
+  BMST_PREP = 0x100,
+  BMST_FAKE = 0x200,
+  BMST_GO = 0x400,
+  BMST_PRE_LOAD = 0x800,
+};
+
+constexpr int BMERR_RESET = -1;
+constexpr int BMERR_OVERLAP = -2;
+constexpr int BMERR_UNIMPLEMENTED = -3;
+
+constexpr int BMCL_SILENT = 0x1;
+
+using boot_os_fn = int(int state, int argc, char *const argv[], bootm_headers *images);
+
+int do_bootm_states(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[], int states, bootm_headers *images,
+                    int boot_progress);
+int bootm_find_images(int flag, int argc, char *const argv[], ulong start, ulong size);
+ulong bootm_disable_interrupts();
+int bootm_process_cmdline_env(int flags);
+int bootm_process_cmdline(char *buf, int maxlen, int flags);
+boot_os_fn *bootm_os_get_boot_func(int os);
+int boot_selected_os(int argc, char *const argv[], int state, bootm_headers *images, boot_os_fn *boot_fn);
+// How much may be written from an address on until something is reached that must stay, such as the running loader.
+ulong bootm_room_at(const bootm_headers *images, ulong address);
+int bootm_maybe_autostart(const cmd_tbl *cmdtp, const char *cmd);
+
+// Keeps copies of the names in the record: arguments are gone when the next command of a stepwise boot runs.
+int image_keep_names(bootm_headers *images, const char *config, const char *subimage);
+
+int do_bootm(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
+
+// The processor's end of it.
+boot_os_fn do_bootm_linux;
+int arch_fixup_fdt(void *blob);
+int booti_setup(ulong image, ulong *relocated_addr, ulong *size, bool force_reloc);
+// The memory that an arm64 kernel takes, with the part that it clears behind its file; 0 for anything else.
+ulong booti_memory_size(ulong image);
+int bootz_setup(ulong image, ulong *start, ulong *end);
+
+}  // namespace tarn

@@ -1,0 +1,311 @@
+// Routing of standard input, output and error: nowhere before the console exists, then straight to the console's serial
+// port, and once start-up has built them, over the device sets of the three files.
+#include "common/console/console.h"
+
+#include <cstdarg>
+#include <cstring>
+
+#include "api/application_interface.h"
+#include "common/events/cyclic.h"
+#include "common/global_data.h"
+#include "drivers/serial/serial.h"
+#include "env/env.h"
+#include "env/env_attributes.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
+#include "lib/timing.h"
+
+namespace tarn {
+namespace {
+
+constexpr int kCtrlC = 3;
+
+stdio_dev *stdio_devices[MAX_FILES];     // the device assigned last
+stdio_dev **console_devices[MAX_FILES];  // the sets, on the heap
+int cd_count[MAX_FILES];
+stdio_dev *tstcdev;  // the input device that last had a character
+
+// Asked for before relocation too, when zero-initialised variables must not be written.
+[[gnu::section(".data")]] int ctrlc_was_pressed = 0;
+[[gnu::section(".data")]] int ctrlc_disabled = 0;
+
+bool output_enabled() { return gd && !(gd->flags & (GD_FLG_SILENT | GD_FLG_DISABLE_CONSOLE)) && gd->have_console; }
+bool input_enabled() { return !(gd->flags & GD_FLG_DISABLE_CONSOLE) && gd->have_console; }
+bool sets_in_use() { return gd->flags & GD_FLG_DEVINIT; }
+
+void console_putc(int file, char c) {
+  for (stdio_dev *dev : console_file_devices(file)) {
+    if (dev->putc) dev->putc(dev, c);
+  }
+}
+
+void console_puts(int file, const char *text) {
+  for (stdio_dev *dev : console_file_devices(file)) {
+    if (dev->puts) dev->puts(dev, text);
+  }
+}
+
+void console_flush(int file) {
+  for (stdio_dev *dev : console_file_devices(file)) {
+    if (dev->flush) dev->flush(dev);
+  }
+}
+
+int console_tstc(int file) {
+  // A device may wait, and what it calls must not swallow a character by asking for ctrl-c.
+  int previous = disable_ctrlc(1);
+  ScopeExit restore{[=] { disable_ctrlc(previous); }};
+  for (stdio_dev *dev : console_file_devices(file)) {
+    if (!dev->tstc) continue;
+    if (int ret = dev->tstc(dev); ret > 0) {
+      tstcdev = dev;
+      return ret;
+    }
+  }
+  return 0;
+}
+
+int console_getc(int file) {
+  for (;;) {
+    schedule();
+    if (tstcdev || console_tstc(file)) break;
+    udelay(1);
+  }
+  stdio_dev *dev = std::exchange(tstcdev, nullptr);
+  return u8(dev->getc(dev));
+}
+
+// A device that another file uses is neither started nor stopped.
+bool console_needs_start_stop(int file, const stdio_dev *dev) {
+  for (int other = 0; other < MAX_FILES; other++) {
+    if (other != file && iomux_match_device(console_devices[other], cd_count[other], dev) >= 0) return false;
+  }
+  return true;
+}
+
+int console_start(int file, stdio_dev *dev) {
+  if (!dev->start || !console_needs_start_stop(file, dev)) return 0;
+  int ret = dev->start(dev);
+  return ret < 0 ? ret : 0;
+}
+
+void console_stop(int file, stdio_dev *dev) {
+  if (dev->stop && console_needs_start_stop(file, dev)) dev->stop(dev);
+}
+
+void console_update_silent() {
+  if (env_get("silent")) gd->flags |= GD_FLG_SILENT;
+  else gd->flags &= ~GD_FLG_SILENT;
+}
+
+int serial_printf(const char *fmt, ...) {
+  char text[kPrintBufferSize];
+  va_list args;
+  va_start(args, fmt);
+  int length = vscnprintf(text, sizeof(text), fmt, args);
+  va_end(args);
+  serial_puts(text);
+  return length;
+}
+
+void report_device(const char *label, int file) {
+  const char *name = env_get(stdio_names[file]);
+  if (!name) name = stdio_devices[file] ? stdio_devices[file]->name : "No devices available!";
+  puts(label);
+  printf("%s\n", name);
+}
+
+int on_console(const char *name, const char *value, env_op op, int flags) {
+  int file = 0;
+  while (file < MAX_FILES && strcmp(name, stdio_names[file])) file++;
+  if (file == MAX_FILES || !sets_in_use()) return 0;
+
+  switch (op) {
+    case env_op_create:
+    case env_op_overwrite: return iomux_doenv(file, value);
+    case env_op_delete:
+      if (!(flags & HF_FORCE)) printf("Can't delete \"%s\"\n", name);
+      return 1;
+  }
+  return 0;
+}
+
+int on_silent(const char *, const char *value, env_op, int flags) {
+  if (!(flags & HF_INTERACTIVE)) return 0;
+  if (value) gd->flags |= GD_FLG_SILENT;
+  else gd->flags &= ~GD_FLG_SILENT;
+  return 0;
+}
+
+}  // namespace
+
+ENV_CALLBACK(console, on_console);
+ENV_CALLBACK(silent, on_silent);
+
+std::span<stdio_dev *const> console_file_devices(int file) { return {console_devices[file], size_t(cd_count[file])}; }
+
+void putc(char c) {
+  if (!output_enabled()) return;
+  if (sets_in_use()) console_putc(stdout_file, c);
+  else serial_putc(c);
+}
+
+void puts(const char *text) {
+  if (!output_enabled()) return;
+  if (sets_in_use()) console_puts(stdout_file, text);
+  else serial_puts(text);
+}
+
+void flush() {
+  if (!output_enabled()) return;
+  if (sets_in_use()) console_flush(stdout_file);
+  else serial_flush();
+}
+
+int tstc() {
+  if (!input_enabled()) return 0;
+  return sets_in_use() ? console_tstc(stdin_file) : serial_tstc();
+}
+
+int getchar() {
+  if (!input_enabled()) return 0;
+  return sets_in_use() ? console_getc(stdin_file) : serial_getc();
+}
+
+void fputs(int file, const char *text) {
+  if (file >= 0 && file < MAX_FILES) console_puts(file, text);
+}
+
+int ctrlc() {
+  if (ctrlc_disabled || !gd->have_console || !tstc()) return 0;
+  if (getchar() != kCtrlC) return 0;
+  ctrlc_was_pressed = 1;
+  return 1;
+}
+
+int disable_ctrlc(int disable) { return std::exchange(ctrlc_disabled, disable); }
+int had_ctrlc() { return ctrlc_was_pressed; }
+void clear_ctrlc() { ctrlc_was_pressed = 0; }
+
+int confirm_yesno() {
+  while (tstc()) getchar();
+  char answer[6] = {};
+  for (int i = 0; i < 5; i++) {
+    answer[i] = getchar();
+    putc(answer[i]);
+    if (answer[i] == '\r') break;
+  }
+  putc('\n');
+  for (const char *yes : {"y\r", "Y\r", "yes\r", "YES\r"}) {
+    if (!strncmp(answer, yes, strlen(yes))) return 1;
+  }
+  return 0;
+}
+
+int stdio_file_to_flags(int file) {
+  switch (file) {
+    case stdin_file: return STDIO_DEV_INPUT;
+    case stdout_file:
+    case stderr_file: return STDIO_DEV_OUTPUT;
+  }
+  return -EINVAL;
+}
+
+stdio_dev *console_search_dev(int flags, const char *name) {
+  stdio_dev *dev = stdio_get_by_name(name);
+  return dev && dev->flags & flags ? dev : nullptr;
+}
+
+int console_assign(int file, const char *device_name) {
+  int flags = stdio_file_to_flags(file);
+  if (flags < 0) return flags;
+  stdio_dev *dev = console_search_dev(flags, device_name);
+  if (!dev) return -1;
+  if (int ret = console_start(file, dev)) return ret;
+
+  stdio_devices[file] = dev;
+  if (file == stdin_file) {
+    gd->jt->getc = getchar;
+    gd->jt->tstc = tstc;
+  } else if (file == stdout_file) {
+    gd->jt->putc = putc;
+    gd->jt->puts = puts;
+    gd->jt->flush = flush;
+    gd->jt->printf = printf;
+  }
+  return 0;
+}
+
+int iomux_match_device(stdio_dev *const *set, int count, const stdio_dev *dev) {
+  for (int i = 0; i < count; i++) {
+    if (set[i] == dev) return i;
+  }
+  return -2;
+}
+
+int iomux_doenv(int file, const char *device_names) {
+  int flags = stdio_file_to_flags(file);
+  if (flags < 0 || !device_names) return 1;
+  HeapPtr<char> names{strdup(device_names)};
+  if (!names) return 1;
+  size_t count = 1;
+  for (const char *c = names.get(); *c; c++) count += *c == ',';
+  auto set = HeapPtr<stdio_dev *>::zeroed(count);
+  if (!set) return 1;
+
+  int used = 0;
+  for (char *name = names.get(), *next; name; name = next) {
+    next = strchr(name, ',');
+    if (next) *next++ = 0;
+    stdio_dev *dev = console_search_dev(flags, name);
+    if (!dev || iomux_match_device(set.get(), used, dev) >= 0) continue;
+    if (console_assign(file, name) < 0) continue;
+    set[used++] = dev;
+  }
+  if (!used) return 1;
+
+  // The new set must be in place before the devices that left are stopped: stopping may print.
+  HeapPtr<stdio_dev *> old{std::exchange(console_devices[file], set.release())};
+  int old_count = std::exchange(cd_count[file], used);
+  for (int i = 0; i < old_count; i++) {
+    if (iomux_match_device(console_devices[file], used, old[i]) < 0) console_stop(file, old[i]);
+  }
+  return 0;
+}
+
+int console_init_f() {
+  gd->have_console = 1;
+  console_update_silent();
+  return 0;
+}
+
+int console_init_r() {
+  console_update_silent();
+  gd->jt->getc = serial_getc;
+  gd->jt->tstc = serial_tstc;
+  gd->jt->putc = serial_putc;
+  gd->jt->puts = serial_puts;
+  gd->jt->printf = serial_printf;
+
+  stdio_dev *found[MAX_FILES];
+  for (int file = 0; file < MAX_FILES; file++) {
+    found[file] = console_search_dev(stdio_file_to_flags(file), env_get(stdio_names[file]));
+  }
+  int failures = 0;
+  for (int file = 0; file < MAX_FILES; file++) failures += iomux_doenv(file, env_get(stdio_names[file]));
+  if (failures) {
+    for (int file : {stdout_file, stderr_file, stdin_file}) {
+      if (!found[file]) found[file] = console_search_dev(stdio_file_to_flags(file), "serial");
+      if (found[file]) iomux_doenv(file, found[file]->name);
+    }
+  }
+
+  report_device("In:    ", stdin_file);
+  report_device("Out:   ", stdout_file);
+  report_device("Err:   ", stderr_file);
+  gd->flags |= GD_FLG_DEVINIT;
+  return 0;
+}
+
+}  // namespace tarn

@@ -1,0 +1,60 @@
+// Flat device trees for the operating system: choosing one, moving it, and writing into it what the loader knows.
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "lib/bytes.h"
+#include "lib/types.h"
+
+namespace tarn {
+
+struct bootm_headers;
+struct lmb;
+
+// The steps of a boot.
+int boot_get_fdt(int flag, int argc, char *const argv[], u8 arch, bootm_headers *images, char **treep, ulong *sizep);
+void boot_fdt_add_mem_rsv_regions(lmb *lmb, const void *fdt_blob);
+int boot_relocate_fdt(lmb *lmb, char **treep, ulong *sizep);
+int image_setup_libfdt(bootm_headers *images, void *blob, int size, lmb *lmb);
+
+// The fix-ups. Results are 0 or a negative libfdt code, unless said otherwise.
+int fdt_root(void *fdt);
+int fdt_chosen(void *fdt);
+const char *board_fdt_chosen_bootargs();
+int fdt_initrd(void *fdt, ulong initrd_start, ulong initrd_end);
+int fdt_fixup_memory_banks(void *blob, const u64 start[], const u64 size[], int banks);
+int fdt_fixup_memory(void *blob, u64 start, u64 size);
+int fdt_pack_reg(const void *fdt, void *buf, const u64 *address, const u64 *size, int n);
+void fdt_fixup_ethernet(void *fdt);
+int fdt_copy_fixed_partitions(void *blob);
+int fdt_setup_simplefb_node(void *fdt, int node, u64 base_address, u32 width, u32 height, u32 stride,
+                            const char *format);
+int optee_copy_fdt_nodes(void *new_blob);
+int ft_verify_fdt(void *fdt);
+
+// General helpers.
+int fdt_find_and_setprop(void *fdt, const char *node, const char *prop, const void *val, int len, int create);
+void do_fixup_by_path(void *fdt, const char *path, const char *prop, const void *val, int len, int create);
+int fdt_find_or_add_subnode(void *fdt, int parentoffset, const char *name);
+int fdt_shrink_to_minimum(void *blob, uint extrasize);
+int fdt_increase_size(void *fdt, int add_len);
+int fdt_overlay_apply_verbose(void *fdt, void *fdto);
+int fdt_valid(void **blobp);
+
+// Bus addresses to CPU addresses; all ones when a bus does not pass the address on.
+u64 fdt_translate_address(const void *blob, int node_offset, const be32 *in_addr);
+u64 fdt_translate_dma_address(const void *blob, int node_offset, const be32 *in_addr);
+void fdt_support_default_count_cells(const void *blob, int parentoffset, int *addrc, int *sizec);
+
+// One step of such a translation: looks `address` up in the entries of a "ranges" property.
+struct bus_cells {
+  int child_address, parent_address, size;
+};
+std::optional<u64> fdt_translate_one(std::span<const be32> ranges, bus_cells cells, u64 address);
+
+// The working tree of the "fdt" command.
+extern void *working_fdt;
+void set_working_fdt_addr(ulong addr);
+
+}  // namespace tarn

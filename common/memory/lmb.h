@@ -1,0 +1,60 @@
+// Logical memory blocks: which RAM may receive a kernel, a file or a device tree, and which is taken. Every user fills
+// a list of its own.
+#pragma once
+
+#include "lib/types.h"
+
+namespace tarn {
+
+struct bd_info;
+
+enum lmb_flags : u32 {
+  LMB_NONE = 0,
+  LMB_NOMAP = 4,  // the operating system must not map the range either
+};
+
+struct lmb_property {
+  phys_addr_t base;
+  phys_size_t size;
+  lmb_flags flags;
+};
+
+// Sorted by base; ranges never overlap, and touching ranges with equal flags are one.
+struct lmb_region {
+  ulong cnt;
+  ulong max;
+  lmb_property *region;
+};
+
+// The regions point into the record itself: never copy it.
+struct lmb {
+  lmb_region memory;
+  lmb_region reserved;
+  lmb_property memory_regions[2];
+  lmb_property reserved_regions[32];
+};
+
+void lmb_init(lmb *lmb);
+void lmb_init_and_reserve(lmb *lmb, const bd_info *bd, const void *fdt_blob);
+void lmb_init_and_reserve_range(lmb *lmb, phys_addr_t base, phys_size_t size, const void *fdt_blob);
+
+// Negative on failure; a positive result tells how many neighbours were merged.
+long lmb_add(lmb *lmb, phys_addr_t base, phys_size_t size);
+long lmb_reserve(lmb *lmb, phys_addr_t base, phys_size_t size);
+long lmb_reserve_flags(lmb *lmb, phys_addr_t base, phys_size_t size, lmb_flags flags);
+long lmb_free(lmb *lmb, phys_addr_t base, phys_size_t size);
+
+// Address 0 means failure. Memory that is handed out can be written at once.
+phys_addr_t lmb_alloc(lmb *lmb, phys_size_t size, ulong align);
+phys_addr_t lmb_alloc_base(lmb *lmb, phys_size_t size, ulong align, phys_addr_t max_addr);
+phys_addr_t lmb_alloc_addr(lmb *lmb, phys_addr_t base, phys_size_t size);
+phys_size_t lmb_get_free_size(const lmb *lmb, phys_addr_t addr);
+
+void lmb_dump_all_force(const lmb *lmb);
+void lmb_dump_all(const lmb *lmb);
+
+void arch_lmb_reserve(lmb *lmb);
+void arch_lmb_reserve_generic(lmb *lmb, ulong sp, ulong end, ulong align);
+void board_lmb_reserve(lmb *lmb);
+
+}  // namespace tarn

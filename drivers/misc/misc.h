@@ -1,0 +1,33 @@
+// Byte-addressed non-volatile storage, and the named windows ("cells") that the device tree cuts out of it.
+#pragma once
+
+#include "lib/types.h"
+
+namespace tarn {
+
+struct udevice;
+
+// Transfers return the number of bytes moved, which can be fewer than asked for, or a negative error.
+struct misc_ops {
+  int (*read)(udevice *dev, int offset, void *buf, int size);
+  int (*write)(udevice *dev, int offset, const void *buf, int size);
+  int (*ioctl)(udevice *dev, ulong request, void *buf);
+  int (*call)(udevice *dev, int msgid, void *tx_msg, int tx_size, void *rx_msg, int rx_size);
+  int (*set_enabled)(udevice *dev, bool val);
+};
+
+int misc_read(udevice *dev, int offset, void *buf, int size);
+int misc_write(udevice *dev, int offset, const void *buf, int size);
+
+struct nvmem_cell {
+  udevice *nvmem;
+  uint offset;
+  size_t size;
+};
+
+int nvmem_cell_get_by_index(udevice *dev, int index, nvmem_cell *cell);
+int nvmem_cell_get_by_name(udevice *dev, const char *name, nvmem_cell *cell);
+int nvmem_cell_read(nvmem_cell *cell, void *buf, size_t size);
+int nvmem_cell_write(nvmem_cell *cell, const void *buf, size_t size);
+
+}  // namespace tarn

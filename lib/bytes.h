@@ -1,0 +1,99 @@
+// Outside data: integers whose type carries their byte order, and a reader that refuses to pass the end.
+#pragma once
+
+#include <bit>
+#include <cstring>
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "lib/types.h"
+
+namespace tarn {
+
+// An integer stored as bytes in a fixed order. It has no alignment, so that on-disk records are plain structures.
+template <class Int, std::endian Order>
+class stored_int {
+ public:
+  constexpr stored_int() = default;
+  constexpr stored_int(Int value) : bytes_{to_bytes(value)} {}
+  constexpr operator Int() const {
+    Int value = std::bit_cast<Int>(bytes_);
+    return Order == std::endian::native ? value : swap(value);
+  }
+  stored_int &operator+=(Int value) { return *this = Int(*this + value); }
+
+ private:
+  struct Bytes {
+    u8 byte[sizeof(Int)];
+  };
+  static constexpr Int swap(Int value) {
+    if constexpr (sizeof(Int) == 2) return Int(__builtin_bswap16(u16(value)));
+    else if constexpr (sizeof(Int) == 4) return Int(__builtin_bswap32(u32(value)));
+    else return Int(__builtin_bswap64(u64(value)));
+  }
+  static constexpr Bytes to_bytes(Int value) {
+    return std::bit_cast<Bytes>(Order == std::endian::native ? value : swap(value));
+  }
+  Bytes bytes_{};
+};
+
+using be16 = stored_int<u16, std::endian::big>;
+using be32 = stored_int<u32, std::endian::big>;
+using be64 = stored_int<u64, std::endian::big>;
+using le16 = stored_int<u16, std::endian::little>;
+using le32 = stored_int<u32, std::endian::little>;
+using le64 = stored_int<u64, std::endian::little>;
+
+using ByteView = std::span<const std::byte>;
+using ByteSpan = std::span<std::byte>;
+
+inline ByteView bytes_at(const void *data, size_t size) { return {static_cast<const std::byte *>(data), size}; }
+inline ByteSpan bytes_at(void *data, size_t size) { return {static_cast<std::byte *>(data), size}; }
+
+// Callers that don't know the length of their data pass the largest one: what is left up to the end of memory.
+inline size_t within_memory(const void *start, size_t size) {
+  size_t room = ~reinterpret_cast<size_t>(start);
+  return size < room ? size : room;
+}
+
+// A cursor over bytes of unknown origin: every step tells whether the data was there.
+class Reader {
+ public:
+  explicit Reader(ByteView data) : data_{data} {}
+
+  size_t left() const { return data_.size() - position_; }
+  size_t position() const { return position_; }
+  ByteView rest() const { return data_.subspan(position_); }
+
+  template <class T>
+  std::optional<T> take() {
+    static_assert(std::is_trivially_copyable_v<T>);
+    if (left() < sizeof(T)) return std::nullopt;
+    T value;
+    memcpy(static_cast<void *>(&value), data_.data() + position_, sizeof(T));
+    position_ += sizeof(T);
+    return value;
+  }
+  std::optional<ByteView> take(size_t size) {
+    if (left() < size) return std::nullopt;
+    position_ += size;
+    return data_.subspan(position_ - size, size);
+  }
+  bool skip(size_t size) { return take(size).has_value(); }
+  // A text up to its terminating zero byte, which is skipped too.
+  std::optional<std::string_view> take_string() {
+    const char *text = reinterpret_cast<const char *>(data_.data()) + position_;
+    const void *end = left() ? memchr(text, 0, left()) : nullptr;
+    if (!end) return std::nullopt;
+    std::string_view result{text, size_t(static_cast<const char *>(end) - text)};
+    position_ += result.size() + 1;
+    return result;
+  }
+
+ private:
+  ByteView data_;
+  size_t position_ = 0;
+};
+
+}  // namespace tarn

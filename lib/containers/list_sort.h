@@ -1,0 +1,11 @@
+// Stable sorting of linked lists.
+#pragma once
+
+#include "lib/containers/list.h"
+
+namespace tarn {
+
+// `compare` returns more than 0 when `a` belongs behind `b`.
+void list_sort(void *context, list_head *list, int (*compare)(void *context, const list_head *a, const list_head *b));
+
+}  // namespace tarn

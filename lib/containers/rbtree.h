@@ -1,0 +1,39 @@
+// Red-black trees with the node embedded in the record. The caller finds the place with its own comparison, links the
+// node there and lets rb_insert_color restore the balance.
+#pragma once
+
+#include "lib/types.h"
+
+namespace tarn {
+
+struct alignas(long) rb_node {
+  ulong parent_colour;  // the parent's address; bit 0 set: black
+  rb_node *rb_right, *rb_left;
+};
+
+struct rb_root {
+  rb_node *node;
+};
+
+inline rb_node *rb_parent(const rb_node *node) { return reinterpret_cast<rb_node *>(node->parent_colour & ~3ul); }
+// A node outside any tree is its own parent.
+inline void RB_CLEAR_NODE(rb_node *node) { node->parent_colour = reinterpret_cast<ulong>(node); }
+inline bool RB_EMPTY_NODE(const rb_node *node) { return node->parent_colour == reinterpret_cast<ulong>(node); }
+inline bool RB_EMPTY_ROOT(const rb_root *root) { return !root->node; }
+
+inline void rb_link_node(rb_node *node, rb_node *parent, rb_node **link) {
+  node->parent_colour = reinterpret_cast<ulong>(parent);
+  node->rb_left = node->rb_right = nullptr;
+  *link = node;
+}
+
+void rb_insert_color(rb_node *node, rb_root *root);
+void rb_erase(rb_node *node, rb_root *root);
+rb_node *rb_first(const rb_root *root);
+rb_node *rb_last(const rb_root *root);
+rb_node *rb_next(const rb_node *node);
+// Children before their parent: for freeing a whole tree.
+rb_node *rb_first_postorder(const rb_root *root);
+rb_node *rb_next_postorder(const rb_node *node);
+
+}  // namespace tarn

@@ -1,0 +1,70 @@
+// The UEFI firmware interface as start-up, the boot commands and the crash dump see it.
+#pragma once
+
+#include "lib/types.h"
+
+namespace tarn {
+
+struct cmd_tbl;
+
+constexpr efi_status_t EFI_SUCCESS = 0;
+constexpr efi_status_t EFI_ERROR_BIT = 1ull << 63;
+constexpr efi_status_t EFI_INVALID_PARAMETER = EFI_ERROR_BIT | 2;
+constexpr efi_status_t EFI_UNSUPPORTED = EFI_ERROR_BIT | 3;
+constexpr efi_status_t EFI_OUT_OF_RESOURCES = EFI_ERROR_BIT | 9;
+constexpr efi_status_t EFI_NOT_FOUND = EFI_ERROR_BIT | 14;
+
+constexpr int EFI_RESERVED_MEMORY_TYPE = 0;
+constexpr int EFI_CONVENTIONAL_MEMORY = 7;
+
+struct efi_guid_t {
+  u8 b[16];
+};
+
+struct efi_mem_desc {
+  u32 type;
+  u32 reserved;
+  u64 physical_start, virtual_start;
+  u64 num_pages;  // of 4 KiB
+  u64 attribute;
+};
+
+struct efi_device_path;
+
+// Start-up and crash handling. The reserved register may hold an application's value when an exception arrives.
+void efi_save_gd();
+void efi_restore_gd();
+void efi_runtime_relocate(ulong offset, efi_mem_desc *map);
+int efi_memory_init();
+int efi_init_early();
+void efi_print_image_infos(void *pc);
+efi_status_t efi_add_memory_map(u64 start, u64 size, int memory_type);
+void efi_add_known_memory();  // called back by efi_memory_init()
+
+efi_status_t efi_init_obj_list();
+efi_status_t efi_launch_capsules();
+efi_status_t efi_install_fdt(void *fdt);
+efi_status_t efi_run_image(void *source_buffer, u64 source_size);
+void efi_set_bootdev(const char *dev, const char *devnr, const char *path, void *buffer, size_t buffer_size);
+efi_status_t efi_get_memory_map_alloc(u64 *map_size, efi_mem_desc **memory_map);
+efi_status_t efi_free_pool(void *buffer);
+u16 *efi_dp_str(const efi_device_path *dp);
+
+int do_bootefi(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
+int do_env_print_efi(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
+int do_env_set_efi(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
+
+// The firmware images that an update capsule may replace; the board provides the list.
+struct efi_fw_image {
+  efi_guid_t image_type_id;
+  const char16_t *fw_name;
+  u8 image_index;
+};
+struct efi_capsule_update_info {
+  const char *dfu_string;
+  int num_images;
+  const efi_fw_image *images;
+};
+extern const efi_capsule_update_info update_info;
+
+}  // namespace tarn

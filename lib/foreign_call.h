@@ -1,0 +1,26 @@
+// Calls into code that was not built for this program: it may use the register that holds our global data as scratch.
+// Such code must not call back into functions that need the global data.
+#pragma once
+
+#include "lib/types.h"
+
+namespace tarn {
+
+#ifdef __aarch64__
+extern "C" u64 foreign_call(const void *function, u64 a0, u64 a1, u64 a2, u64 a3, u64 a4, u64 a5, u64 a6);
+
+template <class Result, class... Parameters, class... Arguments>
+Result call_foreign(Result (*function)(Parameters...), Arguments... arguments) {
+  static_assert(sizeof...(Parameters) == sizeof...(Arguments) && sizeof...(Arguments) <= 7);
+  u64 words[7] = {u64(static_cast<Parameters>(arguments))...};
+  return Result(foreign_call(reinterpret_cast<const void *>(function), words[0], words[1], words[2], words[3], words[4],
+                             words[5], words[6]));
+}
+#else
+template <class Result, class... Parameters, class... Arguments>
+Result call_foreign(Result (*function)(Parameters...), Arguments... arguments) {
+  return function(arguments...);
+}
+#endif
+
+}  // namespace tarn

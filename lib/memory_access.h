@@ -1,0 +1,27 @@
+// Single accesses to memory or registers whose address and width a user has chosen.
+#pragma once
+
+#include "lib/types.h"
+
+namespace tarn {
+
+// `width` is 1, 2, 4 or 8 bytes.
+inline u64 read_memory(ulong address, int width) {
+  switch (width) {
+    case 1: return *reinterpret_cast<volatile u8 *>(address);
+    case 2: return *reinterpret_cast<volatile u16 *>(address);
+    case 4: return *reinterpret_cast<volatile u32 *>(address);
+    default: return *reinterpret_cast<volatile u64 *>(address);
+  }
+}
+
+inline void write_memory(ulong address, int width, u64 value) {
+  switch (width) {
+    case 1: *reinterpret_cast<volatile u8 *>(address) = u8(value); return;
+    case 2: *reinterpret_cast<volatile u16 *>(address) = u16(value); return;
+    case 4: *reinterpret_cast<volatile u32 *>(address) = u32(value); return;
+    default: *reinterpret_cast<volatile u64 *>(address) = value;
+  }
+}
+
+}  // namespace tarn

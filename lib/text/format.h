@@ -1,0 +1,72 @@
+// Formatted output and number parsing. The formats are this loader's own: besides the usual conversions there are
+// %pM %pm (MAC address), %pI4 (IPv4 address), %pU[blBLs] (UUID or GUID), %pD (UEFI device path), %pa (address of a
+// physical address), %ls (UTF-16 text) and %dE (error number with its text). All letters and digits after %p belong to
+// the conversion.
+#pragma once
+
+#include <cstdarg>
+
+#include "lib/types.h"
+
+namespace tarn {
+
+// At most 1043 characters of one call reach the console.
+constexpr size_t kPrintBufferSize = 1044;
+int printf(const char *format, ...);
+int vprintf(const char *format, va_list arguments);
+
+// These return the length that the whole text would have; vscnprintf returns the length that was stored.
+int snprintf(char *buffer, size_t size, const char *format, ...);
+int vsnprintf(char *buffer, size_t size, const char *format, va_list arguments);
+int vsnprintf_internal(char *buffer, size_t size, const char *format, va_list arguments);
+int vscnprintf(char *buffer, size_t size, const char *format, va_list arguments);
+int sprintf(char *buffer, const char *format, ...);
+int vsprintf(char *buffer, const char *format, va_list arguments);
+
+// The text lives in a static buffer until the next call.
+char *simple_itoa(u64 value);
+void print_grouped_ull(u64 value, int digits);
+// "1.5 MiB" followed by `suffix`.
+void print_size(u64 size, const char *suffix);
+
+int display_options();
+char *display_options_get_banner(bool newlines, char *buffer, int size);
+char *display_options_get_banner_priv(bool newlines, const char *build_tag, char *buffer, int size);
+
+// One line of a memory display: `count` items of `width` bytes. `line_length` is in items, 0 for 16 bytes.
+int hexdump_line(ulong address, const void *data, uint width, uint count, uint line_length, char *out, int size);
+int print_buffer(ulong address, const void *data, uint width, uint count, uint line_length);
+
+enum dump_prefix_t : int { DUMP_PREFIX_NONE, DUMP_PREFIX_ADDRESS, DUMP_PREFIX_OFFSET };
+int hex_dump_to_buffer(const void *data, size_t length, int row_size, int group_size, char *line, size_t line_size,
+                       bool ascii);
+int print_hex_dump(const char *prefix, int prefix_type, int row_size, int group_size, const void *data, size_t length,
+                   bool ascii);
+void print_hex_dump_bytes(const char *prefix, int prefix_type, const void *data, size_t length);
+
+// A leading "0x" selects base 16 whatever base was asked for; base 0 takes a leading "0" as octal. Parsing stops at the
+// first character that is no digit; `end` (may be null) tells where.
+ulong simple_strtoul(const char *text, char **end, uint base);
+unsigned long long simple_strtoull(const char *text, char **end, uint base);
+long simple_strtol(const char *text, char **end, uint base);
+ulong hextoul(const char *text, char **end);
+ulong dectoul(const char *text, char **end);
+// 0 when the whole text, a trailing newline aside, is a number, else -EINVAL.
+int strict_strtoul(const char *text, uint base, ulong *result);
+// With a size suffix such as "4k", "4KB" or "4KiB"; `end` is required.
+ulong ustrtoul(const char *text, char **end, uint base);
+unsigned long long ustrtoull(const char *text, char **end, uint base);
+// True when the whole text is a hexadecimal number.
+bool str2off(const char *text, u64 *number);
+bool str2long(const char *text, ulong *number);
+
+// The number at the end of a name ("mmc1" -> 1), -1 without one.
+long trailing_strtoln_end(const char *text, const char *end, const char **digits);
+long trailing_strtoln(const char *text, const char *end);
+long trailing_strtol(const char *text);
+
+// Splits at every space into a null-terminated array, null without memory; released with str_free_list.
+const char **str_to_list(const char *text);
+void str_free_list(const char **list);
+
+}  // namespace tarn

@@ -1,0 +1,627 @@
+// FIT images made by dtc, with hashes and signatures by openssl.
+#include "boot/fit.h"
+
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <random>
+#include <string>
+#include <vector>
+
+#include <gtest/gtest.h>
+#include <libfdt.h>
+
+#include "boot/bootm.h"
+#include "boot/rsa/rsa.h"
+#include "common/global_data.h"
+#include "common/memory/heap.h"
+#include "device_tree.h"
+#include "driver_model.h"
+#include "host_tools.h"
+#include "lib/error_codes.h"
+#include "platform.h"
+
+namespace tarn {
+namespace {
+
+using Bytes = std::vector<u8>;
+using Tree = std::vector<u64>;
+
+const std::string kHead = R"(description = "test"; timestamp = <1700000000>; )";
+
+std::string hex(const Bytes &data) {
+  std::string text = "[";
+  for (u8 byte : data) {
+    char digits[4];
+    std::snprintf(digits, sizeof digits, "%02x ", byte);
+    text += digits;
+  }
+  return text + "]";
+}
+
+std::string number(ulong address) {
+  char text[40];
+  std::snprintf(text, sizeof text, "<0x%x 0x%x>;", uint(address >> 32), uint(address));
+  return text;
+}
+
+std::string hash(const Bytes &data, const std::string &algo = "sha256") {
+  return "hash-1 { algo = \"" + algo + "\"; value = " + hex(host_digest(algo, data)) + "; };";
+}
+
+std::string image(const std::string &name, const std::string &type, const Bytes &data, const std::string &more = "") {
+  return name + " { description = \"" + name + "\"; type = \"" + type +
+         "\"; os = \"linux\"; arch = \"arm64\"; data = " + hex(data) + "; " + more + " };";
+}
+
+Bytes bytes_of(const Tree &tree) {
+  auto *start = reinterpret_cast<const u8 *>(tree.data());
+  return {start, start + fdt_totalsize(start)};
+}
+
+Bytes text(const std::string &content) { return {content.begin(), content.end()}; }
+
+bool has(const std::string &output, const std::string &part) { return output.find(part) != output.npos; }
+
+class Fit : public DriverModelTest {
+ protected:
+  void SetUp() override { start(""); }
+  void build(const std::string &images, const std::string &configurations) {
+    fit = compile_tree(kHead + "images { " + images + " }; configurations { " + configurations + " };");
+    record = {};
+    record.verify = 1;
+  }
+  int load(int type, fit_load_op op = FIT_LOAD_OPTIONAL_NON_ZERO, const char *config_name = nullptr,
+           const char *image_name = nullptr) {
+    config = config_name;
+    name = image_name;
+    take_output();
+    int ret = fit_image_load(&record, ulong(fit.data()), &name, &config, IH_ARCH_ARM64, type, 100, op, &data, &length);
+    output = take_output();
+    return ret;
+  }
+  int load_tree(const char *config_name = nullptr) {
+    config = config_name;
+    name = nullptr;
+    take_output();
+    int ret = boot_get_fdt_fit(&record, ulong(fit.data()), &name, &config, IH_ARCH_ARM64, &data, &length);
+    output = take_output();
+    return ret;
+  }
+  Bytes loaded() const { return {reinterpret_cast<u8 *>(data), reinterpret_cast<u8 *>(data) + length}; }
+
+  Tree fit;
+  bootm_headers record{};
+  const char *name = nullptr, *config = nullptr;
+  ulong data = 0, length = 0;
+  std::string output;
+};
+
+TEST_F(Fit, FormatCheckTellsWhatIsWrong) {
+  struct {
+    const char *body;
+    int result;
+  } cases[] = {
+      {"description = \"\"; timestamp = <1>; images { };", 0},
+      {"description = \"\"; timestamp = <1>; images { a { b@1 { }; }; };", -EADDRNOTAVAIL},
+      {"timestamp = <1>; images { };", -ENOMSG},
+      {"description = \"\"; images { };", -EBADMSG},
+      {"description = \"\"; timestamp = <1>;", -ENOENT},
+  };
+  for (auto &row : cases) EXPECT_EQ(fit_check_format(compile_tree(row.body).data(), ~0ul), row.result) << row.body;
+
+  Tree good = compile_tree(cases[0].body);
+  EXPECT_EQ(fit_check_format(good.data(), fdt_totalsize(good.data()) - 8), -EINVAL) << "truncated";
+  good[0] = 0;
+  EXPECT_EQ(fit_check_format(good.data(), ~0ul), -ENOEXEC);
+}
+
+TEST_F(Fit, LoadsWhatAConfigurationNames) {
+  const Bytes kernel = text("kernel 1"), other = text("kernel 2"), disk = text("ramdisk"), firmware = text("fpga bits");
+  Bytes destination(20);
+  build(image("kernel-1", "kernel", kernel, hash(kernel)) + image("kernel-2", "kernel", other, hash(other, "sha1")) +
+            image("disk", "ramdisk", disk, "load = <0>; " + hash(disk, "md5")) +
+            image("bits", "fpga", firmware, "load = " + number(ulong(destination.data() + 4))),
+        "default = \"one\"; one { kernel = \"kernel-1\"; ramdisk = \"disk\"; fpga = \"bits\"; };"
+        "two { kernel = \"kernel-2\"; };");
+
+  int node = load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED);
+  ASSERT_GE(node, 0) << output;
+  EXPECT_EQ(loaded(), kernel);
+  EXPECT_STREQ(name, "kernel-1");
+  EXPECT_STREQ(config, "one");
+  EXPECT_STREQ(record.fit_uname_cfg, "one");
+  EXPECT_EQ(record.os.arch, IH_ARCH_ARM64);
+  EXPECT_TRUE(has(output,
+                  "   Using 'one' configuration\n   Verifying Hash Integrity ... OK\n"
+                  "   Trying 'kernel-1' kernel subimage\n"));
+  EXPECT_TRUE(has(output, "   Verifying Hash Integrity ... sha256+ OK\n"));
+
+  ASSERT_GE(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED, "two#more"), 0);
+  EXPECT_EQ(loaded(), other);
+  EXPECT_STREQ(config, "two#more") << "the whole text: overlays are looked up later";
+  ASSERT_GE(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED, nullptr, "kernel-2"), 0);
+  EXPECT_EQ(loaded(), other);
+
+  ASSERT_GE(load(IH_TYPE_RAMDISK), 0);
+  EXPECT_EQ(loaded(), disk);
+  EXPECT_GT(data, ulong(fit.data())) << "load address 0: stays where it is";
+
+  ASSERT_GE(load(IH_TYPE_FPGA), 0) << output;
+  EXPECT_EQ(data, ulong(destination.data() + 4));
+  EXPECT_EQ(loaded(), firmware);
+
+  EXPECT_EQ(load(IH_TYPE_RAMDISK, FIT_LOAD_IGNORED, "two"), -ENOENT);
+  EXPECT_TRUE(has(output, "Could not find subimage node type 'ramdisk'\n"));
+  EXPECT_EQ(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED, "three"), -ENOENT);
+  EXPECT_TRUE(has(output, "Could not find configuration node\n"));
+  EXPECT_EQ(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED, nullptr, "disk"), -EIO);
+  EXPECT_TRUE(has(output, "No Linux AArch64 Kernel Image Image\n"));
+  EXPECT_EQ(load(IH_TYPE_KERNEL, FIT_LOAD_REQUIRED), -EBADF);
+}
+
+TEST_F(Fit, OnlyTheKernelTellsTheArchitecture) {
+  const Bytes disk = text("disk");
+  build("disk { type = \"ramdisk\"; os = \"linux\"; arch = \"arm\"; data = " + hex(disk) + "; };",
+        "default = \"c\"; c { ramdisk = \"disk\"; };");
+  record.os.arch = IH_ARCH_ARM64;
+  ASSERT_GE(load(IH_TYPE_RAMDISK), 0) << output;
+  EXPECT_EQ(record.os.arch, IH_ARCH_ARM64);
+}
+
+TEST_F(Fit, RefusesToLoadOverWhatTheBootNeeds) {
+  const Bytes disk = text("ramdisk");
+  build(image("disk", "ramdisk", disk, "load = <1 2>;"), "default = \"c\"; c { ramdisk = \"disk\"; };");
+  be64 inside = ulong(fit.data()) + 100;
+  int node = fdt_path_offset(fit.data(), "/images/disk");
+  ASSERT_EQ(fdt_setprop_inplace(fit.data(), node, "load", &inside, sizeof inside), 0);
+  EXPECT_EQ(load(IH_TYPE_RAMDISK), -EXDEV);
+  EXPECT_TRUE(has(output, "Error: ramdisk overwritten\n"));
+
+  // A kernel that has been checked already may lie anywhere.
+  Bytes kernel(100);
+  be64 before = ulong(kernel.data()) - 3;
+  ASSERT_EQ(fdt_setprop_inplace(fit.data(), node, "load", &before, sizeof before), 0);
+  record.os.image_start = ulong(kernel.data());
+  record.os.image_len = kernel.size();
+  EXPECT_EQ(load(IH_TYPE_RAMDISK), -EXDEV);
+}
+
+TEST_F(Fit, HashesAreChecked) {
+  const Bytes data = text("payload");
+  const std::string wrong = "value = <1 2 3 4 5 6 7 8>; };";
+  struct {
+    std::string hash, message;
+  } cases[] = {
+      {"hash-1 { algo = \"sha256\"; " + wrong,
+       "sha256 error!\nBad hash value for 'hash-1' hash node in 'k' image node\n"},
+      {"hash-1 { algo = \"sha1\"; " + wrong, "Bad hash value len"},
+      {"hash-1 { algo = \"sha3\"; " + wrong, "Unsupported hash algorithm"},
+      {"hash-1 { algo = \"sha256\"; };", "Can't get hash value property"},
+      {"hash-1 { value = <1>; };", "Can't get hash algo property"},
+      {"hash-1 { algo = [61 62]; };", "Can't get hash algo property"},
+      {"hash-1 { algo = \"sha256\"; qtarn-ignore = <1>; " + wrong, "... sha256-skipped + OK\n"},
+  };
+  for (auto &row : cases) {
+    build(image("k", "kernel", data, row.hash), "default = \"c\"; c { kernel = \"k\"; };");
+    bool good = has(row.message, "OK");
+    EXPECT_EQ(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED), good ? fdt_path_offset(fit.data(), "/images/k") : -EACCES);
+    EXPECT_TRUE(has(output, row.message)) << output;
+    EXPECT_EQ(fit_all_image_verify(fit.data()), good);
+    record.verify = 0;
+    EXPECT_GE(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED), 0);
+  }
+}
+
+// Places `payload` behind the tree, where a real image maker puts it, and more behind that.
+void append(Tree &fit, const Bytes &payload) {
+  size_t start = fit.size();
+  fit.resize(start + (payload.size() + 7) / 8);
+  memcpy(fit.data() + start, payload.data(), payload.size());
+}
+
+TEST_F(Fit, PayloadsMayLieBehindTheTree) {
+  const Bytes kernel = text("external kernel.");
+  const std::string image = "k { type = \"kernel\"; os = \"linux\"; arch = \"arm64\"; data-size = <16>; ";
+  for (const char *place : {"data-offset", "data-position"}) {
+    build(image + place + " = <0>; " + hash(kernel) + " };", "default = \"c\"; c { kernel = \"k\"; };");
+    ulong size = fdt_totalsize(fit.data());
+    be32 offset = u32(fit.size() * 8 - (place == std::string("data-offset") ? align_up(size, 4) : 0));
+    int node = fdt_path_offset(fit.data(), "/images/k");
+    fdt_setprop_inplace(fit.data(), node, place, &offset, sizeof offset);
+    append(fit, kernel);
+    EXPECT_GE(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED), 0) << output;
+    EXPECT_EQ(loaded(), kernel);
+
+    gd->ram_base = ulong(fit.data());
+    gd->ram_size = fit.size() * 8;
+    be32 too_long = ~0u;
+    fdt_setprop_inplace(fit.data(), node, "data-size", &too_long, sizeof too_long);
+    EXPECT_EQ(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED), -EACCES);
+    EXPECT_TRUE(has(output, "Can't get image data/size")) << output;
+    gd->ram_base = gd->ram_size = 0;
+  }
+}
+
+// --- Device trees and their overlays ---
+
+const std::string kBaseTree = "device: device { status = \"disabled\"; }; __symbols__ { device = \"/device\"; };";
+
+Bytes overlay(const std::string &properties) {
+  return bytes_of(compile_tree("fragment { target-path = \"/device\"; __overlay__ { " + properties + " }; };"));
+}
+
+std::string device_property(ulong tree, const char *name) {
+  auto *blob = reinterpret_cast<const void *>(tree);
+  auto *value = static_cast<const char *>(fdt_getprop(blob, fdt_path_offset(blob, "/device"), name, nullptr));
+  return value ? value : "(none)";
+}
+
+class FitOverlays : public Fit {
+ protected:
+  void build_with(const std::string &base) {
+    build(base + image("one", "flat_dt", overlay("a = \"1\"; b = \"1\";")) +
+              image("two", "flat_dt", overlay("b = \"2\"; long = " + hex(Bytes(3000, 'x')) + ";")) +
+              image("broken", "flat_dt", text("no tree")) +
+              image("packed", "flat_dt", through_tool("gzip", overlay("c = \"3\";")), "compression = \"gzip\";"),
+          "default = \"main\"; main { fdt = \"base\", \"one\", \"broken\", \"two\"; };"
+          "plain { fdt = \"base\"; }; more { fdt = \"packed\"; };");
+  }
+};
+
+TEST_F(FitOverlays, GrowATreeAtItsLoadAddress) {
+  std::vector<u64> place(4000);
+  build_with(image("base", "flat_dt", bytes_of(compile_tree(kBaseTree)), "load = " + number(ulong(place.data()))));
+  ASSERT_GE(load_tree("plain"), 0) << output;
+  EXPECT_EQ(data, ulong(place.data()));
+  EXPECT_EQ(device_property(data, "a"), "(none)");
+
+  ASSERT_GE(load_tree("#more"), 0) << output;
+  EXPECT_STREQ(config, "main");
+  EXPECT_EQ(data, ulong(place.data()));
+  EXPECT_EQ(length, fdt_totalsize(place.data()));
+  EXPECT_EQ(device_property(data, "a") + device_property(data, "b") + device_property(data, "c"), "123");
+  EXPECT_TRUE(has(output, "load of broken failed\n"));
+  ASSERT_GE(load_tree("plain#unknown#more"), 0);
+  EXPECT_TRUE(has(output, "load of unknown failed\n"));
+  EXPECT_EQ(device_property(data, "a") + device_property(data, "c"), "(none)3");
+}
+
+TEST_F(FitOverlays, NeverGrowATreeOverItsNeighbours) {
+  build_with(image("base", "flat_dt", bytes_of(compile_tree(kBaseTree))));
+  EXPECT_EQ(load_tree(), -EBADF);
+  EXPECT_TRUE(has(output, "Overlayed FDT requires relocation\n"));
+
+  const Bytes tree = bytes_of(compile_tree(kBaseTree)), next(5000, 'n');
+  build_with("base { type = \"flat_dt\"; data-offset = <0>; data-size = <" + std::to_string(tree.size()) + ">; };");
+  fit.resize(align_up(size_t{fdt_totalsize(fit.data())}, 8) / 8);
+  fdt_set_totalsize(fit.data(), u32(fit.size() * 8));
+  append(fit, tree);
+  size_t behind = fit.size() * 8;
+  append(fit, next);
+  ASSERT_GE(load_tree(), 0) << output;
+  EXPECT_EQ(device_property(data, "b"), "2");
+  EXPECT_EQ(memcmp(reinterpret_cast<u8 *>(fit.data()) + behind, next.data(), next.size()), 0);
+  free(reinterpret_cast<void *>(data));
+
+  // One that was unpacked into a buffer which it nearly fills.
+  Bytes packed = through_tool("gzip", bytes_of(compile_tree("x = " + hex(Bytes(8000)) + "; " + kBaseTree)));
+  build_with(image("base", "flat_dt", packed, "compression = \"gzip\";"));
+  if (load_tree() >= 0) free(reinterpret_cast<void *>(data));
+  packed = through_tool("gzip", bytes_of(compile_tree(kBaseTree)));
+  build_with(image("base", "flat_dt", packed, "compression = \"gzip\";"));
+  ASSERT_GE(load_tree(), 0) << output;
+  EXPECT_EQ(device_property(data, "b"), "2");
+  free(reinterpret_cast<void *>(data));
+}
+
+// --- Signatures ---
+
+class FitSignature : public Fit {
+ protected:
+  static void SetUpTestSuite() {
+    folder = testing::TempDir() + "fit" + std::to_string(getpid());
+    std::filesystem::create_directories(folder);
+    through_tool("openssl genrsa -out " + folder + "/first 2048 2>/dev/null");
+    through_tool("openssl genrsa -out " + folder + "/second 2048 2>/dev/null");
+    through_tool("openssl genrsa -3 -out " + folder + "/large 4096 2>/dev/null");
+  }
+  static void TearDownTestSuite() { std::filesystem::remove_all(folder); }
+
+  static std::string signer(const std::string &arguments) {
+    std::string script = std::filesystem::path{__FILE__}.parent_path().parent_path().parent_path() / "fit_signer.py";
+    Bytes output = through_tool("cd " + folder + " && python3 " + script + " " + arguments);
+    return {output.begin(), output.end()};
+  }
+  static std::string key(const std::string &file, const std::string &algo, const std::string &more) {
+    return signer("key " + file + " " + file + " " + algo + " '" + more + "'");
+  }
+  void trust(const std::string &keys) { start("signature { " + keys + " };"); }
+
+  static std::string signature(const std::string &key, const std::string &algo, const std::string &nodes, int size) {
+    return "signature-1 { algo = \"" + algo + "\"; key-name-hint = \"" + key + "\"; value = " + hex(Bytes(size)) +
+           "; hashed-nodes = " + nodes + "; hashed-strings = <0 0>; };";
+  }
+  void sign(const std::string &key, const std::string &digest, const std::string &node, const std::string &paths) {
+    std::string file = folder + "/image";
+    std::ofstream{file, std::ios::binary}.write(reinterpret_cast<char *>(fit.data()), fit.size() * 8);
+    signer("sign image " + key + " " + digest + " " + node + " " + paths);
+    std::ifstream{file, std::ios::binary}.read(reinterpret_cast<char *>(fit.data()), fit.size() * 8);
+  }
+  // A signed configuration "c" of one kernel.
+  void build_signed(const std::string &key = "first", const std::string &algo = "sha256,rsa2048", int size = 256) {
+    const Bytes kernel = text("signed kernel");
+    build(image("kernel-1", "kernel", kernel, hash(kernel)),
+          "default = \"c\"; c { kernel = \"kernel-1\"; " +
+              signature(key, algo, R"("/", "/configurations/c", "/images/kernel-1", "/images/kernel-1/hash-1")", size) +
+              "};");
+    sign(key, algo.substr(0, algo.find(',')), "/configurations/c/signature-1",
+         "/ /configurations/c /images/kernel-1 /images/kernel-1/hash-1");
+  }
+  int verify() {
+    take_output();
+    int ret = fit_config_verify(fit.data(), fdt_path_offset(fit.data(), "/configurations/c"));
+    output = take_output();
+    return ret;
+  }
+
+  static inline std::string folder;
+};
+
+constexpr char kRequired[] = "required = \"conf\";";
+
+TEST_F(FitSignature, RequiredKeysMustHaveSignedTheConfiguration) {
+  build_signed();
+  trust(key("first", "sha256,rsa2048", kRequired));
+  EXPECT_EQ(verify(), 0) << output;
+  EXPECT_EQ(output, "sha256,rsa2048:first+ ");
+  EXPECT_GE(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED), 0) << output;
+
+  int node = fdt_path_offset(fit.data(), "/images/kernel-1/hash-1");
+  const_cast<char *>(static_cast<const char *>(fdt_getprop(fit.data(), node, "value", nullptr)))[0] ^= 1;
+  EXPECT_EQ(verify(), -1);
+  EXPECT_EQ(output,
+            "sha256,rsa2048:first-  error!\nVerification failed for 'signature-1' hash node in 'c' config node\n"
+            "Failed to verify required signature 'key-first'\n");
+  EXPECT_EQ(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED), -EACCES);
+
+  trust("");
+  EXPECT_EQ(verify(), 0) << "nothing is required";
+}
+
+TEST_F(FitSignature, OneOfSeveralKeysCanSuffice) {
+  build_signed("second");
+  std::string keys = key("first", "sha256,rsa2048", kRequired) + key("second", "sha256,rsa2048", kRequired);
+  trust(keys);
+  EXPECT_EQ(verify(), -1);
+  EXPECT_TRUE(has(output, "Failed to verify required signature 'key-first'\n"));
+  trust("required-mode = \"any\"; " + keys);
+  EXPECT_EQ(verify(), 0) << output;
+  trust("required-mode = \"any\"; " + key("first", "sha256,rsa2048", kRequired));
+  EXPECT_EQ(verify(), -1);
+  EXPECT_TRUE(has(output, "Failed to verify 'any' of the required signature(s)\n"));
+}
+
+TEST_F(FitSignature, KeysAndAlgorithmsMustMatch) {
+  build_signed("large", "sha1,rsa4096", 512);
+  trust(key("large", "sha1,rsa4096", kRequired));
+  EXPECT_EQ(verify(), 0) << output;
+  trust(key("large", "sha256,rsa4096", kRequired));
+  EXPECT_EQ(verify(), -1) << "same key, other digest";
+
+  build_signed("first", "sha256,rsa4096", 256);
+  trust(key("first", "sha256,rsa4096", kRequired));
+  EXPECT_EQ(verify(), -1) << "a key shorter than its algorithm";
+  build_signed("first", "sha256,rsa2048", 256);
+  trust(key("first", "sha256,rsa2048", kRequired));
+  int node = fdt_path_offset(fit.data(), "/configurations/c/signature-1");
+  fdt_setprop_inplace(fit.data(), node, "algo", "sha512,rsa2048", 15);
+  EXPECT_EQ(verify(), -1);
+  EXPECT_TRUE(has(output, "Unknown signature algorithm"));
+}
+
+// The signed bytes of the kernel's node are moved to where the boot does not look, and another kernel takes its place.
+TEST_F(FitSignature, SignedNodesMustBeTheOnesThatBoot) {
+  trust(key("first", "sha256,rsa2048", kRequired));
+  const Bytes good = text("signed kernel"), evil = text("another kernel");
+  const std::string head = "default = \"c\"; c { kernel = \"kernel-1\"; ";
+  const std::string paths[] = {R"("/", "/configurations/c", "/images/kernel-1", "/images/kernel-1/hash-1")",
+                               R"("/", "/configurations/c", "/images/x/kernel-1", "/images/x/kernel-1/hash-1")"};
+  build(image("kernel-1", "kernel", good, hash(good)),
+        head + signature("first", "sha256,rsa2048", paths[0], 256) + "};");
+  sign("first", "sha256", "/configurations/c/signature-1",
+       "/ /configurations/c /images/kernel-1 /images/kernel-1/hash-1");
+  ASSERT_EQ(verify(), 0) << output;
+  int node = fdt_path_offset(fit.data(), "/configurations/c/signature-1");
+  auto *value = static_cast<const u8 *>(fdt_getprop(fit.data(), node, "value", nullptr));
+  Bytes stolen(value, value + 256);
+  u32 strings = fdt_size_dt_strings(fit.data());
+
+  build("x { " + image("kernel-1", "kernel", good, hash(good)) + " }; " + image("kernel-1", "kernel", evil),
+        head + signature("first", "sha256,rsa2048", paths[1], 256) + "};");
+  node = fdt_path_offset(fit.data(), "/configurations/c/signature-1");
+  be32 hashed_strings[] = {0, strings};
+  ASSERT_EQ(fdt_setprop_inplace(fit.data(), node, "value", stolen.data(), 256), 0);
+  ASSERT_EQ(fdt_setprop_inplace(fit.data(), node, "hashed-strings", hashed_strings, 8), 0);
+
+  // The attack is real: both trees give the same bytes to hash.
+  const char *nodes[] = {"/", "/configurations/c", "/images/x/kernel-1", "/images/x/kernel-1/hash-1"},
+             *data[] = {"data"};
+  fdt_region pieces[50];
+  char path[200];
+  int count = fdt_find_regions(fit.data(), nodes, 4, data, 1, pieces, 49, path, sizeof path, false);
+  ASSERT_GT(count, 0);
+  pieces[count++] = {fdt_off_dt_strings(fit.data()), strings};
+  std::vector<image_region> regions;
+  for (int i = 0; i < count; i++)
+    regions.push_back({reinterpret_cast<u8 *>(fit.data()) + pieces[i].offset, int(pieces[i].size)});
+  image_sign_info info{.keyname = "first",
+                       .name = "sha256,rsa2048",
+                       .checksum = image_get_checksum_algo("sha256,"),
+                       .padding = image_get_padding_algo("pkcs-1.5"),
+                       .crypto = image_get_crypto_algo(",rsa2048"),
+                       .fdt_blob = gd->fdt_blob,
+                       .required_keynode = -1};
+  EXPECT_EQ(rsa_verify(&info, regions.data(), count, stolen.data(), 256), 0);
+
+  EXPECT_EQ(verify(), -1);
+  EXPECT_TRUE(has(output, "Failed to hash configuration")) << output;
+}
+
+// A name that looks like a path would shift the paths of all nodes behind it.
+TEST_F(FitSignature, NamesAreNoPaths) {
+  build_signed();
+  trust(key("first", "sha256,rsa2048", kRequired));
+  int node = fdt_path_offset(fit.data(), "/images/kernel-1/hash-1");
+  const_cast<char *>(fdt_get_name(fit.data(), node, nullptr))[4] = '/';
+  EXPECT_EQ(verify(), -1);
+  EXPECT_TRUE(has(output, "Failed to hash configuration")) << output;
+}
+
+// "bootm kernel ramdisk#other" also takes the loadables of "other" from the kernel's image.
+TEST_F(FitSignature, TheRamdisksConfigurationIsCheckedForLoadablesToo) {
+  build(image("x", "firmware", text("x")), "other { loadables = \"x\"; };");
+  record.fit_hdr_os = fit.data();
+  record.fit_uname_cfg = "other";
+  std::string words[] = {"0", "0#other"};
+  char *arguments[] = {words[0].data(), words[1].data()};
+  for (int result : {0, -EACCES}) {
+    trust(result ? key("first", "sha256,rsa2048", kRequired) : "");
+    EXPECT_EQ(boot_get_loadable(2, arguments, &record, IH_ARCH_ARM64, nullptr, nullptr), result);
+  }
+}
+
+TEST_F(FitSignature, UnsignedPartsAreNotTrusted) {
+  trust(key("first", "sha256,rsa2048", kRequired));
+  struct {
+    const char *property;
+    Bytes value;
+    const char *message;
+  } cases[] = {
+      {"hashed-strings", {0, 0, 0, 0, 0xff, 0xff, 0xff, 0xff}, "Failed to hash configuration"},
+      {"hashed-strings", {0, 0, 0, 0}, "Failed to hash configuration"},
+      {"hashed-nodes", text("/"), "hashed-nodes property must be null-terminated"},
+      {"hashed-nodes", {'/', 0}, "Selected config not in hashed nodes"},
+      {"hashed-nodes", Bytes(101), "Number of hashed nodes exceeds maximum"},
+      {"hashed-nodes", {}, "Can't get hashed-nodes property"},
+      {"value", Bytes(255), "Verification failed"},
+  };
+  build_signed();
+  const Tree original = fit;
+  for (auto &row : cases) {
+    fit = original;
+    fit.resize(fit.size() + 100);
+    ASSERT_EQ(fdt_open_into(fit.data(), fit.data(), int(fit.size() * 8)), 0);
+    int node = fdt_path_offset(fit.data(), "/configurations/c/signature-1");
+    ASSERT_EQ(fdt_setprop(fit.data(), node, row.property, row.value.data(), int(row.value.size())), 0);
+    EXPECT_EQ(verify(), -1);
+    EXPECT_TRUE(has(output, row.message)) << output;
+  }
+}
+
+TEST_F(FitSignature, ImagesCanBeSignedThemselves) {
+  const Bytes data = text("payload");
+  auto build_image = [&](const std::string &file) {
+    Bytes value = through_tool("openssl dgst -sha256 -sign " + folder + "/" + file, data);
+    build(image("k", "kernel", data, "signature-1 { algo = \"sha256,rsa2048\"; value = " + hex(value) + "; };"),
+          "default = \"c\"; c { kernel = \"k\"; };");
+  };
+  std::string required = key("first", "sha256,rsa2048", "required = \"image\";");
+  std::string optional = key("second", "sha256,rsa2048", "");
+  trust(required + optional);
+  build_image("first");
+  EXPECT_GE(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED), 0) << output;
+  build_image("second");
+  EXPECT_EQ(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED), -EACCES);
+  EXPECT_TRUE(has(output, "Failed to verify required signature 'key-first'\n"));
+  trust(optional);
+  EXPECT_GE(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED), 0);
+  EXPECT_TRUE(has(output, "sha256,rsa2048:+ OK\n")) << "without a hint every key is tried";
+  build_image("first");
+  EXPECT_GE(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED), 0) << "an optional signature never fails an image";
+  EXPECT_TRUE(has(output, "sha256,rsa2048:- OK\n"));
+}
+
+TEST_F(FitSignature, KeysInStandardEncodingAreCheckedFirst) {
+  trust("");
+  const Bytes data = text("signed");
+  image_region region{data.data(), int(data.size())};
+  auto check = [&](const std::string &file, const char *crypto, Bytes der) {
+    image_sign_info info{.name = "",
+                         .checksum = image_get_checksum_algo("sha256,"),
+                         .padding = image_get_padding_algo("pkcs-1.5"),
+                         .crypto = image_get_crypto_algo(crypto),
+                         .required_keynode = -1,
+                         .key = der.data(),
+                         .keylen = int(der.size())};
+    Bytes value = through_tool("openssl dgst -sha256 -sign " + folder + "/" + file, data);
+    return rsa_verify(&info, &region, 1, value.data(), value.size());
+  };
+  auto encoded = [&](const std::string &file) {
+    return through_tool("openssl rsa -RSAPublicKey_out -outform DER 2>/dev/null -in " + folder + "/" + file);
+  };
+  EXPECT_EQ(check("first", ",rsa2048", encoded("first")), 0);
+  EXPECT_EQ(check("large", ",rsa4096", encoded("large")), 0) << "exponent 3";
+  EXPECT_EQ(check("first", ",rsa2048", encoded("second")), -EINVAL);
+  EXPECT_EQ(check("first", ",rsa4096", encoded("first")), -EINVAL);
+
+  // The modulus begins behind two headers of four bytes and its leading zero; the exponent 65537 ends the key.
+  auto changed = [&](size_t from, size_t to, u8 value) {
+    Bytes der = encoded("first");
+    std::fill(der.begin() + from, der.begin() + to, value);
+    return check("first", ",rsa2048", der);
+  };
+  EXPECT_EQ(changed(9, 265, 0), -EINVAL) << "a modulus of zero";
+  EXPECT_EQ(changed(264, 265, 2), -EINVAL) << "an even modulus";
+  EXPECT_EQ(changed(9, 13, 0), -EINVAL) << "a short modulus";
+  EXPECT_EQ(changed(269, 270, 2), -EINVAL) << "an even exponent";
+  EXPECT_EQ(changed(267, 269, 0), -EINVAL) << "an exponent of one";
+}
+
+// Whatever a file holds, only it and memory of our own may be touched; the sanitizers watch.
+TEST_F(FitSignature, DamagedImagesDoNoHarm) {
+  trust(key("first", "sha256,rsa2048", "required = \"image\";") + key("second", "sha256,rsa2048", kRequired));
+  const Bytes kernel = text("kernel"), tree = bytes_of(compile_tree(kBaseTree));
+  const std::string paths = R"("/", "/configurations/c", "/images/k", "/images/k/hash-1")";
+  build(image("k", "kernel", kernel, hash(kernel) + signature("first", "sha256,rsa2048", paths, 256)) +
+            "base { type = \"flat_dt\"; data-offset = <0>; data-size = <" + std::to_string(tree.size()) + ">; };" +
+            image("one", "flat_dt", overlay("a = \"1\";")) +
+            image("two", "flat_dt", through_tool("gzip", overlay("b = \"1\";")), "compression = \"gzip\";"),
+        "default = \"c\"; c { kernel = \"k\"; fdt = \"base\", \"one\", \"two\"; " +
+            signature("second", "sha256,rsa2048", paths, 256) + "};");
+  fdt_set_totalsize(fit.data(), u32(fit.size() * 8));
+  append(fit, tree);
+  record.verify = 0;
+  ASSERT_GE(load_tree("c#c"), 0) << output;
+  free(reinterpret_cast<void *>(data));
+
+  const Tree original = fit;
+  std::mt19937 random{5};
+  int accepted = 0;
+  for (int round = 0; round < 1500; round++) {
+    fit = original;
+    fit.shrink_to_fit();
+    gd->ram_base = ulong(fit.data());
+    gd->ram_size = fit.size() * 8;
+    auto *bytes = reinterpret_cast<u8 *>(fit.data());
+    for (int i = random() % 3; i >= 0; i--) {
+      size_t place = random() % (fit.size() * 8);
+      if (random() % 2) bytes[place] = u8(random());
+      else bytes[place] ^= u8(1 << random() % 8);
+    }
+    if (fit_check_format(fit.data(), ~0ul)) continue;
+    accepted++;
+    fit_print_contents(fit.data());
+    fit_all_image_verify(fit.data());
+    record = {};
+    record.verify = round % 2;
+    load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED);
+    if (load_tree("c#c") >= 0 && (data < gd->ram_base || data >= gd->ram_base + gd->ram_size))
+      free(reinterpret_cast<void *>(data));
+  }
+  EXPECT_GT(accepted, 400);
+  gd->ram_base = gd->ram_size = 0;
+}
+
+}  // namespace
+}  // namespace tarn
