@@ -10,5 +10,6 @@ namespace tarn {
 
 constexpr int EPROBE_DEFER = 517;
 constexpr int ENOTSUPP = 524;
+constexpr int ETOOSMALL = 525;
 
 }  // namespace tarn

@@ -1,10 +1,46 @@
-// Pin control: puts the pins of a device into a named state of its device-tree node.
+// Pin control: puts the pins of a device into a named state of its device-tree node, and tells what each pin does.
 #pragma once
 
 #include "drivers/core/device.h"
 
 namespace tarn {
 
+struct pinconf_param {
+  const char *property;
+  uint param;
+  u32 default_value;
+};
+
+// What a pin controller's driver offers; `selector` numbers its pins.
+struct pinctrl_ops {
+  int (*get_pins_count)(udevice *dev);
+  const char *(*get_pin_name)(udevice *dev, uint selector);
+  int (*get_groups_count)(udevice *dev);
+  const char *(*get_group_name)(udevice *dev, uint selector);
+  int (*get_functions_count)(udevice *dev);
+  const char *(*get_function_name)(udevice *dev, uint selector);
+  int (*pinmux_set)(udevice *dev, uint pin_selector, uint func_selector);
+  int (*pinmux_group_set)(udevice *dev, uint group_selector, uint func_selector);
+  int (*pinmux_property_set)(udevice *dev, u32 pinmux_group);
+  uint pinconf_num_params;
+  const pinconf_param *pinconf_params;
+  int (*pinconf_set)(udevice *dev, uint pin_selector, uint param, uint argument);
+  int (*pinconf_group_set)(udevice *dev, uint group_selector, uint param, uint argument);
+  int (*set_state)(udevice *dev, udevice *config);
+  int (*set_state_simple)(udevice *dev, udevice *periph);
+  int (*request)(udevice *dev, int func, int flags);
+  int (*get_periph_id)(udevice *dev, udevice *periph);
+  int (*get_gpio_mux)(udevice *dev, int banknum, int index);
+  int (*get_pin_muxing)(udevice *dev, uint selector, char *buf, int size);
+  int (*gpio_request_enable)(udevice *dev, uint selector);
+  int (*gpio_disable_free)(udevice *dev, uint selector);
+};
+
+// 0 even when a configuration could not be applied; -ENOSYS for a state that the device does not have.
 int pinctrl_select_state(udevice *dev, const char *statename);
+
+int pinctrl_get_pins_count(udevice *dev);
+int pinctrl_get_pin_name(udevice *dev, int selector, char *buf, int size);
+int pinctrl_get_pin_muxing(udevice *dev, int selector, char *buf, int size);
 
 }  // namespace tarn

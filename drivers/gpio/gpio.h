@@ -1,0 +1,105 @@
+// General-purpose I/O lines. Each device of the class is a bank of lines; drivers request lines that a "-gpios"
+// property of their node names and get a descriptor, through which levels are logical: 1 is active, whatever that is
+// electrically.
+#pragma once
+
+#include "drivers/core/device.h"
+
+namespace tarn {
+
+struct ofnode_phandle_args;
+
+enum gpio_desc_flags : ulong {
+  GDF_OUT = 0x2,
+  GDF_IN = 0x4,
+  GDF_ACTIVE_LOW = 0x8,
+  GDF_OUT_ACTIVE = 0x10,
+  GDF_OPEN_DRAIN = 0x20,
+  GDF_OPEN_SOURCE = 0x40,
+  GDF_PULL_UP = 0x80,
+  GDF_PULL_DOWN = 0x100,
+  GDF_DIR_MASK = GDF_OUT | GDF_IN | GDF_OUT_ACTIVE,
+};
+
+// A line in the hands of whoever requested it. `dev` is null when there is none.
+struct gpio_desc {
+  udevice *dev;
+  ulong flags;  // logical, before the inversion of active-low lines
+  uint offset;
+};
+
+inline bool dm_gpio_is_valid(const gpio_desc *desc) { return desc && desc->dev; }
+
+enum gpio_func_t : int {
+  GPIOF_INPUT,
+  GPIOF_OUTPUT,
+  GPIOF_UNUSED,
+  GPIOF_UNKNOWN,
+  GPIOF_FUNC,
+  GPIOF_PROTECTED,
+  GPIOF_COUNT,
+};
+
+// What a bank's driver offers. The flags it is given are electrical.
+struct dm_gpio_ops {
+  int (*request)(udevice *dev, uint offset, const char *label);
+  int (*rfree)(udevice *dev, uint offset);
+  int (*direction_input)(udevice *dev, uint offset);
+  int (*direction_output)(udevice *dev, uint offset, int value);
+  int (*get_value)(udevice *dev, uint offset);
+  int (*set_value)(udevice *dev, uint offset, int value);
+  int (*get_function)(udevice *dev, uint offset);
+  int (*xlate)(udevice *dev, gpio_desc *desc, ofnode_phandle_args *args);
+  int (*set_flags)(udevice *dev, uint offset, ulong flags);
+  int (*get_flags)(udevice *dev, uint offset, ulong *flagsp);
+};
+
+// The class's data of each bank. The driver sets the first two when it probes.
+struct gpio_dev_priv {
+  const char *bank_name;
+  uint gpio_count;
+  uint gpio_base;  // number of the first line among all banks
+  char **name;     // a label for each line, null while nobody uses it
+};
+
+// Lines named in the device tree.
+int gpio_request_by_name(udevice *dev, const char *list_name, int index, gpio_desc *desc, ulong flags);
+int gpio_request_by_name_nodev(ofnode node, const char *list_name, int index, gpio_desc *desc, ulong flags);
+int gpio_request_list_by_name(udevice *dev, const char *list_name, gpio_desc *desc, uint max_count, ulong flags);
+int gpio_request_list_by_name_nodev(ofnode node, const char *list_name, gpio_desc *desc, uint max_count, ulong flags);
+int gpio_dev_request_index(udevice *dev, const char *nodename, const char *list_name, int index, ulong flags,
+                           uint dtflags, gpio_desc *desc);
+gpio_desc *devm_gpiod_get_index(udevice *dev, const char *id, uint index, ulong flags);
+gpio_desc *devm_gpiod_get_index_optional(udevice *dev, const char *id, uint index, ulong flags);
+
+// Requesting and freeing.
+int dm_gpio_request(gpio_desc *desc, const char *label);
+int dm_gpio_requestf(gpio_desc *desc, const char *fmt, ...);
+int dm_gpio_free(udevice *dev, gpio_desc *desc);
+int gpio_free_list(udevice *dev, gpio_desc *desc, int count);
+int gpio_free_list_nodev(gpio_desc *desc, int count);
+
+// "PA3", or a number among all banks.
+int dm_gpio_lookup_name(const char *name, gpio_desc *desc);
+int gpio_lookup_name(const char *name, udevice **devp, uint *offsetp, uint *gpiop);
+
+// Using a requested line.
+int dm_gpio_get_value(const gpio_desc *desc);
+int dm_gpio_set_value(const gpio_desc *desc, int value);
+int dm_gpio_clrset_flags(gpio_desc *desc, ulong clr, ulong set);
+int dm_gpio_set_dir_flags(gpio_desc *desc, ulong flags);
+
+// Describing lines and banks.
+int gpio_get_function(udevice *dev, int offset, const char **namep);
+int gpio_get_raw_function(udevice *dev, int offset, const char **namep);
+int gpio_get_status(udevice *dev, int offset, char *buf, int buffsize);
+const char *gpio_get_bank_info(udevice *dev, int *bit_count);
+
+// Lines by their number among all banks; always electrical levels.
+int gpio_request(uint gpio, const char *label);
+int gpio_free(uint gpio);
+int gpio_get_value(uint gpio);
+int gpio_direction_input(uint gpio);
+int gpio_direction_output(uint gpio, int value);
+
+}  // namespace tarn

@@ -1,0 +1,76 @@
+// Voltage regulators: supplies that drivers switch and set, within the limits that the device tree gives them.
+#pragma once
+
+#include "drivers/core/device.h"
+
+namespace tarn {
+
+enum regulator_type : int {
+  REGULATOR_TYPE_LDO,
+  REGULATOR_TYPE_BUCK,
+  REGULATOR_TYPE_DVS,
+  REGULATOR_TYPE_FIXED,
+  REGULATOR_TYPE_GPIO,
+  REGULATOR_TYPE_OTHER,
+};
+
+struct dm_regulator_mode {
+  int id;
+  int register_value;
+  const char *name;
+};
+
+enum regulator_flag : int {
+  REGULATOR_FLAG_AUTOSET_UV = 1,  // there is only one allowed voltage
+  REGULATOR_FLAG_AUTOSET_UA = 2,
+};
+
+// What the device tree says about a supply; limits that it does not give are -ENODATA. Read before the probe.
+struct dm_regulator_uclass_plat {
+  regulator_type type;
+  const dm_regulator_mode *mode;
+  int mode_count;
+  int min_uV, max_uV, init_uV;
+  int min_uA, max_uA;
+  uint ramp_delay;  // uV per us
+  bool always_on, boot_on, force_off;
+  const char *name;
+  int flags;
+  u8 ctrl_reg, volt_reg;
+  bool suspend_on;
+  u32 suspend_uV;
+};
+
+struct dm_regulator_ops {
+  int (*get_value)(udevice *dev);
+  int (*set_value)(udevice *dev, int uV);
+  int (*set_suspend_value)(udevice *dev, int uV);
+  int (*get_suspend_value)(udevice *dev);
+  int (*get_current)(udevice *dev);
+  int (*set_current)(udevice *dev, int uA);
+  int (*get_enable)(udevice *dev);
+  int (*set_enable)(udevice *dev, bool enable);
+  int (*set_suspend_enable)(udevice *dev, bool enable);
+  int (*get_suspend_enable)(udevice *dev);
+  int (*get_mode)(udevice *dev);
+  int (*set_mode)(udevice *dev, int mode_id);
+};
+
+// Operations that the regulator lacks give -ENOSYS, and so does a regulator that is not there (null).
+int regulator_get_value(udevice *dev);
+int regulator_set_value(udevice *dev, int uV);
+int regulator_set_value_force(udevice *dev, int uV);
+int regulator_get_current(udevice *dev);
+int regulator_set_current(udevice *dev, int uA);
+int regulator_get_enable(udevice *dev);
+int regulator_set_enable(udevice *dev, bool enable);
+// The same, where it is no error that the regulator cannot be switched, must stay on or is used by others.
+int regulator_set_enable_if_allowed(udevice *dev, bool enable);
+int regulator_get_mode(udevice *dev);
+int regulator_set_mode(udevice *dev, int mode_id);
+int regulator_mode(udevice *dev, const dm_regulator_mode **modep);
+
+int regulator_get_by_platname(const char *plat_name, udevice **devp);
+int device_get_supply_regulator(udevice *dev, const char *supply_name, udevice **devp);
+
+}  // namespace tarn
