@@ -7,6 +7,17 @@ struct udevice;
 
 enum led_state_t : int { LEDST_OFF, LEDST_ON, LEDST_TOGGLE, LEDST_COUNT };
 
+// The class's data of an LED.
+struct led_uc_plat {
+  const char *label;
+  led_state_t default_state;  // LEDST_COUNT: none
+};
+
+struct led_ops {
+  int (*set_state)(udevice *dev, led_state_t state);
+  int (*get_state)(udevice *dev);
+};
+
 int led_get_by_label(const char *label, udevice **devp);
 int led_set_state(udevice *dev, led_state_t state);
 int led_get_state(udevice *dev);  // a led_state_t or an error

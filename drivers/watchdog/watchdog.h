@@ -1,9 +1,25 @@
-// Hardware watchdogs.
+// Hardware watchdogs. A started one is served by schedule(), so whoever works for long must call that.
 #pragma once
+
+#include "lib/types.h"
 
 namespace tarn {
 
-// Starts the watchdogs that ask for it; from then on schedule() services them.
+struct udevice;
+
+struct wdt_ops {
+  int (*start)(udevice *dev, u64 timeout_ms, ulong flags);
+  int (*stop)(udevice *dev);
+  int (*reset)(udevice *dev);  // serves it
+  int (*expire_now)(udevice *dev, ulong flags);
+};
+
+// Starts the watchdogs that ask for it or already run.
 int initr_watchdog();
+
+int wdt_start(udevice *dev, u64 timeout_ms, ulong flags);
+int wdt_reset(udevice *dev);
+// For a driver that finds its watchdog running: it must be served, whatever the device tree says.
+void wdt_set_force_autostart(udevice *dev);
 
 }  // namespace tarn
