@@ -8,6 +8,7 @@
 #include <stdexcept>
 
 #include "simboard/device_tree.h"
+#include "simboard/media/i2c_eeprom.h"
 #include "simboard/soc/register_block.h"
 
 namespace tarn::simboard {
@@ -24,6 +25,10 @@ constexpr struct {
     {"uart4", 0x40100000},  {"uart5", 0x40110000},  {"usart6", 0x40220000},
     {"uart7", 0x40370000},  {"uart8", 0x40380000},  {"uart9", 0x402c0000},
 };
+
+constexpr uint32_t kI2cClock = 64'000'000;
+constexpr uint64_t kI2cBuses[] = {0x40120000, 0x40130000, 0x40140000, 0x40150000,
+                                  0x40160000, 0x40170000, 0x40180000, 0x46040000};
 
 // Blocks that are there and remember what is written, without any behaviour yet.
 constexpr struct {
@@ -59,14 +64,22 @@ Board::Board(BoardOptions options)
   psci = psci_service.get();
   firmware.add(std::move(psci_service));
   firmware.add(std::make_unique<FuseService>(bsec));
-  for (Peripheral *peripheral : {static_cast<Peripheral *>(&bsec), static_cast<Peripheral *>(&tamp),
-                                 static_cast<Peripheral *>(&rifsc), static_cast<Peripheral *>(&syscfg)})
+  for (Peripheral *peripheral :
+       {static_cast<Peripheral *>(&bsec), static_cast<Peripheral *>(&tamp), static_cast<Peripheral *>(&rifsc),
+        static_cast<Peripheral *>(&syscfg), static_cast<Peripheral *>(&rng), static_cast<Peripheral *>(&rtc),
+        static_cast<Peripheral *>(&ipcc)})
     attach(*peripheral);
   for (auto &[name, base] : kUsarts) {
     auto port = std::make_unique<Usart>(name, base, kUsartClock, clock);
     attach(*port);
     usarts_[base] = std::move(port);
   }
+  for (uint64_t base : kI2cBuses) {
+    i2c_buses_.push_back(std::make_unique<I2c>("i2c" + std::to_string(i2c_buses_.size() + 1), base, kI2cClock, clock));
+    attach(*i2c_buses_.back());
+  }
+  i2c(1).connect(std::make_unique<I2cEeprom>(0x50, I2cEeprom::kLarge, clock));
+  i2c(1).connect(std::make_unique<I2cEeprom>(0x57, I2cEeprom::kSmall, clock));
   for (auto &[name, base, size] : kPlainBlocks) add(std::make_unique<RegisterBlock>(name, base, size));
   cpu.manage_dirty_state(options_.hardware_dirty_state);
   set_memory_size(options_.tree, options_.ram);

@@ -14,7 +14,11 @@
 #include "simboard/firmware/secure_firmware.h"
 #include "simboard/memory.h"
 #include "simboard/soc/bsec.h"
+#include "simboard/soc/i2c.h"
+#include "simboard/soc/ipcc.h"
 #include "simboard/soc/rifsc.h"
+#include "simboard/soc/rng.h"
+#include "simboard/soc/rtc.h"
 #include "simboard/soc/syscfg.h"
 #include "simboard/soc/tamp.h"
 #include "simboard/soc/usart.h"
@@ -60,6 +64,9 @@ class Board {
   Tamp tamp;
   Rifsc rifsc;
   Syscfg syscfg;
+  Rng rng{clock};
+  Rtc rtc{clock};
+  Ipcc ipcc;
   SecureFirmware firmware;
   Psci *psci;  // owned by `firmware`
   Cpu cpu;
@@ -67,6 +74,7 @@ class Board {
 
   Usart &console() { return usart(0x400e0000); }
   Usart &usart(uint64_t base) { return *usarts_.at(base); }
+  I2c &i2c(unsigned number) { return *i2c_buses_.at(number - 1); }
   Peripheral &add(std::unique_ptr<Peripheral> peripheral);
   // Writes a register as the earlier stage would have left it; false where there is none.
   bool preset(uint64_t address, uint32_t value);
@@ -91,6 +99,7 @@ class Board {
 
   BoardOptions options_;
   std::map<uint64_t, std::unique_ptr<Usart>> usarts_;
+  std::vector<std::unique_ptr<I2c>> i2c_buses_;
   std::vector<std::unique_ptr<Peripheral>> further_;
   std::vector<Peripheral *> peripherals_;
   std::vector<Milestone> milestones_;

@@ -32,6 +32,10 @@ class Peripheral {
   // The complete state, for snapshots of the board.
   virtual std::any save() const = 0;
   virtual void restore(const std::any &saved) = 0;
+
+ protected:
+  // The firmware did what the hardware's rules forbid; the access has no effect.
+  void violation(const std::string &) {}
 };
 
 // A peripheral that keeps everything that changes in one copyable `State`, which makes snapshots free.
