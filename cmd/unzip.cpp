@@ -3,7 +3,7 @@
 #include "common/global_data.h"
 #include "common/shell/command.h"
 #include "common/startup/init.h"
-#include "drivers/block/blk.h"
+#include "disk/part.h"
 #include "env/env.h"
 #include "lib/decompress/decompress.h"
 #include "lib/text/format.h"

@@ -1,23 +1,80 @@
-// Partitions of block devices.
+// Partitions of block devices: which table a disk carries, its partitions, and the texts by which people name them,
+// such as "mmc 0:1", "0.1:2", "0:auto" and "0#rootfs".
 #pragma once
 
 #include "drivers/block/blk.h"
+#include "lib/containers/linker_list.h"
 
 namespace tarn {
+
+constexpr int MAX_SEARCH_PARTITIONS = 128;
+constexpr int PART_NAME_LEN = 32, PART_TYPE_LEN = 32;
+inline constexpr char BOOT_PART_TYPE[] = "Q-Tarn";  // `type` of every usable partition
+
+// Flags of disk_partition::bootable.
+constexpr int PART_BOOTABLE = 0x1;  // active, or marked for old firmware
+constexpr int PART_EFI_SYSTEM_PARTITION = 0x2;
 
 struct disk_partition {
   lbaint_t start, size;  // in blocks
   ulong blksz;
-  char name[32];
-  char type[32];
+  char name[PART_NAME_LEN];
+  char type[PART_TYPE_LEN];
   int bootable;
-  char uuid[37];
-  char type_guid[37];
-  u8 sys_ind;
+  char uuid[36 + 1];
+  char type_guid[36 + 1];
+  u8 sys_ind;  // type byte of a DOS partition
 };
 
-// Partitions count from 1; 0 is the whole disk.
+// One kind of partition table. Disks are tested in the order of the entry names.
+struct part_driver {
+  const char *name;
+  int part_type;
+  int max_entries;
+  int (*get_info)(blk_desc *desc, int part, disk_partition *info);
+  void (*print)(blk_desc *desc);
+  int (*test)(blk_desc *desc);
+};
+LINKER_LIST(part_driver, part_driver)
+#define PART_DRIVER(entry) LINKER_LIST_ENTRY(::tarn::part_driver, part_driver, entry)
+
+// Looks anew which table the disk carries and forgets what is cached of it.
+void part_init(blk_desc *desc);
+const part_driver *part_driver_get_type(int part_type);
+const part_driver *part_driver_lookup_type(blk_desc *desc);
+int part_get_type_by_name(const char *name);
+
+// Partitions count from 1.
+int part_get_info_by_type(blk_desc *desc, int part, int part_type, disk_partition *info);
 int part_get_info(blk_desc *desc, int part, disk_partition *info);
+int part_get_info_whole_disk(blk_desc *desc, disk_partition *info);
+int part_get_info_by_name(blk_desc *desc, const char *name, disk_partition *info);
 int part_get_bootable(blk_desc *desc);
+void part_print(blk_desc *desc);
+void part_set_generic_name(const blk_desc *desc, int part_num, char *name);
+
+// Device texts. These print what is wrong and return the device number or the partition number (0: the whole device),
+// or a negative error.
+int blk_get_device_by_str(const char *ifname, const char *dev_hwpart_str, blk_desc **desc);
+int blk_get_device_part_str(const char *ifname, const char *dev_part_str, blk_desc **desc, disk_partition *info,
+                            int allow_whole_dev);
+int part_get_info_by_dev_and_name_or_num(const char *ifname, const char *dev_part_str, blk_desc **desc,
+                                         disk_partition *info, int allow_whole_dev);
+
+// Every partition is also a device below its disk, of class UCLASS_PARTITION, with this platform data.
+struct disk_part {
+  int partnum;
+  disk_partition gpt_part_info;
+};
+int part_create_block_devices(udevice *blk_dev);
+// After the disk's table was written or its medium exchanged: part_init(), and the partition devices made anew.
+int part_rescan(blk_desc *desc);
+blk_desc *dev_get_blk(udevice *dev);
+ulong part_blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer);
+ulong part_blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer);
+ulong part_blk_erase(udevice *dev, lbaint_t start, lbaint_t blkcnt);
+// The same through the block cache.
+ulong disk_blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer);
+ulong disk_blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer);
 
 }  // namespace tarn

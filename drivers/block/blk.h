@@ -1,4 +1,5 @@
-// Block devices: one descriptor for every disk, card or hardware partition that holds blocks.
+// Block devices: one descriptor for every disk, card or hardware partition that holds blocks, the calls that move
+// blocks, and the cache behind them.
 #pragma once
 
 #include "drivers/core/uclass.h"
@@ -6,28 +7,111 @@
 
 namespace tarn {
 
-constexpr u8 DEV_TYPE_UNKNOWN = 0xff;
+struct udevice;
 
+// Values of blk_desc::type.
+constexpr u8 DEV_TYPE_HARDDISK = 0x00;
+constexpr u8 DEV_TYPE_TAPE = 0x01;
+constexpr u8 DEV_TYPE_CDROM = 0x05;
+constexpr u8 DEV_TYPE_OPDISK = 0x07;
+constexpr u8 DEV_TYPE_UNKNOWN = 0xff;  // no usable medium
+
+// Values of blk_desc::part_type.
+constexpr u8 PART_TYPE_UNKNOWN = 0;
+constexpr u8 PART_TYPE_DOS = 2;
+constexpr u8 PART_TYPE_ISO = 3;
+constexpr u8 PART_TYPE_EFI = 5;
+
+enum sig_type : int { SIG_TYPE_NONE, SIG_TYPE_MBR, SIG_TYPE_GUID };
+
+// The platform data of a device of class UCLASS_BLK.
 struct blk_desc {
-  tarn::uclass_id uclass_id;  // class of the medium, such as UCLASS_MMC
-  int devnum;
+  tarn::uclass_id uclass_id;  // the interface: class of the controller family, such as UCLASS_MMC
+  int devnum;                 // within the interface
   u8 part_type;
-  u8 hwpart;
+  u8 target, lun;  // SCSI
+  u8 hwpart;       // hardware partition selected now
   u8 type;
-  lbaint_t lba;
+  u8 removable;
+  bool lba48;
+  u8 atapi;
+  lbaint_t lba;  // number of blocks
   ulong blksz;
+  int log2blksz;
+  char vendor[40 + 1];
+  char product[20 + 1];
+  char revision[8 + 1];
+  tarn::sig_type sig_type;  // which of the following is held
+  union {
+    u32 mbr_sig;
+    u8 guid_sig[16];
+  };
   udevice *bdev;
 };
 
-blk_desc *blk_get_dev(const char *ifname, int devnum);
-int blk_get_device_by_str(const char *ifname, const char *dev_str, blk_desc **desc);
-int blk_get_from_parent(udevice *parent, udevice **devp);
-int blk_find_device(uclass_id id, int devnum, udevice **devp);
+// What a block driver provides; any slot may be empty. Transfers return the number of blocks done or a negative error.
+struct blk_ops {
+  ulong (*read)(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer);
+  ulong (*write)(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer);
+  ulong (*erase)(udevice *dev, lbaint_t start, lbaint_t blkcnt);
+  int (*select_hwpart)(udevice *dev, int hwpart);
+};
+
+// Transfers. Anything but `blkcnt` in return is a failure: a short count or a negative error.
+ulong blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer);
+ulong blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer);
+ulong blk_erase(udevice *dev, lbaint_t start, lbaint_t blkcnt);
+ulong blk_dread(blk_desc *desc, lbaint_t start, lbaint_t blkcnt, void *buffer);
+ulong blk_dwrite(blk_desc *desc, lbaint_t start, lbaint_t blkcnt, const void *buffer);
+ulong blk_derase(blk_desc *desc, lbaint_t start, lbaint_t blkcnt);
+ulong blk_read_devnum(uclass_id id, int devnum, lbaint_t start, lbaint_t blkcnt, void *buffer);
+ulong blk_write_devnum(uclass_id id, int devnum, lbaint_t start, lbaint_t blkcnt, const void *buffer);
+
+// 0 for a device without hardware partitions, whichever is asked for.
+int blk_select_hwpart(udevice *dev, int hwpart);
+int blk_dselect_hwpart(blk_desc *desc, int hwpart);
 int blk_select_hwpart_devnum(uclass_id id, int devnum, int hwpart);
 
-// These return the number of blocks done.
-ulong blk_dread(blk_desc *desc, lbaint_t start, lbaint_t count, void *buffer);
-ulong blk_dwrite(blk_desc *desc, lbaint_t start, lbaint_t count, const void *buffer);
-ulong blk_derase(blk_desc *desc, lbaint_t start, lbaint_t count);
+// Lookup by interface, by its class or by its name ("mmc", "usb"). `find` does not probe, the others do.
+const char *blk_get_uclass_name(uclass_id id);
+blk_desc *blk_get_devnum_by_uclass_idname(const char *uclass_idname, int devnum);
+blk_desc *blk_get_devnum_by_uclass_id(uclass_id id, int devnum);
+blk_desc *blk_get_dev(const char *ifname, int devnum);  // also selects hardware partition 0
+int blk_find_device(uclass_id id, int devnum, udevice **devp);
+int blk_get_device(uclass_id id, int devnum, udevice **devp);
+int blk_find_from_parent(udevice *parent, udevice **devp);
+int blk_get_from_parent(udevice *parent, udevice **devp);
+// Devices that fail to probe are skipped. At the end the device is null, the result the last failure or -ENODEV.
+int blk_first_device(uclass_id id, udevice **devp);
+int blk_next_device(udevice **devp);
+int blk_find_max_devnum(uclass_id id);
+int blk_next_free_devnum(uclass_id id);
+
+// Creation by the driver of the interface. `devnum` -1 takes the next free number; another number is taken away from
+// the device that has it. The second form prefixes the name with the parent's.
+int blk_create_device(udevice *parent, const char *drv_name, const char *name, uclass_id id, int devnum, ulong blksz,
+                      lbaint_t lba, udevice **devp);
+int blk_create_devicef(udevice *parent, const char *drv_name, const char *name, uclass_id id, int devnum, ulong blksz,
+                       lbaint_t lba, udevice **devp);
+int blk_probe_or_unbind(udevice *dev);
+
+void dev_print(const blk_desc *desc);
+void blk_list_devices(uclass_id id);
+int blk_print_device_num(uclass_id id, int devnum);
+int blk_show_device(uclass_id id, int devnum);
+int blk_list_part(uclass_id id);
+int blk_print_part_devnum(uclass_id id, int devnum);
+
+// The cache of small reads. Its keys are the disk's interface and number and absolute block numbers.
+struct block_cache_stats {
+  u32 hits, misses;
+  u32 entries;
+  u32 max_blocks_per_entry, max_entries;
+};
+int blkcache_read(int iftype, int devnum, lbaint_t start, lbaint_t blkcnt, ulong blksz, void *buffer);  // 1: a hit
+void blkcache_fill(int iftype, int devnum, lbaint_t start, lbaint_t blkcnt, ulong blksz, const void *buffer);
+void blkcache_invalidate(int iftype, int devnum);  // iftype -1: everything
+void blkcache_configure(u32 blocks, u32 entries);
+void blkcache_stats(block_cache_stats *stats);  // hits and misses start again at 0
 
 }  // namespace tarn

@@ -39,3 +39,7 @@ q_tarn_list_cryptos_end = .;
 q_tarn_list_paddings_start = .;
 KEEP(*(SORT(.q_tarn_list.paddings.*)))
 q_tarn_list_paddings_end = .;
+. = ALIGN(8);
+q_tarn_list_part_driver_start = .;
+KEEP(*(SORT(.q_tarn_list.part_driver.*)))
+q_tarn_list_part_driver_end = .;
