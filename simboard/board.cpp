@@ -59,15 +59,22 @@ Bytes read_file(const std::filesystem::path &path) {
 }
 
 Board::Board(BoardOptions options)
-    : memory(options.ram), psci(nullptr), cpu(clock, memory, firmware), bus(memory, cpu), options_(std::move(options)) {
+    : memory(options.ram),
+      psci(nullptr),
+      scmi(nullptr),
+      cpu(clock, memory, firmware),
+      bus(memory, cpu),
+      options_(std::move(options)) {
   auto psci_service = std::make_unique<Psci>(options_.psci);
   psci = psci_service.get();
   firmware.add(std::move(psci_service));
   firmware.add(std::make_unique<FuseService>(bsec));
+  auto scmi_server = std::make_unique<ScmiServer>();
+  scmi = scmi_server.get();
+  firmware.add(std::move(scmi_server));
+  firmware.add(std::make_unique<ScmiDoorbell>(*scmi, sram));
   for (Peripheral *peripheral :
-       {static_cast<Peripheral *>(&bsec), static_cast<Peripheral *>(&tamp), static_cast<Peripheral *>(&rifsc),
-        static_cast<Peripheral *>(&syscfg), static_cast<Peripheral *>(&rng), static_cast<Peripheral *>(&rtc),
-        static_cast<Peripheral *>(&ipcc)})
+       std::initializer_list<Peripheral *>{&bsec, &tamp, &rifsc, &syscfg, &sram, &rng, &rtc, &ipcc})
     attach(*peripheral);
   for (auto &[name, base] : kUsarts) {
     auto port = std::make_unique<Usart>(name, base, kUsartClock, clock);

@@ -11,6 +11,7 @@
 #include "simboard/bus.h"
 #include "simboard/clock.h"
 #include "simboard/cpu.h"
+#include "simboard/firmware/scmi_server.h"
 #include "simboard/firmware/secure_firmware.h"
 #include "simboard/memory.h"
 #include "simboard/soc/bsec.h"
@@ -19,6 +20,7 @@
 #include "simboard/soc/rifsc.h"
 #include "simboard/soc/rng.h"
 #include "simboard/soc/rtc.h"
+#include "simboard/soc/sram.h"
 #include "simboard/soc/syscfg.h"
 #include "simboard/soc/tamp.h"
 #include "simboard/soc/usart.h"
@@ -67,8 +69,10 @@ class Board {
   Rng rng{clock};
   Rtc rtc{clock};
   Ipcc ipcc;
+  Sram sram{"sram", 0x0a040000, 0x1000};
   SecureFirmware firmware;
   Psci *psci;  // owned by `firmware`
+  ScmiServer *scmi;
   Cpu cpu;
   Bus bus;
 

@@ -1,0 +1,122 @@
+// What the secure firmware's server looks after when the loader starts. The numbers, which are positions in these
+// lists, go with the device tree.
+#include "simboard/firmware/scmi_server.h"
+
+namespace tarn::simboard {
+
+namespace {
+
+// Name, Hz, Hz of the divider's source, runs, is needed by the secure world.
+const std::vector<ScmiState::Clock> kClocks = {
+    {"hse", 40'000'000, 0, true, true},
+    {"hsi", 64'000'000, 0, true, true},
+    {"msi", 16'000'000, 0, true, true},
+    {"lse", 32'768, 0, true, true},
+    {"lsi", 32'000, 0, true, true},
+    {"hse_div2", 20'000'000, 0, true, true},
+    {"icn_hs_mcu", 400'000'000, 0, true, true},
+    {"icn_ls_mcu", 200'000'000, 0, true, true},
+    {"icn_sdmmc", 200'000'000, 0, true, true},
+    {"icn_ddr", 600'000'000, 0, true, true},
+    {"icn_display", 400'000'000, 0, true, true},
+    {"icn_hsl", 300'000'000, 0, true, true},
+    {"icn_nic", 400'000'000, 0, true, true},
+    {"icn_vid", 600'000'000, 0, true, true},
+    {"flexgen_07", 100'000'000, 1'200'000'000, false, false},
+    {"flexgen_08", 64'000'000, 1'536'000'000, true, false},
+    {"flexgen_09", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_10", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_11", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_12", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_13", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_14", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_15", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_16", 100'000'000, 1'200'000'000, false, false},
+    {"flexgen_17", 100'000'000, 1'200'000'000, false, false},
+    {"flexgen_18", 100'000'000, 1'200'000'000, false, false},
+    {"flexgen_19", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_20", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_21", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_22", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_23", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_24", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_25", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_26", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_27", 400'000'000, 1'200'000'000, false, false},
+    {"flexgen_28", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_29", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_30", 100'000'000, 1'200'000'000, false, false},
+    {"flexgen_31", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_32", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_33", 32'000'000, 1'536'000'000, false, false},
+    {"flexgen_34", 100'000'000, 1'200'000'000, false, false},
+    {"flexgen_35", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_36", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_37", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_38", 100'000'000, 1'200'000'000, false, false},
+    {"flexgen_39", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_40", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_41", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_42", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_43", 20'000'000, 1'200'000'000, false, false},
+    {"flexgen_44", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_45", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_46", 100'000'000, 1'200'000'000, false, false},
+    {"flexgen_47", 100'000'000, 1'200'000'000, false, false},
+    {"flexgen_48", 200'000'000, 1'200'000'000, false, false},
+    {"flexgen_49", 200'000'000, 1'200'000'000, false, false},
+    {"flexgen_50", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_51", 200'000'000, 1'200'000'000, false, false},
+    {"flexgen_52", 200'000'000, 1'200'000'000, false, false},
+    {"flexgen_53", 200'000'000, 1'200'000'000, false, false},
+    {"flexgen_54", 125'000'000, 500'000'000, false, false},
+    {"flexgen_55", 100'000'000, 1'200'000'000, false, false},
+    {"flexgen_56", 25'000'000, 1'200'000'000, false, false},
+    {"flexgen_57", 19'200'000, 1'536'000'000, false, false},
+    {"flexgen_58", 19'200'000, 1'536'000'000, false, false},
+    {"flexgen_59", 600'000'000, 1'200'000'000, false, false},
+    {"flexgen_60", 125'000'000, 500'000'000, false, false},
+    {"flexgen_61", 64'000'000, 1'536'000'000, false, false},
+    {"flexgen_62", 32'000'000, 1'536'000'000, false, false},
+    {"flexgen_63", 400'000'000, 1'200'000'000, false, false},
+    {"icn_apb1", 200'000'000, 0, true, true},
+    {"icn_apb2", 200'000'000, 0, true, true},
+    {"icn_apb3", 200'000'000, 0, true, true},
+    {"icn_apb4", 100'000'000, 0, true, true},
+    {"icn_apbdbg", 100'000'000, 0, true, true},
+    {"timg1", 400'000'000, 0, true, true},
+    {"timg2", 400'000'000, 0, true, true},
+    {"pll3", 800'000'000, 0, true, true},
+    {"gpioa", 200'000'000, 0, false, false},
+    {"gpiob", 200'000'000, 0, false, false},
+    {"gpioc", 200'000'000, 0, false, false},
+    {"gpiod", 200'000'000, 0, false, false},
+    {"gpioe", 200'000'000, 0, false, false},
+    {"gpiof", 200'000'000, 0, false, false},
+    {"gpiog", 200'000'000, 0, false, false},
+    {"gpioh", 200'000'000, 0, false, false},
+    {"gpioi", 200'000'000, 0, false, false},
+    {"gpioj", 200'000'000, 0, false, false},
+    {"gpiok", 200'000'000, 0, false, false},
+    {"gpioz", 200'000'000, 0, false, false},
+    {"rtc", 100'000'000, 0, false, false},
+    {"rtcck", 32'768, 0, false, false},
+    {"ipcc1", 200'000'000, 0, false, false},
+    {"rng", 32'000'000, 0, false, false},
+};
+
+const std::vector<ScmiState::ResetDomain> kResets = {
+    {"cpu1"}, {"gpu"}, {"vdec"}, {"venc"}, {"pcie"}, {"usb3dr"}, {"lpsram"}, {"ddr_self_refresh", false, true},
+};
+
+const std::vector<ScmiState::Supply> kSupplies = {
+    {"vddio1", {1'800'000, 3'300'000}, 3'300'000, true}, {"vddio2", {1'800'000}, 1'800'000, true},
+    {"vdd_sdcard", {3'300'000}, 3'300'000, false},       {"vdd_emmc", {3'300'000}, 3'300'000, true},
+    {"vdd33_usb", {3'300'000}, 3'300'000, false},
+};
+
+}  // namespace
+
+void ScmiServer::reset() { state = {kClocks, kResets, kSupplies}; }
+
+}  // namespace tarn::simboard

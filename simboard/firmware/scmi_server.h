@@ -1,0 +1,81 @@
+// The secure firmware's server for clocks, reset lines and supplies. It answers messages of the system control and
+// management interface, whichever way they reach it; `ScmiDoorbell` is the way by a firmware call and shared memory.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "simboard/firmware/secure_firmware.h"
+#include "simboard/soc/sram.h"
+
+namespace tarn::simboard {
+
+// What a firmware with a fault does to the next response in a channel.
+enum class ScmiFault { kNone, kStaysBusy, kChannelError, kNoStatus, kLengthZero, kTooLong };
+
+struct ScmiState {
+  struct Clock {
+    std::string_view name;
+    uint64_t rate;
+    uint64_t source;  // what its divider divides; 0: the rate is fixed
+    bool on;
+    bool needed;          // by the secure world too, so that it never stops
+    bool denied = false;  // this processor may look at it, not use it
+  };
+  struct ResetDomain {
+    std::string_view name;
+    bool asserted = false, denied = false;
+  };
+  struct Supply {
+    std::string_view name;
+    std::vector<int32_t> levels;  // microvolts, ascending
+    int32_t level;
+    bool on;
+  };
+  std::vector<Clock> clocks;
+  std::vector<ResetDomain> resets;
+  std::vector<Supply> supplies;
+  ScmiFault next_fault = ScmiFault::kNone;
+};
+
+class ScmiServer : public SecureService {
+ public:
+  using Message = std::span<const std::byte>;
+  using Reply = std::vector<std::byte>;
+
+  ScmiServer() { reset(); }
+
+  // Header and payload of a request; gives header and payload of the response. Empty: no message at all.
+  Reply answer(Message request);
+  // Serves the request posted in a channel of shared memory, as the doorbell of that channel asks for.
+  void serve_channel(std::span<std::byte> channel);
+  static void open_channel(std::span<std::byte> channel);
+
+  ScmiState state;
+
+  Outcome call(CallRegisters &) override { return Outcome::kNotMine; }
+  void reset() override;
+  std::any save() const override { return state; }
+  void restore(const std::any &saved) override { state = std::any_cast<const ScmiState &>(saved); }
+};
+
+class ScmiDoorbell : public SecureService {
+ public:
+  static constexpr uint32_t kFunction = 0x82002000;
+  static constexpr size_t kChannelSize = 0x80;
+
+  ScmiDoorbell(ScmiServer &server, Sram &memory) : server_(server), memory_(memory) {}
+  Outcome call(CallRegisters &x) override;
+  void reset() override { ScmiServer::open_channel(channel()); }
+
+ private:
+  std::span<std::byte> channel() { return memory_.bytes(0, kChannelSize); }
+
+  ScmiServer &server_;
+  Sram &memory_;
+};
+
+}  // namespace tarn::simboard
