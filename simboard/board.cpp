@@ -2,6 +2,7 @@
 #include "simboard/board.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cstring>
 #include <fstream>
 #include <sstream>
@@ -81,6 +82,15 @@ Board::Board(BoardOptions options)
     attach(*port);
     usarts_[base] = std::move(port);
   }
+  for (char bank : std::string_view("ABCDEFGHIJKZ")) {
+    uint64_t base = bank == 'Z' ? 0x46200000 : 0x44240000 + (bank - 'A') * 0x10000;
+    gpio_banks_[bank] =
+        std::make_unique<Gpio>(std::string("gpio") + char(std::tolower(bank)), base, bank == 'Z' ? 10 : 16);
+    attach(*gpio_banks_[bank]);
+  }
+  // The two push-buttons pull their lines low.
+  gpio('D').add_resistor(2, true);
+  gpio('G').add_resistor(8, true);
   for (uint64_t base : kI2cBuses) {
     i2c_buses_.push_back(std::make_unique<I2c>("i2c" + std::to_string(i2c_buses_.size() + 1), base, kI2cClock, clock));
     attach(*i2c_buses_.back());

@@ -15,6 +15,7 @@
 #include "simboard/firmware/secure_firmware.h"
 #include "simboard/memory.h"
 #include "simboard/soc/bsec.h"
+#include "simboard/soc/gpio.h"
 #include "simboard/soc/i2c.h"
 #include "simboard/soc/ipcc.h"
 #include "simboard/soc/rifsc.h"
@@ -78,6 +79,7 @@ class Board {
 
   Usart &console() { return usart(0x400e0000); }
   Usart &usart(uint64_t base) { return *usarts_.at(base); }
+  Gpio &gpio(char bank) { return *gpio_banks_.at(bank); }  // 'A' to 'K', 'Z'
   I2c &i2c(unsigned number) { return *i2c_buses_.at(number - 1); }
   Peripheral &add(std::unique_ptr<Peripheral> peripheral);
   // Writes a register as the earlier stage would have left it; false where there is none.
@@ -103,6 +105,7 @@ class Board {
 
   BoardOptions options_;
   std::map<uint64_t, std::unique_ptr<Usart>> usarts_;
+  std::map<char, std::unique_ptr<Gpio>> gpio_banks_;
   std::vector<std::unique_ptr<I2c>> i2c_buses_;
   std::vector<std::unique_ptr<Peripheral>> further_;
   std::vector<Peripheral *> peripherals_;

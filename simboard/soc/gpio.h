@@ -1,0 +1,71 @@
+// A bank of general-purpose I/O lines, with what the board connects to them. Each line belongs to the secure world, to
+// one processor, or to whoever takes its semaphore; to everybody else its settings read as 0 and keep their values.
+#pragma once
+
+#include <array>
+#include <functional>
+#include <optional>
+
+#include "simboard/peripheral.h"
+
+namespace tarn::simboard {
+
+struct GpioState {
+  static constexpr unsigned kLines = 16;
+  uint32_t mode = 0xffffffff, open_drain = 0, speed = 0, pull = 0, output = 0;
+  std::array<uint32_t, 2> function{}, delay{}, timing{};
+  uint32_t secure = 0;
+  std::array<uint32_t, kLines> compartment{}, semaphore{};
+  // From outside: lines that somebody drives, and lines with a resistor on the board; each with their levels.
+  uint32_t driven = 0, driven_level = 0, resistor = 0, resistor_level = 0;
+};
+
+class Gpio : public StatefulPeripheral<GpioState> {
+ public:
+  Gpio(std::string name, uint64_t base, unsigned lines = GpioState::kLines)
+      : StatefulPeripheral(std::move(name), base, 0x400), lines_((1u << lines) - 1) {}
+
+  uint32_t read(uint32_t offset, unsigned width) override;
+  void write(uint32_t offset, unsigned width, uint32_t value) override;
+  void preset(uint32_t offset, uint32_t value) override;
+  void reset(Reset kind) override;
+
+  // The world outside. A driven line is at that level whatever the bank does; nullopt lets go of it.
+  void drive(unsigned line, std::optional<bool> level);
+  void add_resistor(unsigned line, bool level);
+  bool level(unsigned line) const { return levels() >> line & 1; }
+  // Called when a line's level changes, by whichever side.
+  std::function<void(unsigned line, bool level)> changed;
+
+  enum class Mode { kInput, kOutput, kAlternate, kAnalog };
+  Mode mode(unsigned line) const { return Mode(state.mode >> 2 * line & 3); }
+  // The peripheral function that the line is switched to; nullopt while it serves none.
+  std::optional<unsigned> alternate_function(unsigned line) const {
+    if (mode(line) != Mode::kAlternate) return std::nullopt;
+    return state.function[line / 8] >> line % 8 * 4 & 0xf;
+  }
+
+  // Who may use a line, as the secure firmware decides.
+  void reserve_for_secure_world(unsigned line) { state.secure |= 1u << line; }
+  void give_to(unsigned line, unsigned compartment) { state.compartment.at(line) = 1 | compartment << 4; }
+  // Compartments by bits. Another processor takes the semaphore or, with compartment 0, returns it.
+  void share(unsigned line, uint32_t compartments) { state.compartment.at(line) = 3 | compartments << 16; }
+  void hold(unsigned line, unsigned compartment) { state.semaphore.at(line) = compartment ? 1 | compartment << 4 : 0; }
+
+ private:
+  struct Setting {
+    uint32_t *word;
+    unsigned bits, first_line;  // for each line, and where the word begins
+  };
+  std::optional<Setting> setting(uint32_t offset);
+  bool may_use(unsigned line) const;
+  uint32_t usable(const Setting &setting) const;  // mask of the bits that belong to lines of ours
+  uint32_t levels() const;
+  void write_semaphore(unsigned line, bool take);
+  template <class Change>
+  void change(Change change);
+
+  const uint32_t lines_;
+};
+
+}  // namespace tarn::simboard
