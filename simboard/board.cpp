@@ -68,6 +68,12 @@ Board::Board(BoardOptions options)
       options_(std::move(options)) {
   auto psci_service = std::make_unique<Psci>(options_.psci);
   psci = psci_service.get();
+  rules.set_found([this](std::string &report, std::optional<uint64_t> where) {
+    uint64_t pc = link_address(cpu.accessing_instruction(where));
+    if (where) report += ", address " + hex(*where);
+    report += ", instruction at " + hex(pc) + " of the program file";
+    cpu.end_run(Cpu::Stop::kViolation);
+  });
   firmware.add(std::move(psci_service));
   firmware.add(std::make_unique<FuseService>(bsec));
   auto scmi_server = std::make_unique<ScmiServer>();
@@ -103,6 +109,8 @@ Board::Board(BoardOptions options)
 }
 
 void Board::attach(Peripheral &peripheral) {
+  peripheral.rules = &rules;
+  peripheral.wiring = wiring_of(peripheral.name);
   cpu.attach(peripheral);
   peripherals_.push_back(&peripheral);
 }
@@ -136,6 +144,7 @@ void Board::load(uint64_t address, std::span<const std::byte> bytes) {
 void Board::start(Reset kind) {
   if (kind == Reset::kPowerOn)
     memory.clear([this](uint64_t address, uint64_t length) { cpu.memory_changed(address, length); });
+  rules.forget();
   for (Peripheral *peripheral : peripherals_) peripheral->reset(kind);
   firmware.reset();
 
@@ -194,6 +203,7 @@ std::shared_ptr<const Board::Snapshot> Board::save() {
 
 void Board::restore(const Snapshot &snapshot) {
   memory.restore(snapshot.memory, [this](uint64_t address, uint64_t length) { cpu.memory_changed(address, length); });
+  rules.forget();
   cpu.restore(*snapshot.cpu);
   clock.state = snapshot.clock;
   for (size_t i = 0; i < peripherals_.size(); i++) peripherals_[i]->restore(snapshot.peripherals.at(i));

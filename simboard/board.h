@@ -14,6 +14,7 @@
 #include "simboard/firmware/scmi_server.h"
 #include "simboard/firmware/secure_firmware.h"
 #include "simboard/memory.h"
+#include "simboard/rules.h"
 #include "simboard/soc/bsec.h"
 #include "simboard/soc/gpio.h"
 #include "simboard/soc/i2c.h"
@@ -62,6 +63,7 @@ class Board {
 
   const BoardOptions &options() const { return options_; }
   Clock clock;
+  Rules rules;
   Memory memory;
   Bsec bsec;
   Tamp tamp;

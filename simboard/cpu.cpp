@@ -3,6 +3,7 @@
 
 #include <cstring>
 #include <stdexcept>
+#include <utility>
 
 #include "simboard/load_store.h"
 
@@ -143,6 +144,7 @@ void Cpu::write_pstate(uint32_t value) { uc_reg_write(uc_, UC_ARM64_REG_PSTATE, 
 void Cpu::start(int level, uint64_t pc, uint64_t x0, uint64_t x2) {
   check(uc_context_restore(uc_, pristine_), "processor state");
   forget_translations();
+  ended_.reset();
   mmu_was_on_ = false;
   region_ = pc;
   constexpr uint64_t kSctlrAfterReset[] = {0, 0x30d00800, 0x30c50830, 0x30c50830};  // MMU and caches off
@@ -272,12 +274,8 @@ void Cpu::secure_call() {
   for (unsigned i = 4; i < results.size(); i++) results[i] = 0xdead'0000'0000'0000 | i;
   Outcome outcome = firmware_.call(registers);
   for (unsigned i = 0; i < 4; i++) results[i] = registers[i];
-  if (outcome == Outcome::kReset || outcome == Outcome::kPowerOff) {
-    secure_stop_ = true;
-    secure_reason_ = outcome == Outcome::kReset ? Stop::kReset : Stop::kPowerOff;
-    uc_emu_stop(uc_);
-    return;
-  }
+  if (outcome == Outcome::kReset || outcome == Outcome::kPowerOff)
+    return end_run(outcome == Outcome::kReset ? Stop::kReset : Stop::kPowerOff);
   for (unsigned i = 0; i < results.size(); i++) set_x(i, results[i]);
 }
 
@@ -347,22 +345,30 @@ Cpu::Fault Cpu::describe(uint32_t kind) {
   }
 }
 
-// The engine stops at an access to nowhere with the registers of that very instruction, but only knows the block it
-// belongs to: the instruction is the first of the block that would make this access.
+// The engine calls hooks and peripherals, and stops, with the registers of the very instruction that makes an access,
+// but only knows the block it belongs to: the instruction is the first of the block that would touch the address.
+uint64_t Cpu::accessing_instruction(std::optional<uint64_t> address) const {
+  auto general = [this](unsigned index) { return index == 31 ? sp() : x(index); };
+  if (!address) return block_;
+  for (uint64_t pc = block_; pc < block_ + block_size_; pc += 4) {
+    auto access = decode_access(instruction_at(pc), pc, general);
+    if (access && *address - access->address < access->length) return pc;
+  }
+  return block_;
+}
+
+void Cpu::end_run(Stop reason) {
+  if (!ended_) ended_ = reason;
+  uc_emu_stop(uc_);
+}
+
 Cpu::Fault Cpu::external_abort() {
   if (unmapped_.type == UC_MEM_FETCH_UNMAPPED) {
     uc_reg_read(uc_, UC_ARM64_REG_PC, &pc_);
     return {syndrome(kInstructionAbortClass, kExternalAbort), pc_, true};
   }
-  auto general = [this](unsigned index) { return index == 31 ? sp() : x(index); };
   bool write = unmapped_.type == UC_MEM_WRITE_UNMAPPED;
-  pc_ = block_;
-  for (uint64_t pc = block_; pc < block_ + block_size_; pc += 4) {
-    auto access = decode_access(instruction_at(pc), pc, general);
-    if (!access || access->write != write || unmapped_.address - access->address >= access->length) continue;
-    pc_ = pc;
-    break;
-  }
+  pc_ = accessing_instruction(unmapped_.address);
   return {syndrome(kDataAbortClass, kExternalAbort | (write ? kWriteAccess : 0)), unmapped_.address, true};
 }
 
@@ -393,6 +399,10 @@ void Cpu::take_exception(const Fault &fault) {
 
 Cpu::Stop Cpu::run() {
   for (;;) {
+    if (ended_) {
+      stop_requested_ = false;
+      return *std::exchange(ended_, std::nullopt);
+    }
     if (stop_requested_) {
       stop_requested_ = false;
       if (!handover_) return Stop::kRequested;
@@ -401,11 +411,7 @@ Cpu::Stop Cpu::run() {
     }
     exception_kind_ = 0;
     uc_err error = uc_emu_start(uc_, pc_, kNowhere, 0, 0);
-    if (secure_stop_) {
-      secure_stop_ = false;
-      stop_requested_ = false;
-      return secure_reason_;
-    }
+    if (ended_) continue;
     if (exception_kind_) {
       if (exception_kind_ == kDataAbort && manages_dirty_state_) {
         Fault fault = describe(kDataAbort);
@@ -446,7 +452,8 @@ void Cpu::restore(const Saved &saved) {
   mmu_was_on_ = saved.mmu_was_on;
   region_ = saved.region;
   next_periodic_ = check_at_ = 0;
-  stop_requested_ = secure_stop_ = handover_ = false;
+  stop_requested_ = handover_ = false;
+  ended_.reset();
 }
 
 }  // namespace tarn::simboard

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -33,13 +34,17 @@ class Cpu {
   // Puts the core into its reset state and lets the earlier stage enter the loader.
   void start(int exception_level, uint64_t pc, uint64_t x0, uint64_t x2);
 
-  enum class Stop { kRequested, kReset, kPowerOff, kHandover };
+  enum class Stop { kRequested, kReset, kPowerOff, kHandover, kViolation };
   Stop run();
   // Ends `run` at the next basic block. Peripherals, peers and hooks may call it at any time.
   void request_stop() {
     stop_requested_ = true;
     check_at_ = 0;
   }
+  // Ends `run` at once, for this reason.
+  void end_run(Stop reason);
+  // The instruction that is being executed: the one in the current block that touches `address`, if given.
+  uint64_t accessing_instruction(std::optional<uint64_t> address) const;
 
   uint64_t x(unsigned index) const;
   void set_x(unsigned index, uint64_t value);
@@ -109,8 +114,8 @@ class Cpu {
 
   uint64_t check_at_ = 0;
   uint64_t next_periodic_ = 0;
-  bool stop_requested_ = false, secure_stop_ = false, handover_ = false, entering_ = false;
-  Stop secure_reason_ = Stop::kReset;
+  bool stop_requested_ = false, handover_ = false, entering_ = false;
+  std::optional<Stop> ended_;
   uint64_t block_ = 0;
   uint32_t block_size_ = 0;
   uint32_t exception_kind_ = 0;

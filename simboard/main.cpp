@@ -13,7 +13,7 @@ namespace tarn::simboard {
 
 namespace {
 
-enum ExitCode { kDone = 0, kFailed = 1, kWasReset = 2, kLimitReached = 3 };
+enum ExitCode { kDone = 0, kFailed = 1, kWasReset = 2, kLimitReached = 3, kBrokeRule = 4 };
 
 constexpr std::string_view kPrompt = "VEXOR> ";
 
@@ -81,6 +81,10 @@ ExitCode run(Board &board, Terminal &terminal, const Options &options) {
         if (!options.reboot) return kWasReset;
         board.start(Reset::kSystem);
         break;
+      case Cpu::Stop::kViolation:
+        terminal.flush();
+        std::cerr << "\r\nsimboard: the hardware would not forgive this: " << *board.rules.report() << "\r\n";
+        return kBrokeRule;
       case Cpu::Stop::kRequested:
         if (terminal.output_failed()) throw std::runtime_error("cannot write the console to standard output");
         if (input_over) return kDone;

@@ -3,7 +3,11 @@
 
 #include <any>
 #include <cstdint>
+#include <optional>
 #include <string>
+
+#include "simboard/rules.h"
+#include "simboard/soc/wiring.h"
 
 namespace tarn::simboard {
 
@@ -33,9 +37,15 @@ class Peripheral {
   virtual std::any save() const = 0;
   virtual void restore(const std::any &saved) = 0;
 
+  // Set when it joins the board.
+  const Wiring *wiring = nullptr;
+  Rules *rules = nullptr;
+
  protected:
-  // The firmware did what the hardware's rules forbid; the access has no effect.
-  void violation(const std::string &) {}
+  // The firmware did what the hardware's rules forbid. The run ends here with a report; the access has no effect.
+  void violation(const std::string &what, std::optional<uint32_t> offset = {}) {
+    if (rules) rules->violation(name, what, offset ? std::optional(base + *offset) : std::nullopt);
+  }
 };
 
 // A peripheral that keeps everything that changes in one copyable `State`, which makes snapshots free.

@@ -149,6 +149,11 @@ Session::End Session::run_until_stop(Nanoseconds patience, const std::function<b
         powered_ = false;
         end = End::kPowerOff;
         break;
+      case Cpu::Stop::kViolation:
+        ADD_FAILURE() << "the firmware broke a rule of the hardware: " << *board_->rules.report();
+        powered_ = false;
+        end = End::kPowerOff;
+        break;
       case Cpu::Stop::kHandover: end = End::kHandover; break;
     }
   }

@@ -1,0 +1,155 @@
+// See wiring.h. The table is the SoC's data sheet: whoever writes a driver or a device tree for it takes the numbers
+// from here.
+#include "simboard/soc/wiring.h"
+
+#include <algorithm>
+
+namespace tarn::simboard {
+
+namespace {
+
+constexpr int kNone = Wiring::kNone;
+
+// Bit 0 of each register holds the peripheral in reset, bit 1 lets its bus and kernel clocks run.
+// Further bits:
+//   eth1, eth2   4 stp, 5 kernel and ptp, 8 tx, 10 rx clock
+//   sdmmc1-3     16 reset of the delay block (reset numbers 70, 72, 74)
+//   usb3pciphy, usb2phy1, usb2phy2, adc12, adc3, dsi, lvds, dts: source of the kernel clock in bits 12 to 15
+// Reset numbers 95 and 96 are bit 18 of 0x470 and 0x480, which only set; the word behind each clears.
+constexpr Wiring kWiring[] = {
+    // name, register, firewall, reset
+    {"tim1", 0x700, 0, 0},
+    {"tim2", 0x704, 1, 1},
+    {"tim3", 0x708, 2, 2},
+    {"tim4", 0x70c, 3, 3},
+    {"tim5", 0x710, 4, 4},
+    {"tim6", 0x714, 5, 5},
+    {"tim7", 0x718, 6, 6},
+    {"tim8", 0x71c, 7, 7},
+    {"tim10", 0x720, 8, 8},
+    {"tim11", 0x724, 9, 9},
+    {"tim12", 0x728, 10, 10},
+    {"tim13", 0x72c, 11, 11},
+    {"tim14", 0x730, 12, 12},
+    {"tim15", 0x734, 13, 13},
+    {"tim16", 0x738, 14, 14},
+    {"tim17", 0x73c, 15, 15},
+    {"tim20", 0x740, 16, 16},
+    {"lptim1", 0x744, 17, 17},
+    {"lptim2", 0x748, 18, 18},
+    {"lptim3", 0x74c, 19, 19},
+    {"lptim4", 0x750, 20, 20},
+    {"lptim5", 0x754, 21, 21},
+    {"spi1", 0x758, 22, 22},
+    {"spi2", 0x75c, 23, 23},
+    {"spi3", 0x760, 24, 24},
+    {"spi4", 0x764, 25, 25},
+    {"spi5", 0x768, 26, 26},
+    {"spi6", 0x76c, 27, 27},
+    {"spi7", 0x770, 28, 28},
+    {"spi8", 0x774, 29, 29},
+    {"spdifrx", 0x778, 30, 30},
+    {"usart1", 0x77c, 31, 31},
+    {"usart2", 0x780, 32, 32},
+    {"usart3", 0x784, 33, 33},
+    {"uart4", 0x788, 34, 34},
+    {"uart5", 0x78c, 35, 35},
+    {"usart6", 0x790, 36, 36},
+    {"uart7", 0x794, 37, 37},
+    {"uart8", 0x798, 38, 38},
+    {"uart9", 0x79c, 39, 39},
+    {"lpuart1", 0x7a0, 40, 40},
+    {"i2c1", 0x7a4, 41, 42},
+    {"i2c2", 0x7a8, 42, 43},
+    {"i2c3", 0x7ac, 43, 44},
+    {"i2c4", 0x7b0, 44, 45},
+    {"i2c5", 0x7b4, 45, 46},
+    {"i2c6", 0x7b8, 46, 47},
+    {"i2c7", 0x7bc, 47, 48},
+    {"i2c8", 0x7c0, 48, 49},
+    {"sai1", 0x7c4, 49, 54},
+    {"sai2", 0x7c8, 50, 55},
+    {"sai3", 0x7cc, 51, 56},
+    {"sai4", 0x7d0, 52, 57},
+    {"mdf1", 0x7d4, 53, 58},
+    {"adf1", 0x7d8, 54, 59},
+    {"fdcan", 0x7dc, 55, 60},
+    {"hdp", 0x7e0, 56, 61},
+    {"adc12", 0x7e8, 58, 62},
+    {"adc3", 0x7ec, 59, 63},
+    {"eth1", 0x7f0, 60, 64},
+    {"eth2", 0x7f4, 61, 65},
+    {"ethsw", 0x7f8, 62, 66},
+    {"usb2", 0x7fc, 63, 67},
+    {"usb2phy1", 0x800, 64, 68},
+    {"usb2phy2", 0x804, 65, 75},
+    {"usb3dr", 0x808, 66, 77},
+    {"usb3pciphy", 0x80c, 67, 76},
+    {"pcie", 0x810, 68, 103},
+    {"usbtc", 0x814, 69, 78},
+    {"sdmmc1", 0x830, 76, 69},
+    {"sdmmc2", 0x834, 77, 71},
+    {"sdmmc3", 0x838, 78, 73},
+    {"gpu", 0x83c, 79, 87},
+    {"ltdc", 0x840, 80, 79},
+    {"dsi", 0x844, 81, 80},
+    {"lvds", 0x850, 84, 81},
+    {"csi", 0x858, 86, 82},
+    {"dcmipp", 0x85c, 87, 83},
+    {"cci", 0x860, 88, 84},
+    {"vdec", 0x864, 89, 85},
+    {"venc", 0x868, 90, 86},
+    {"rng", 0x86c, 92, 88},
+    {"pka", 0x870, 93, 89},
+    {"saes", 0x874, 94, 90},
+    {"hash", 0x878, 95, 91},
+    {"cryp1", 0x87c, 96, 92},
+    {"cryp2", 0x880, 97, 93},
+    {"iwdg1", 0x884, 98, kNone},
+    {"iwdg2", 0x888, 99, kNone},
+    {"iwdg3", 0x88c, 100, kNone},
+    {"iwdg4", 0x890, 101, kNone},
+    {"iwdg5", 0x894, 102, kNone},
+    {"wwdg1", 0x898, 103, kNone},
+    {"wwdg2", 0x89c, 104, kNone},
+    {"stgen", 0x8a4, 105, kNone},
+    {"vref", 0x8a8, 106, 97},
+    {"dts", 0x8ac, 107, 98},
+    {"crc", 0x8b0, 108, 99},
+    {"serc", 0x8b4, 109, 100},
+    {"i3c1", 0x8b8, 114, 50},
+    {"i3c2", 0x8bc, 115, 51},
+    {"i3c3", 0x8c0, 116, 52},
+    {"i3c4", 0x8c4, 117, 53},
+    {"ospi1", 0x8c8, 74, 101},
+    {"ospi2", 0x8cc, 75, 102},
+    {"ospiiom", 0x8d4, 111, 94},
+    {"is2m", 0x58c, kNone, 41},
+    // Switched by the secure firmware, on request through its message server.
+    {"gpioa", 0x52c, kNone, kNone},
+    {"gpiob", 0x530, kNone, kNone},
+    {"gpioc", 0x534, kNone, kNone},
+    {"gpiod", 0x538, kNone, kNone},
+    {"gpioe", 0x53c, kNone, kNone},
+    {"gpiof", 0x540, kNone, kNone},
+    {"gpiog", 0x544, kNone, kNone},
+    {"gpioh", 0x548, kNone, kNone},
+    {"gpioi", 0x54c, kNone, kNone},
+    {"gpioj", 0x550, kNone, kNone},
+    {"gpiok", 0x554, kNone, kNone},
+    {"gpioz", 0x558, kNone, kNone},
+    {"ipcc1", 0x570, 118, kNone},
+    {"fmc", 0x508, 119, kNone},
+    {"rtc", 0x504, kNone, kNone},
+};
+
+}  // namespace
+
+std::span<const Wiring> all_wiring() { return kWiring; }
+
+const Wiring *wiring_of(std::string_view name) {
+  auto found = std::ranges::find(kWiring, name, &Wiring::name);
+  return found == std::end(kWiring) ? nullptr : found;
+}
+
+}  // namespace tarn::simboard

@@ -1,0 +1,28 @@
+// How the peripherals are tied into the SoC: the register of the clock controller that holds a peripheral's clock gate
+// and reset line, its number at the firewall, and the number of its reset line in device trees.
+//
+// A model gets its ties by its name when it joins the board. From then on each access by the processor is checked: its
+// clock must run, it must be out of reset, and the firewall must grant it to the loader. A name that is not listed has
+// no ties (it is always on, and free).
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+namespace tarn::simboard {
+
+struct Wiring {
+  static constexpr int kNone = -1;
+
+  std::string_view name;
+  uint32_t rcc_register;  // offset in the clock controller
+  int firewall_id;
+  int reset_number;
+  uint8_t gate_bit = 1, reset_bit = 0;
+};
+
+std::span<const Wiring> all_wiring();
+const Wiring *wiring_of(std::string_view peripheral_name);  // null when it has no ties
+
+}  // namespace tarn::simboard
