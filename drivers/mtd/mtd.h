@@ -1,0 +1,212 @@
+// Flash memories and their partitions, all seen as one kind of device: geometry, a row of operations that the driver
+// fills, and guarded functions through which everybody else reaches it.
+#pragma once
+
+#include "drivers/core/ofnode_handle.h"
+#include "lib/containers/list.h"
+#include "lib/types.h"
+
+namespace tarn {
+
+struct mtd_info;
+struct nand_ecclayout;
+struct udevice;
+
+using loff_t = s64;
+
+enum mtd_type : u8 {
+  MTD_RAM = 1,
+  MTD_ROM = 2,
+  MTD_NORFLASH = 3,
+  MTD_NANDFLASH = 4,
+  MTD_DATAFLASH = 6,
+  MTD_UBIVOLUME = 7,
+  MTD_MLCNANDFLASH = 8,
+};
+
+constexpr u32 MTDF_WRITABLE = 0x400;
+constexpr u32 MTDF_POWERUP_LOCK = 0x2000;  // unlocked whole when it is registered
+
+struct mtd_erase_region_info {
+  u64 offset;
+  u32 erasesize;
+  u32 numblocks;
+  ulong *lockmap;
+};
+
+struct mtd_ecc_stats {
+  u32 corrected, failed, badblocks, bbtblocks;
+};
+
+constexpr u8 MTD_ERASE_DONE = 8, MTD_ERASE_FAILED = 0x10;
+constexpr u64 MTD_FAIL_ADDR_UNKNOWN = ~0ull;
+
+struct erase_info {
+  mtd_info *mtd;
+  u64 addr, len;
+  u64 fail_addr;
+  ulong time, retries;
+  u32 dev, cell;
+  ulong priv;
+  u8 state;
+  erase_info *next;
+  s32 scrub;
+};
+
+enum : u32 {
+  MTD_OPS_PLACE_OOB = 0,  // at the given offset of the raw out-of-band area
+  MTD_OPS_AUTO_OOB = 1,   // packed into the free bytes of the layout
+  MTD_OPS_RAW = 2,        // without ECC
+};
+
+struct mtd_oob_ops {
+  u32 mode;
+  size_t len, retlen;
+  size_t ooblen, oobretlen;
+  u32 ooboffs;
+  u8 *datbuf, *oobbuf;  // either may be absent
+};
+
+struct mtd_oob_region {
+  u32 offset, length;
+};
+
+// Sections are numbered without gaps; -ERANGE past the last one.
+struct mtd_ooblayout_ops {
+  int (*ecc)(mtd_info *mtd, int section, mtd_oob_region *region);
+  int (*rfree)(mtd_info *mtd, int section, mtd_oob_region *region);
+};
+
+struct otp_info {
+  u32 start, length, locked;
+};
+
+struct mtd_info {
+  u8 type;  // an mtd_type
+  u32 flags;
+  u64 size;
+  u32 erasesize;
+  u32 writesize;  // the smallest unit that can be written; never 0
+  u32 writebufsize;
+  u32 oobsize;   // for each page
+  u32 oobavail;  // what of it is free for users
+  // Of sizes that are no power of two, shift and mask are 0.
+  u32 erasesize_shift, writesize_shift, erasesize_mask, writesize_mask;
+  u32 bitflip_threshold;  // corrected bits from which on a read asks for the block to be moved
+  char *name;
+  s32 index;
+  const mtd_ooblayout_ops *ooblayout;
+  nand_ecclayout *ecclayout;
+  u32 ecc_step_size;
+  u32 ecc_strength;  // 0: no ECC
+  s32 numeraseregions;
+  mtd_erase_region_info *eraseregions;
+
+  // What the driver can do; each may be absent. A read returns a negative error or the largest number of bits corrected
+  // in one ECC step.
+  int (*_erase)(mtd_info *mtd, erase_info *instr);
+  ulong (*_get_unmapped_area)(mtd_info *mtd, ulong len, ulong offset, ulong flags);
+  int (*_read)(mtd_info *mtd, loff_t from, size_t len, size_t *retlen, u8 *buf);
+  int (*_write)(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8 *buf);
+  int (*_panic_write)(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8 *buf);
+  int (*_read_oob)(mtd_info *mtd, loff_t from, mtd_oob_ops *ops);
+  int (*_write_oob)(mtd_info *mtd, loff_t to, mtd_oob_ops *ops);
+  int (*_get_fact_prot_info)(mtd_info *mtd, size_t len, size_t *retlen, otp_info *buf);
+  int (*_read_fact_prot_reg)(mtd_info *mtd, loff_t from, size_t len, size_t *retlen, u8 *buf);
+  int (*_get_user_prot_info)(mtd_info *mtd, size_t len, size_t *retlen, otp_info *buf);
+  int (*_read_user_prot_reg)(mtd_info *mtd, loff_t from, size_t len, size_t *retlen, u8 *buf);
+  int (*_write_user_prot_reg)(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, u8 *buf);
+  int (*_lock_user_prot_reg)(mtd_info *mtd, loff_t from, size_t len);
+  void (*_sync)(mtd_info *mtd);
+  int (*_lock)(mtd_info *mtd, loff_t ofs, u64 len);
+  int (*_unlock)(mtd_info *mtd, loff_t ofs, u64 len);
+  int (*_is_locked)(mtd_info *mtd, loff_t ofs, u64 len);
+  int (*_block_isreserved)(mtd_info *mtd, loff_t ofs);
+  int (*_block_isbad)(mtd_info *mtd, loff_t ofs);
+  int (*_block_markbad)(mtd_info *mtd, loff_t ofs);
+  int (*_get_device)(mtd_info *mtd);
+  void (*_put_device)(mtd_info *mtd);
+
+  mtd_ecc_stats ecc_stats;
+  s32 subpage_sft;
+  void *priv;  // the driver's
+  void *owner;
+  udevice *dev;       // absent for partitions
+  ofnode flash_node;  // of a master that has no device
+  s32 usecount;
+  mtd_info *parent;  // absent for masters
+  u64 offset;        // in the parent
+  list_head node;
+  list_head partitions;  // in the order they were made
+};
+
+// The registry. A record belongs to the caller and stays where it is until it was deleted.
+int add_mtd_device(mtd_info *mtd);  // 1 when all 64 numbers are taken
+int del_mtd_device(mtd_info *mtd);  // -EBUSY while somebody holds it
+mtd_info *__mtd_next_device(int i);
+bool mtd_dev_list_updated();  // since the last call
+
+// for (mtd_info &mtd : mtd_devices()) ... ; the body may delete any device.
+class mtd_devices {
+ public:
+  struct iterator {
+    mtd_info *mtd;
+    int index;
+    mtd_info &operator*() const { return *mtd; }
+    iterator &operator++() {
+      mtd = __mtd_next_device(index + 1);
+      if (mtd) index = mtd->index;
+      return *this;
+    }
+    bool operator!=(const iterator &other) const { return mtd != other.mtd; }
+  };
+  iterator begin() const {
+    mtd_info *first = __mtd_next_device(0);
+    return {first, first ? first->index : 0};
+  }
+  iterator end() const { return {nullptr, 0}; }
+};
+
+// Error pointers when nothing is found. Each success takes a reference.
+mtd_info *get_mtd_device(mtd_info *mtd, int num);
+mtd_info *get_mtd_device_nm(const char *name);
+void __put_mtd_device(mtd_info *mtd);
+void put_mtd_device(mtd_info *mtd);
+
+int mtd_read(mtd_info *mtd, loff_t from, size_t len, size_t *retlen, u8 *buf);  // -EUCLEAN: good data, worn block
+int mtd_write(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8 *buf);
+int mtd_erase(mtd_info *mtd, erase_info *instr);
+int mtd_read_oob(mtd_info *mtd, loff_t from, mtd_oob_ops *ops);
+int mtd_write_oob(mtd_info *mtd, loff_t to, mtd_oob_ops *ops);
+int mtd_lock(mtd_info *mtd, loff_t ofs, u64 len);
+int mtd_unlock(mtd_info *mtd, loff_t ofs, u64 len);
+int mtd_block_isbad(mtd_info *mtd, loff_t ofs);
+int mtd_block_markbad(mtd_info *mtd, loff_t ofs);
+
+// The out-of-band area by its layout.
+using mtd_oob_iterator = int (*)(mtd_info *mtd, int section, mtd_oob_region *region);
+int mtd_ooblayout_free(mtd_info *mtd, int section, mtd_oob_region *region);
+int mtd_ooblayout_count_bytes(mtd_info *mtd, mtd_oob_iterator iterate);
+int mtd_ooblayout_find_region(mtd_info *mtd, int byte, int *section, mtd_oob_region *region, mtd_oob_iterator iterate);
+int mtd_ooblayout_get_bytes(mtd_info *mtd, u8 *buf, const u8 *oobbuf, int start, int nbytes, mtd_oob_iterator iterate);
+int mtd_ooblayout_set_bytes(mtd_info *mtd, const u8 *buf, u8 *oobbuf, int start, int nbytes, mtd_oob_iterator iterate);
+int mtd_ooblayout_count_freebytes(mtd_info *mtd);
+int mtd_ooblayout_get_databytes(mtd_info *mtd, u8 *buf, const u8 *oobbuf, int start, int nbytes);
+int mtd_ooblayout_set_databytes(mtd_info *mtd, const u8 *buf, u8 *oobbuf, int start, int nbytes);
+
+inline u64 mtd_div_by_eb(u64 size, const mtd_info *mtd) {
+  return mtd->erasesize_shift ? size >> mtd->erasesize_shift : size / mtd->erasesize;
+}
+inline u32 mtd_mod_by_eb(u64 size, const mtd_info *mtd) {
+  return u32(mtd->erasesize_shift ? size & mtd->erasesize_mask : size % mtd->erasesize);
+}
+inline u64 mtd_div_by_ws(u64 size, const mtd_info *mtd) {
+  return mtd->writesize_shift ? size >> mtd->writesize_shift : size / mtd->writesize;
+}
+inline u32 mtd_mod_by_ws(u64 size, const mtd_info *mtd) {
+  return u32(mtd->writesize_shift ? size & mtd->writesize_mask : size % mtd->writesize);
+}
+inline bool mtd_is_partition(const mtd_info *mtd) { return mtd->parent; }
+inline bool mtd_has_bad_blocks(const mtd_info *mtd) { return mtd->_block_isbad; }
+
+}  // namespace tarn

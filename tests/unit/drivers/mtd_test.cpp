@@ -1,0 +1,151 @@
+// Flash memories as the rest of the loader sees them: numbers and names, guarded access, partitions.
+#include <deque>
+
+#include "common/global_data.h"
+#include "driver_model.h"
+#include "drivers/mtd/mtd_partitions.h"
+#include "env/env.h"
+#include "env/env_table.h"
+#include "fake_flash.h"
+#include "lib/error_codes.h"
+
+namespace tarn {
+namespace {
+
+class Mtd : public DriverModelTest {
+ protected:
+  Mtd() {
+    start("");
+    himport_r(&env_htab, "", 1, 0, 0, 0, 0, nullptr);
+    gd->flags |= GD_FLG_ENV_READY;
+    describe("", "");
+  }
+  ~Mtd() override {
+    describe("", "");
+    mtd_probe_devices();
+    take_output();
+    hdestroy_r(&env_htab);
+    gd->flags &= ~GD_FLG_ENV_READY;
+  }
+  static void describe(const std::string &parts, const std::string &ids = "") {
+    env_set("mtdparts", parts.c_str());
+    env_set("mtdids", ids.c_str());
+  }
+  // "name offset+size" of each partition, in units of 64 KiB; "ro" when it can't be written.
+  static std::string table(const FakeFlash &flash) {
+    std::string text;
+    for (const mtd_info &part : list_range<&mtd_info::node>(&flash.mtd.partitions))
+      text += std::string(part.name) + " " + std::to_string(part.offset >> 16) + "+" + std::to_string(part.size >> 16) +
+              (part.flags & MTDF_WRITABLE ? "" : "ro") + "; ";
+    return text;
+  }
+};
+
+TEST_F(Mtd, NumbersAreReusedAndEnd) {
+  std::deque<FakeFlash> flashes;
+  for (int i = 0; i < 64; i++) flashes.emplace_back("f" + std::to_string(i), FakeFlash::Geometry{.blocks = 1});
+  {
+    FakeFlash further("further", {.blocks = 1});
+    EXPECT_TRUE(is_error(get_mtd_device_nm("further")));
+  }
+  EXPECT_EQ(del_mtd_device(&flashes[5].mtd), 0);
+  EXPECT_EQ(__mtd_next_device(5), &flashes[6].mtd);
+  EXPECT_EQ(add_mtd_device(&flashes[5].mtd), 0);
+  EXPECT_EQ(flashes[5].mtd.index, 5);
+}
+
+TEST_F(Mtd, AccessIsGuarded) {
+  FakeFlash flash("nand0", {});
+  std::vector<u8> page(2048, 0x12);
+  size_t length;
+  EXPECT_EQ(mtd_read(&flash.mtd, flash.mtd.size, 0, &length, page.data()), 0);
+  EXPECT_EQ(mtd_read(&flash.mtd, flash.mtd.size + 1, 0, &length, page.data()), -EINVAL);
+  EXPECT_EQ(mtd_read(&flash.mtd, 2048, ~size_t(0), &length, page.data()), -EINVAL);
+  mtd_oob_ops wrapping = {.len = ~size_t(0), .datbuf = page.data()};
+  EXPECT_EQ(mtd_read_oob(&flash.mtd, 2048, &wrapping), -EINVAL);
+  EXPECT_EQ(mtd_block_markbad(&flash.mtd, flash.mtd.size), -EINVAL);
+
+  flash.bitflips = 3;
+  EXPECT_EQ(mtd_read(&flash.mtd, 0, 2048, &length, page.data()), 0);
+  flash.bitflips = 4;
+  EXPECT_EQ(mtd_read(&flash.mtd, 0, 2048, &length, page.data()), -EUCLEAN);
+
+  flash.mtd.flags = 0;
+  EXPECT_EQ(mtd_write(&flash.mtd, 0, 0, &length, page.data()), -EROFS);
+  erase_info erase = {.len = flash.mtd.erasesize};
+  EXPECT_EQ(mtd_erase(&flash.mtd, &erase), -EROFS);
+}
+
+TEST_F(Mtd, PartitionsFromText) {
+  constexpr struct {
+    const char *parts, *ids, *table, *message;
+  } kCases[] = {
+      {"mtdparts=nand0:1m(a),-(b)", "", "a 0+16; b 16+112; ", ""},
+      {"nand0:512k(u),1m@2m(k),-(r)", "", "u 0+8; k 32+16; r 24+104; ", ""},
+      {"chip:1m(a)ro,1m", "nand0=chip", "a 0+16ro; 0x00100000@0xffffffff 16+16; ", ""},
+      {"nand0:64k(a),128k(b)", "", "a 0+1ro; b 1+2ro; ", "boundary -- force read-only"},
+      {"nand0:1m@64m(far),1m(a)", "", "far 0+0; a 16+16; ", "out of reach"},
+      {"nand0:2m@7m(a)", "", "a 112+16; ", "size truncated to 0x100000"},
+      {"nand0:6m@0(a),6m@0(b),-@1m(c)", "", "", "Partition size must be a multiple of 2048"},
+      {"nand0:1m(a),2m", "", "a 0+16; 0x00200000@0xffffffff 16+32; ", ""},
+      {"nand0:4000(x)", "", "", "Minimum partition size 4kiB, 4000B requested"},
+      {"nand0:-(a),1m(b)", "", "", "No partitions allowed after a fill-up"},
+      {"nand0:1m(a", "", "", "No closing ')' found"},
+      {"nand0:1m(a)x", "", "", "Unexpected character 'x'"},
+      {"nand7:1m(a);nand0:1m(b)", "", "b 0+16; ", "Could not find a valid device for nand7"},
+      {"nand0", "", "", "Wrong mtdparts: nand0"},
+  };
+  FakeFlash flash("nand0", {});
+  for (auto &[parts, ids, expected, message] : kCases) {
+    describe(parts, ids);
+    take_output();
+    mtd_probe_devices();
+    EXPECT_EQ(table(flash), expected) << parts;
+    EXPECT_NE(take_output().find(message), std::string::npos) << parts;
+  }
+}
+
+TEST_F(Mtd, PartitionsStayWhileNothingChangesOrSomebodyHoldsThem) {
+  FakeFlash flash("nand0", {});
+  flash.bad_blocks = {9, 10, 40};
+  describe("nand0:1m(a),1m(b),-(c)");
+  mtd_probe_devices();
+  mtd_info *b = get_mtd_device_nm("b");
+  ASSERT_FALSE(is_error(b));
+  EXPECT_EQ(b->ecc_stats.badblocks, 2u);
+  mtd_probe_devices();
+  EXPECT_EQ(get_mtd_device(b, -1), b);
+  put_mtd_device(b);
+
+  describe("nand0:-(all)");
+  mtd_probe_devices();
+  EXPECT_NE(take_output().find("\"nand0\" partitions still in use, can't delete them"), std::string::npos);
+  EXPECT_EQ(table(flash), "a 0+16; b 16+16; c 32+96; ");
+  put_mtd_device(b);
+  mtd_probe_devices();
+  EXPECT_EQ(table(flash), "all 0+128; ");
+}
+
+TEST_F(Mtd, APartitionReachesItsWindowOnly) {
+  FakeFlash flash("nand0", {});
+  describe("nand0:1m(a),1m(b),1m(c)");
+  mtd_probe_devices();
+  mtd_info *b = get_mtd_device_nm("b");
+  ASSERT_FALSE(is_error(b));
+  std::vector<u8> page(2048, 0);
+  size_t length;
+  EXPECT_EQ(mtd_write(b, 0, 2048, &length, page.data()), 0);
+  EXPECT_EQ(flash.data[1 << 20], 0);
+  EXPECT_EQ(mtd_write(b, 1 << 20, 2048, &length, page.data()), -EINVAL);
+
+  flash.worn_blocks = {8 + 3};
+  erase_info erase = {.addr = 0, .len = 1 << 20};
+  EXPECT_EQ(mtd_erase(b, &erase), -EIO);
+  EXPECT_EQ(erase.addr, 0u);
+  EXPECT_EQ(erase.fail_addr, 3u * flash.mtd.erasesize);
+  EXPECT_EQ(flash.data[1 << 20], 0xff);
+  put_mtd_device(b);
+}
+
+}  // namespace
+}  // namespace tarn
