@@ -27,6 +27,9 @@ constexpr struct {
     {"uart7", 0x40370000},  {"uart8", 0x40380000},  {"uart9", 0x402c0000},
 };
 
+constexpr uint32_t kCardClock = 200'000'000;
+constexpr uint64_t kCardSlots[] = {0x48220000, 0x48230000, 0x48240000};
+
 constexpr uint32_t kI2cClock = 64'000'000;
 constexpr uint64_t kI2cBuses[] = {0x40120000, 0x40130000, 0x40140000, 0x40150000,
                                   0x40160000, 0x40170000, 0x40180000, 0x46040000};
@@ -101,6 +104,12 @@ Board::Board(BoardOptions options)
     i2c_buses_.push_back(std::make_unique<I2c>("i2c" + std::to_string(i2c_buses_.size() + 1), base, kI2cClock, clock));
     attach(*i2c_buses_.back());
   }
+  for (uint64_t base : kCardSlots) {
+    std::string name = "sdmmc" + std::to_string(card_slots_.size() + 1);
+    card_slots_.push_back(std::make_unique<Sdmmc>(name, base, kCardClock, clock, bus, power));
+    attach(*card_slots_.back());
+  }
+  power.set_cut_handler([this] { cpu.request_stop(); });
   i2c(1).connect(std::make_unique<I2cEeprom>(0x50, I2cEeprom::kLarge, clock));
   i2c(1).connect(std::make_unique<I2cEeprom>(0x57, I2cEeprom::kSmall, clock));
   for (auto &[name, base, size] : kPlainBlocks) add(std::make_unique<RegisterBlock>(name, base, size));
@@ -142,8 +151,10 @@ void Board::load(uint64_t address, std::span<const std::byte> bytes) {
 }
 
 void Board::start(Reset kind) {
-  if (kind == Reset::kPowerOn)
+  if (kind == Reset::kPowerOn) {
+    power.power_on();
     memory.clear([this](uint64_t address, uint64_t length) { cpu.memory_changed(address, length); });
+  }
   rules.forget();
   for (Peripheral *peripheral : peripherals_) peripheral->reset(kind);
   firmware.reset();
@@ -188,6 +199,7 @@ struct Board::Snapshot {
   std::shared_ptr<Memory::Saved> memory;
   std::shared_ptr<Cpu::Saved> cpu;
   Clock::State clock;
+  PowerSupply::State power;
   std::vector<std::any> peripherals, firmware;
 };
 
@@ -196,6 +208,7 @@ std::shared_ptr<const Board::Snapshot> Board::save() {
   snapshot->memory = memory.save();
   snapshot->cpu = cpu.save();
   snapshot->clock = clock.state;
+  snapshot->power = power.state;
   for (Peripheral *peripheral : peripherals_) snapshot->peripherals.push_back(peripheral->save());
   snapshot->firmware = firmware.save();
   return snapshot;
@@ -206,6 +219,7 @@ void Board::restore(const Snapshot &snapshot) {
   rules.forget();
   cpu.restore(*snapshot.cpu);
   clock.state = snapshot.clock;
+  power.state = snapshot.power;
   for (size_t i = 0; i < peripherals_.size(); i++) peripherals_[i]->restore(snapshot.peripherals.at(i));
   firmware.restore(snapshot.firmware);
 }

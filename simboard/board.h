@@ -13,6 +13,7 @@
 #include "simboard/cpu.h"
 #include "simboard/firmware/scmi_server.h"
 #include "simboard/firmware/secure_firmware.h"
+#include "simboard/media/power_supply.h"
 #include "simboard/memory.h"
 #include "simboard/rules.h"
 #include "simboard/soc/bsec.h"
@@ -22,6 +23,7 @@
 #include "simboard/soc/rifsc.h"
 #include "simboard/soc/rng.h"
 #include "simboard/soc/rtc.h"
+#include "simboard/soc/sdmmc.h"
 #include "simboard/soc/sram.h"
 #include "simboard/soc/syscfg.h"
 #include "simboard/soc/tamp.h"
@@ -78,11 +80,14 @@ class Board {
   ScmiServer *scmi;
   Cpu cpu;
   Bus bus;
+  PowerSupply power;  // of the storage media; a cut stops the board
 
   Usart &console() { return usart(0x400e0000); }
   Usart &usart(uint64_t base) { return *usarts_.at(base); }
   Gpio &gpio(char bank) { return *gpio_banks_.at(bank); }  // 'A' to 'K', 'Z'
   I2c &i2c(unsigned number) { return *i2c_buses_.at(number - 1); }
+  Sdmmc &sd_slot() { return *card_slots_.at(0); }
+  Sdmmc &emmc_slot() { return *card_slots_.at(1); }
   Peripheral &add(std::unique_ptr<Peripheral> peripheral);
   // Writes a register as the earlier stage would have left it; false where there is none.
   bool preset(uint64_t address, uint32_t value);
@@ -109,6 +114,7 @@ class Board {
   std::map<uint64_t, std::unique_ptr<Usart>> usarts_;
   std::map<char, std::unique_ptr<Gpio>> gpio_banks_;
   std::vector<std::unique_ptr<I2c>> i2c_buses_;
+  std::vector<std::unique_ptr<Sdmmc>> card_slots_;
   std::vector<std::unique_ptr<Peripheral>> further_;
   std::vector<Peripheral *> peripherals_;
   std::vector<Milestone> milestones_;

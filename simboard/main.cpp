@@ -6,6 +6,8 @@
 #include <string_view>
 
 #include "simboard/handover.h"
+#include "simboard/media/emmc.h"
+#include "simboard/media/sd_card.h"
 #include "simboard/options.h"
 #include "simboard/terminal.h"
 
@@ -13,7 +15,7 @@ namespace tarn::simboard {
 
 namespace {
 
-enum ExitCode { kDone = 0, kFailed = 1, kWasReset = 2, kLimitReached = 3, kBrokeRule = 4 };
+enum ExitCode { kDone = 0, kFailed = 1, kWasReset = 2, kLimitReached = 3, kBrokeRule = 4, kPowerCut = 5 };
 
 constexpr std::string_view kPrompt = "VEXOR> ";
 
@@ -54,6 +56,11 @@ class WatchedConsole : public SerialPeer {
   bool ends_line_ = false;
 };
 
+void insert_media(Board &board, const Options &options) {
+  if (options.sd) board.sd_slot().insert(std::make_shared<SdCard>(Image(*options.sd, Image::Changes::kWrittenToFile)));
+  if (options.emmc) board.emmc_slot().insert(std::make_shared<Emmc>(*options.emmc));
+}
+
 ExitCode run(Board &board, Terminal &terminal, const Options &options) {
   constexpr Nanoseconds kPatience = 5 * kSecond;
   const Nanoseconds limit = options.limit ? Nanoseconds(*options.limit * kSecond) : ~Nanoseconds(0);
@@ -87,6 +94,7 @@ ExitCode run(Board &board, Terminal &terminal, const Options &options) {
         return kBrokeRule;
       case Cpu::Stop::kRequested:
         if (terminal.output_failed()) throw std::runtime_error("cannot write the console to standard output");
+        if (board.power.is_cut()) return kPowerCut;
         if (input_over) return kDone;
         if (gave_up) {
           terminal.flush();
@@ -140,7 +148,9 @@ int main_program(int argc, char **argv) {
   if (options.trace) board.cpu.trace(65536);
   if (options.profile) board.cpu.profile();
   board.cpu.stop_at_handover(options.handover.has_value());
+  insert_media(board, options);
   board.start(Reset::kPowerOn);
+  if (options.power_cut) board.power.cut_after(*options.power_cut);
 
   ExitCode code;
   {

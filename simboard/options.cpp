@@ -15,6 +15,9 @@ const char kUsage[] =
   --el N               exception level at entry: 1, 2 (default) or 3
   --reg ADDR=VALUE     preset a 32-bit register or backup register (repeatable)
   --load FILE@ADDR     put a file into memory before the start (repeatable)
+  --sd FILE            put an SD card with the contents of an image file into the slot (mmc 0); it is written to
+  --emmc FILE          the same for the eMMC (mmc 1), whose boot areas and settings lie beside the file
+  --power-cut N        cut the power behind the N-th block written to a card, and end with 5
   --dump ADDR,LEN,FILE write memory to a file at the end (repeatable)
   --handover DIR       at the entry into an operating system write DIR/ram.bin, DIR/regs.json and end with 0
   --real-time          follow the wall clock instead of the virtual one
@@ -100,6 +103,12 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
       size_t at = text.rfind('@');
       if (at == text.npos) refuse("--load needs FILE@ADDR");
       options.board.loads.emplace_back(parse_number(text.substr(at + 1), "address"), read_file(text.substr(0, at)));
+    } else if (is("--sd")) {
+      options.sd = value();
+    } else if (is("--emmc")) {
+      options.emmc = value();
+    } else if (is("--power-cut")) {
+      options.power_cut = parse_number(value(), "number of blocks");
     } else if (is("--dump")) {
       std::string_view text = value();
       size_t first = text.find(','), second = first == text.npos ? first : text.find(',', first + 1);

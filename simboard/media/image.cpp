@@ -1,0 +1,144 @@
+// See image.h.
+#include "simboard/media/image.h"
+
+#include <algorithm>
+#include <cstring>
+#include <fcntl.h>
+#include <stdexcept>
+#include <system_error>
+#include <unistd.h>
+
+#include <sys/mman.h>
+#include <sys/stat.h>
+
+namespace tarn::simboard {
+
+namespace {
+
+[[noreturn]] void fail(const std::filesystem::path &path) {
+  throw std::system_error(errno, std::generic_category(), path.string());
+}
+
+class Descriptor {
+ public:
+  Descriptor(const std::filesystem::path &path, int flags) : number_(open(path.c_str(), flags | O_CLOEXEC, 0666)) {
+    if (number_ < 0) fail(path);
+  }
+  ~Descriptor() { close(number_); }
+  Descriptor(const Descriptor &) = delete;
+  operator int() const { return number_; }
+
+ private:
+  int number_;
+};
+
+}  // namespace
+
+struct Image::File {
+  std::byte *data;
+  uint64_t size;
+  ~File() { munmap(data, size); }
+};
+
+Image::Image(const std::filesystem::path &path, Changes changes, uint64_t size_if_new)
+    : write_through_(changes == Changes::kWrittenToFile) {
+  Descriptor file(path, (write_through_ ? O_RDWR : O_RDONLY) | (size_if_new ? O_CREAT | O_RDWR : 0));
+  struct stat status;
+  if (fstat(file, &status)) fail(path);
+  size_ = uint64_t(status.st_size);
+  if (!size_ && size_if_new) {
+    if (ftruncate(file, off_t(size_if_new))) fail(path);
+    size_ = size_if_new;
+  }
+  if (!S_ISREG(status.st_mode) || !size_) throw std::runtime_error(path.string() + " is no image file");
+  void *data = mmap(nullptr, size_, PROT_READ | (write_through_ ? PROT_WRITE : 0), MAP_SHARED, file, 0);
+  if (data == MAP_FAILED) fail(path);
+  file_ = std::make_shared<File>(static_cast<std::byte *>(data), size_);
+}
+
+// Calls `visit(chunk, offset in it, length, offset in the range)` for each part of the range that lies in one chunk.
+template <class Visit>
+void Image::for_each_chunk(uint64_t offset, uint64_t length, Visit visit) {
+  for (uint64_t done = 0; done < length;) {
+    uint64_t within = (offset + done) % kChunk, part = std::min(kChunk - within, length - done);
+    visit((offset + done) / kChunk, within, part, done);
+    done += part;
+  }
+}
+
+void Image::read(uint64_t offset, std::span<std::byte> bytes) const {
+  if (offset > size_ || bytes.size() > size_ - offset) throw std::out_of_range("read beyond the end of an image");
+  if (bytes.empty()) return;
+  if (file_) memcpy(bytes.data(), file_->data + offset, bytes.size());
+  else std::ranges::fill(bytes, blank_);
+  // Only what was changed lies elsewhere.
+  auto last = changed_.upper_bound((offset + bytes.size() - 1) / kChunk);
+  for (auto chunk = changed_.lower_bound(offset / kChunk); chunk != last; ++chunk) {
+    uint64_t start = std::max(offset, chunk->first * kChunk);
+    uint64_t end = std::min(offset + bytes.size(), (chunk->first + 1) * kChunk);
+    memcpy(bytes.data() + (start - offset), chunk->second->bytes + start % kChunk, end - start);
+  }
+}
+
+Image::Chunk &Image::writable_chunk(uint64_t index) {
+  std::shared_ptr<Chunk> &chunk = changed_[index];
+  if (chunk && chunk.use_count() == 1) return *chunk;
+  auto own = std::make_shared<Chunk>();
+  if (chunk) {
+    *own = *chunk;
+  } else {
+    std::ranges::fill(own->bytes, blank_);
+    if (file_) memcpy(own->bytes, file_->data + index * kChunk, std::min(kChunk, size_ - index * kChunk));
+  }
+  chunk = std::move(own);
+  return *chunk;
+}
+
+void Image::write(uint64_t offset, std::span<const std::byte> bytes) {
+  if (offset > size_ || bytes.size() > size_ - offset) throw std::out_of_range("write beyond the end of an image");
+  if (write_through_) {
+    if (!bytes.empty()) memcpy(file_->data + offset, bytes.data(), bytes.size());
+    return;
+  }
+  for_each_chunk(offset, bytes.size(), [&](uint64_t chunk, uint64_t within, uint64_t length, uint64_t done) {
+    memcpy(writable_chunk(chunk).bytes + within, bytes.data() + done, length);
+  });
+}
+
+bool Image::program(uint64_t offset, std::span<const std::byte> bytes, size_t unit) {
+  for (; !bytes.empty(); offset += unit, bytes = bytes.subspan(unit)) {
+    unit = std::min(unit, bytes.size());
+    if (power_ && !power_->allows_write()) return false;
+    write(offset, bytes.first(unit));
+  }
+  return true;
+}
+
+bool Image::fill(uint64_t offset, uint64_t length, std::byte value, size_t unit) {
+  const std::vector<std::byte> content(unit, value);
+  for (; length; offset += unit, length -= unit) {
+    unit = std::min<uint64_t>(unit, length);
+    if (!program(offset, std::span(content).first(unit), unit)) return false;
+  }
+  return true;
+}
+
+bool Image::is_damaged(uint64_t offset, uint64_t length) const {
+  return std::ranges::any_of(
+      damaged_, [&](const Range &bad) { return offset < bad.offset + bad.length && bad.offset < offset + length; });
+}
+
+void Image::save_as(const std::filesystem::path &path) const {
+  Descriptor file(path, O_RDWR | O_CREAT | O_TRUNC);
+  if (ftruncate(file, off_t(size_))) fail(path);
+  std::vector<std::byte> buffer(1 << 20);
+  auto is_zero = [](std::byte byte) { return byte == std::byte(0); };
+  for (uint64_t offset = 0; offset < size_; offset += buffer.size()) {
+    std::span part(buffer.data(), std::min<uint64_t>(buffer.size(), size_ - offset));
+    read(offset, part);
+    if (std::ranges::all_of(part, is_zero)) continue;
+    if (pwrite(file, part.data(), part.size(), off_t(offset)) != ssize_t(part.size())) fail(path);
+  }
+}
+
+}  // namespace tarn::simboard
