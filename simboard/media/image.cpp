@@ -7,6 +7,7 @@
 #include <stdexcept>
 #include <system_error>
 #include <unistd.h>
+#include <utility>
 
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -24,8 +25,10 @@ class Descriptor {
   Descriptor(const std::filesystem::path &path, int flags) : number_(open(path.c_str(), flags | O_CLOEXEC, 0666)) {
     if (number_ < 0) fail(path);
   }
-  ~Descriptor() { close(number_); }
-  Descriptor(const Descriptor &) = delete;
+  ~Descriptor() {
+    if (number_ >= 0) close(number_);
+  }
+  Descriptor(Descriptor &&other) : number_(std::exchange(other.number_, -1)) {}
   operator int() const { return number_; }
 
  private:
@@ -35,14 +38,19 @@ class Descriptor {
 }  // namespace
 
 struct Image::File {
-  std::byte *data;
-  uint64_t size;
-  ~File() { munmap(data, size); }
+  Descriptor descriptor;
+  std::byte *data = nullptr;
+  uint64_t size = 0;
+  ~File() {
+    if (data) munmap(data, size);
+  }
 };
 
 Image::Image(const std::filesystem::path &path, Changes changes, uint64_t size_if_new)
     : write_through_(changes == Changes::kWrittenToFile) {
-  Descriptor file(path, (write_through_ ? O_RDWR : O_RDONLY) | (size_if_new ? O_CREAT | O_RDWR : 0));
+  file_ = std::make_shared<File>(
+      Descriptor(path, (write_through_ ? O_RDWR : O_RDONLY) | (size_if_new ? O_CREAT | O_RDWR : 0)));
+  const Descriptor &file = file_->descriptor;
   struct stat status;
   if (fstat(file, &status)) fail(path);
   size_ = uint64_t(status.st_size);
@@ -53,7 +61,8 @@ Image::Image(const std::filesystem::path &path, Changes changes, uint64_t size_i
   if (!S_ISREG(status.st_mode) || !size_) throw std::runtime_error(path.string() + " is no image file");
   void *data = mmap(nullptr, size_, PROT_READ | (write_through_ ? PROT_WRITE : 0), MAP_SHARED, file, 0);
   if (data == MAP_FAILED) fail(path);
-  file_ = std::make_shared<File>(static_cast<std::byte *>(data), size_);
+  file_->data = static_cast<std::byte *>(data);
+  file_->size = size_;
 }
 
 // Calls `visit(chunk, offset in it, length, offset in the range)` for each part of the range that lies in one chunk.
@@ -128,6 +137,16 @@ bool Image::is_damaged(uint64_t offset, uint64_t length) const {
       damaged_, [&](const Range &bad) { return offset < bad.offset + bad.length && bad.offset < offset + length; });
 }
 
+// False only where everything is zero for certain.
+bool Image::may_hold_data(uint64_t offset, uint64_t length) const {
+  if (blank_ != std::byte(0)) return true;
+  auto changed = changed_.lower_bound(offset / kChunk);
+  if (changed != changed_.end() && changed->first * kChunk < offset + length) return true;
+  if (!file_) return false;
+  off_t data = lseek(file_->descriptor, off_t(offset), SEEK_DATA);
+  return data < 0 ? errno != ENXIO : uint64_t(data) < offset + length;
+}
+
 void Image::save_as(const std::filesystem::path &path) const {
   Descriptor file(path, O_RDWR | O_CREAT | O_TRUNC);
   if (ftruncate(file, off_t(size_))) fail(path);
@@ -135,6 +154,7 @@ void Image::save_as(const std::filesystem::path &path) const {
   auto is_zero = [](std::byte byte) { return byte == std::byte(0); };
   for (uint64_t offset = 0; offset < size_; offset += buffer.size()) {
     std::span part(buffer.data(), std::min<uint64_t>(buffer.size(), size_ - offset));
+    if (!may_hold_data(offset, part.size())) continue;
     read(offset, part);
     if (std::ranges::all_of(part, is_zero)) continue;
     if (pwrite(file, part.data(), part.size(), off_t(offset)) != ssize_t(part.size())) fail(path);

@@ -59,6 +59,7 @@ class Image {
   template <class Visit>
   static void for_each_chunk(uint64_t offset, uint64_t length, Visit visit);
   Chunk &writable_chunk(uint64_t index);
+  bool may_hold_data(uint64_t offset, uint64_t length) const;
 
   uint64_t size_ = 0;
   std::byte blank_{};

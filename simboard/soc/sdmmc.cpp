@@ -131,15 +131,15 @@ void Sdmmc::write(uint32_t offset, unsigned width, uint32_t value) {
   bring_up_to_date();
   // The settings of a data phase cannot be changed while it runs.
   bool data_settings = !state.data_running;
+  if (!data_settings && (offset == kDataLength || offset == kDmaBase))
+    return violation("the data phase is changed while it runs", offset);
   switch (offset) {
     case kPower: set_power(value & kWritablePower); break;
     case kClock: state.clock = value & kWritableClock; break;
     case kArgument: state.argument = value; break;
     case kCommand: start_command(value & kWritableCommand); break;
     case kDataTimer: state.data_timer = value; break;
-    case kDataLength:
-      if (data_settings) state.data_length = value & 0x1ffffff;
-      break;
+    case kDataLength: state.data_length = value & 0x1ffffff; break;
     case kDataControl:
       if (data_settings) state.data_control = value & 0x3fff;
       break;
@@ -148,7 +148,8 @@ void Sdmmc::write(uint32_t offset, unsigned width, uint32_t value) {
       if (data_settings) state.dma_control = value & 7;
       break;
     case kDmaBase:
-      if (data_settings) state.dma_base = value & ~3u;
+      if (value & 3) return violation("the DMA buffer does not begin at a whole word", offset);
+      state.dma_base = value;
       break;
   }
 }
@@ -164,9 +165,10 @@ void Sdmmc::set_power(uint32_t value) {
 
 void Sdmmc::start_command(uint32_t value) {
   bool was_enabled = state.command & kEnable;
+  if (value & kEnable && was_enabled) return violation("a command while the last one is still enabled", kCommand);
+  if (value & kEnable && !is_on()) return violation("a command without power for the card", kCommand);
   state.command = value;
-  // A command starts when its state machine is enabled, and only then.
-  if (!(value & kEnable) || was_enabled || !is_on()) return;
+  if (!(value & kEnable)) return;
 
   state.command_running = true;
   state.waits_for_card = false;
@@ -198,12 +200,13 @@ void Sdmmc::start_command(uint32_t value) {
 }
 
 void Sdmmc::start_data() {
+  if (!state.data_length || state.data_length % block_size(state.data_control))
+    return violation("the data are no whole number of blocks", kDataLength);
+  if (!(state.dma_control & 1)) return violation("nobody moves the data", kDmaControl);
   state.data_running = true;
   state.data_count = state.data_length;
   state.timeout_starts = state.command_ends;
-  // Without DMA nobody empties or fills the buffer; a length that is no whole number of blocks never completes.
-  state.data_stalled = !(state.dma_control & 1) || !state.data_length ||
-                       state.data_length % block_size(state.data_control) || state.command_result != kCommandResponded;
+  state.data_stalled = state.command_result != kCommandResponded;
   CardBus bus = wires();
   state.data_ends = state.command_ends + card_clocks(uint64_t(state.data_length) * 8 / (bus.width * (bus.ddr ? 2 : 1)));
 }
