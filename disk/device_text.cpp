@@ -61,18 +61,17 @@ int get_device(const char *ifname, std::string_view text, blk_desc **desc) {
 
 // The first partition that is marked for booting, else the first there is.
 int find_automatic(blk_desc *desc, disk_partition *info) {
-  int first = 0, err = 0;
-  disk_partition candidate;
-  for (int part = 1; part <= MAX_SEARCH_PARTITIONS; ++part) {
-    err = part_get_info(desc, part, &candidate);
-    if (err || (first && !candidate.bootable)) continue;
-    *info = candidate;
-    first = part;
-    if (candidate.bootable) break;
-  }
-  if (first) return first;
+  int found = 0;
+  for_each_partition(desc, [&](int part, const disk_partition &candidate) {
+    if (!found || candidate.bootable) {
+      *info = candidate;
+      found = part;
+    }
+    return !candidate.bootable;
+  });
+  if (found) return found;
   printf("** No valid partitions found **\n");
-  return err;
+  return -ENOENT;
 }
 
 int get_ubi_volume(disk_partition *info) {

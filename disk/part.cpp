@@ -86,10 +86,12 @@ int part_get_info_by_name(blk_desc *desc, const char *name, disk_partition *info
 }
 
 int part_get_bootable(blk_desc *desc) {
-  disk_partition info;
-  for (int part = 1; part <= MAX_SEARCH_PARTITIONS; ++part)
-    if (!part_get_info(desc, part, &info) && info.bootable) return part;
-  return 0;
+  int found = 0;
+  for_each_partition(desc, [&](int part, const disk_partition &info) {
+    if (info.bootable) found = part;
+    return !found;
+  });
+  return found;
 }
 
 void part_print(blk_desc *desc) {

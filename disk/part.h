@@ -50,6 +50,17 @@ int part_get_info(blk_desc *desc, int part, disk_partition *info);
 int part_get_info_whole_disk(blk_desc *desc, disk_partition *info);
 int part_get_info_by_name(blk_desc *desc, const char *name, disk_partition *info);
 int part_get_bootable(blk_desc *desc);
+// Calls visit(number, info) for the partitions in turn, until it returns false.
+template <class Visit>
+void for_each_partition(blk_desc *desc, Visit visit) {
+  constexpr int kLastThatMayBeMissing = 4;  // in a DOS table; behind it the numbers have no gaps
+  disk_partition info;
+  for (int part = 1; part <= MAX_SEARCH_PARTITIONS; ++part) {
+    bool exists = !part_get_info(desc, part, &info);
+    if (exists && !visit(part, info)) return;
+    if (!exists && desc->part_type == PART_TYPE_DOS && part > kLastThatMayBeMissing) return;
+  }
+}
 void part_print(blk_desc *desc);
 void part_set_generic_name(const blk_desc *desc, int part_num, char *name);
 

@@ -51,15 +51,16 @@ void remove_devices(udevice *disk) {
 int part_create_block_devices(udevice *blk_dev) {
   if (device_get_uclass_id(blk_dev) != UCLASS_BLK) return 0;
   auto *desc = uclass_plat<blk_desc>(blk_dev);
-  disk_partition info;
-  for (int part = 1; part <= MAX_SEARCH_PARTITIONS; ++part) {
-    if (part_get_info(desc, part, &info)) continue;
-    if (int err = create_device(blk_dev, part, info)) return err;
-  }
-  return 0;
+  int err = 0;
+  for_each_partition(desc, [&](int part, const disk_partition &info) {
+    err = create_device(blk_dev, part, info);
+    return !err;
+  });
+  return err;
 }
 
 int part_rescan(blk_desc *desc) {
+  desc->sig_type = SIG_TYPE_NONE;
   part_init(desc);
   if (!device_active(desc->bdev)) return 0;
   remove_devices(desc->bdev);

@@ -1,0 +1,48 @@
+// "blkcache": what the block cache achieves, and how large it may become.
+#include "common/shell/command.h"
+#include "drivers/block/blk.h"
+#include "lib/text/format.h"
+
+namespace tarn {
+namespace {
+
+int blkc_show(const cmd_tbl *, int, int, char *const[]) {
+  block_cache_stats stats;
+  blkcache_stats(&stats);
+  printf("hits: %u\nmisses: %u\nentries: %u\nmax blocks/entry: %u\nmax cache entries: %u\n", stats.hits, stats.misses,
+         stats.entries, stats.max_blocks_per_entry, stats.max_entries);
+  return CMD_RET_SUCCESS;
+}
+
+int blkc_configure(const cmd_tbl *, int, int argc, char *const argv[]) {
+  ulong blocks, entries;
+  if (argc != 3 || strict_strtoul(argv[1], 0, &blocks) || strict_strtoul(argv[2], 0, &entries)) return CMD_RET_USAGE;
+  blkcache_configure(blocks, entries);
+  printf("changed to max of %u entries of %u blocks each\n", uint(entries), uint(blocks));
+  return CMD_RET_SUCCESS;
+}
+
+constexpr cmd_tbl cmd_blkc_sub[] = {
+    {.name = "show", .maxargs = 1, .cmd = blkc_show},
+    {.name = "configure", .maxargs = 3, .cmd = blkc_configure},
+};
+
+int do_blkcache(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
+  const cmd_tbl *command = argc > 1 ? find_cmd_tbl(argv[1], cmd_blkc_sub, std::size(cmd_blkc_sub)) : nullptr;
+  return command ? command->cmd(cmdtp, flag, argc - 1, argv + 1) : int(CMD_RET_USAGE);
+}
+
+}  // namespace
+
+COMMAND(blkcache) = {
+    .name = "blkcache",
+    .maxargs = 4,
+    .cmd_rep = cmd_never_repeatable,
+    .cmd = do_blkcache,
+    .usage = "block cache diagnostics and control",
+    .help =
+        "show - show and reset statistics\n"
+        "blkcache configure <blocks> <entries> - set max blocks per entry and max cache entries\n",
+};
+
+}  // namespace tarn

@@ -1,0 +1,21 @@
+// The text that describes a partition table to the "gpt" command, such as
+//   uuid_disk=...;name=boot,size=64M,bootable;name=rootfs,size=-
+#pragma once
+
+#include "disk/part.h"
+#include "lib/owner.h"
+#include "lib/text/uuid.h"
+
+namespace tarn {
+
+struct PartitionList {
+  char disk_guid[UUID_STR_LEN + 1];
+  HeapPtr<disk_partition> partitions;
+  int count;
+};
+
+// 0, -ENODATA without a text, -EINVAL when it is incomplete or malformed, -E2BIG or -ENOMEM. A value "${name}" stands
+// for the variable, which gets a new GUID when it is unset.
+int parse_partition_list(const blk_desc *desc, const char *text, PartitionList *list);
+
+}  // namespace tarn

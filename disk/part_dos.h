@@ -1,0 +1,12 @@
+// The partition table of PCs, as those see it who write one as a whole.
+#pragma once
+
+#include "drivers/block/blk.h"
+
+namespace tarn {
+
+// 0 when the 512 bytes are a master boot record; the boot sector of a file system is none.
+int is_valid_dos_buf(const void *buffer);
+int write_mbr_sector(blk_desc *desc, const void *buffer);
+
+}  // namespace tarn
