@@ -17,7 +17,7 @@ target_compile_options(q-tarn PRIVATE
   -ffunction-sections -fdata-sections -fvisibility=hidden -fno-asynchronous-unwind-tables
   -Wall -Wextra -Wno-missing-field-initializers -Wno-unused-parameter -Wno-format
   $<$<COMPILE_LANGUAGE:CXX>:-fno-exceptions -fno-rtti -fno-threadsafe-statics -fno-use-cxa-atexit>
-  -U_FORTIFY_SOURCE -D__NO_CTYPE -ffile-prefix-map=${CMAKE_SOURCE_DIR}/=
+  -U_FORTIFY_SOURCE -D__NO_CTYPE -ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -ffile-prefix-map=../../=
   "SHELL:-iquote ${CMAKE_SOURCE_DIR}")
 
 # What the "version" command names.

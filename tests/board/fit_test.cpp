@@ -27,8 +27,7 @@ class SignedScript : public testing::Test {
     return output;
   }
   std::string signer(const std::string &arguments) {
-    return tool("python3 " + (fs::path{__FILE__}.parent_path().parent_path() / "fit_signer.py").string() + " " +
-                arguments);
+    return tool("python3 " SOURCE_DIRECTORY "/tests/fit_signer.py " + arguments);
   }
   void write(const std::string &name, const std::string &text) { std::ofstream{folder_ / name} << text; }
 

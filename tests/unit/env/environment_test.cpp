@@ -92,7 +92,7 @@ TEST_F(Environment, ExchangesFilesWithOtherPrograms) {
   fs::path folder = fs::path{testing::TempDir()} / ("environment" + std::to_string(getpid()));
   fs::create_directories(folder);
   auto python = [&](const char *action) {
-    std::string script = fs::path{__FILE__}.parent_path() / "environment_files.py";
+    std::string script = SOURCE_DIRECTORY "/tests/unit/env/environment_files.py";
     return std::system(("python3 " + script + " " + action + " " + folder.string()).c_str());
   };
   auto read = [&](const char *name) {
