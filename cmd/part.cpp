@@ -8,6 +8,7 @@
 
 #include "common/shell/command.h"
 #include "env/env.h"
+#include "lib/error_codes.h"
 #include "lib/text/format.h"
 #include "lib/text/text_output.h"
 
@@ -21,6 +22,14 @@ int deliver(const char *text, const char *variable) {
   if (variable) return env_set(variable, text) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
   printf("%s\n", text);
   return CMD_RET_SUCCESS;
+}
+
+// Null after a message. The lower layer tells of malformed texts.
+blk_desc *find_device(char *const argv[]) {
+  blk_desc *desc;
+  int found = blk_get_device_by_str(argv[1], argv[2], &desc);
+  if (found == -ENODEV) printf("** Bad device specification %s %s **\n", argv[1], argv[2]);
+  return found < 0 ? nullptr : desc;
 }
 
 template <auto Text>
@@ -57,8 +66,8 @@ int do_part_list(const cmd_tbl *, int, int argc, char *const argv[]) {
     only_bootable = true;
   }
   if (argc > 3 && rest.size() != 1) return CMD_RET_USAGE;
-  blk_desc *desc;
-  if (blk_get_device_by_str(argv[1], argv[2], &desc) < 0) return CMD_RET_FAILURE;
+  blk_desc *desc = find_device(argv);
+  if (!desc) return CMD_RET_FAILURE;
   if (!rest.empty()) return list_into_variable(desc, only_bootable, rest[0]);
   part_print(desc);
   return CMD_RET_SUCCESS;
@@ -69,8 +78,8 @@ enum class Property { kStart, kSize, kNumber };
 template <Property What>
 int do_part_property(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 4 || argc > 5) return CMD_RET_USAGE;
-  blk_desc *desc;
-  if (blk_get_device_by_str(argv[1], argv[2], &desc) < 0) return CMD_RET_FAILURE;
+  blk_desc *desc = find_device(argv);
+  if (!desc) return CMD_RET_FAILURE;
 
   disk_partition info;
   char *end;
@@ -88,11 +97,8 @@ int do_part_property(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_part_set(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
-  blk_desc *desc;
-  if (blk_get_device_by_str(argv[1], argv[2], &desc) < 0) {
-    printf("** Bad device specification %s %s **\n", argv[1], argv[2]);
-    return CMD_RET_FAILURE;
-  }
+  blk_desc *desc = find_device(argv);
+  if (!desc) return CMD_RET_FAILURE;
   desc->part_type = part_get_type_by_name(argv[3]);
   if (desc->part_type == PART_TYPE_UNKNOWN) {
     printf("Unknown partition type '%s'\n", argv[3]);

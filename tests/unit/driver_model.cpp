@@ -26,7 +26,7 @@ int DriverModelTest::try_start(const std::string &tree, bool live) {
   return dm_init_and_scan(!(gd->flags & GD_FLG_RELOC));
 }
 
-void DriverModelTest::stop() {
+void stop_driver_model() {
   if (gd->dm_root) {
     // Devices are taken down like any others; only classes and the live tree live for ever outside the tests.
     EXPECT_EQ(device_remove(gd->dm_root, DM_REMOVE_NORMAL), 0);

@@ -11,6 +11,9 @@
 
 namespace tarn {
 
+// Takes down the devices, their classes and the tree, as far as they are there.
+void stop_driver_model();
+
 class DriverModelTest : public testing::Test {
  protected:
   DriverModelTest();
@@ -19,7 +22,7 @@ class DriverModelTest : public testing::Test {
   // `tree` is the body of the root node; `live` also builds the linked form of the tree.
   int try_start(const std::string &tree, bool live = false);
   void start(const std::string &tree, bool live = false) { ASSERT_EQ(try_start(tree, live), 0); }
-  void stop();
+  void stop() { stop_driver_model(); }
   std::string take_output();  // what was printed since the last call
 
  private:

@@ -2,44 +2,112 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
+
+#include <gtest/gtest.h>
+
+#include "common/global_data.h"
+#include "driver_model.h"
+#include "drivers/core/device.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 
-static std::vector<FakeDisk *> disks;
+namespace {
 
-FakeDisk::FakeDisk(std::string interface_name, int number, lbaint_t blocks, ulong block_size)
-    : data(blocks * block_size), good_blocks{blocks}, interface_name{std::move(interface_name)} {
-  device.devnum = number;
-  device.lba = blocks;
-  device.blksz = block_size;
-  disks.push_back(this);
+struct Interface {
+  uclass_id id;
+  const char *parent_driver;
+};
+const std::map<std::string, Interface> interfaces = {
+    {"mmc", {UCLASS_MMC, "fake_card_slot"}},
+    {"usb", {UCLASS_USB, "fake_stick"}},
+    {"host", {UCLASS_HOST, "fake_host"}},
+};
+
+std::map<const udevice *, FakeDisk *> disks;
+bool started_driver_model;
+
+udevice *create_parent(const char *driver) {
+  if (!gd->dm_root) {
+    EXPECT_EQ(dm_init(false), 0);
+    started_driver_model = true;
+  }
+  udevice *parent = nullptr;
+  EXPECT_EQ(device_bind_driver(gd->dm_root, driver, driver, &parent), 0);
+  return parent;
 }
 
-FakeDisk::~FakeDisk() { std::erase(disks, this); }
-
-blk_desc *blk_get_dev(const char *ifname, int devnum) {
-  for (FakeDisk *disk : disks) {
-    if (disk->interface_name == ifname && disk->device.devnum == devnum) return &disk->device;
-  }
-  return nullptr;
+blk_desc &create_disk(udevice *parent, const std::string &interface, int number, ulong block_size, lbaint_t blocks) {
+  udevice *dev = nullptr;
+  EXPECT_EQ(blk_create_device(parent, "fake_disk", "fake_disk", interfaces.at(interface).id, number, block_size, blocks,
+                              &dev),
+            0);
+  return *uclass_plat<blk_desc>(dev);
 }
 
 // Calls `copy` with the place of the blocks that can be transferred.
 template <class Copy>
-static ulong transfer(blk_desc *desc, lbaint_t start, lbaint_t count, Copy copy) {
-  FakeDisk &disk = **std::ranges::find(disks, desc, [](FakeDisk *disk) { return &disk->device; });
+ulong transfer(const udevice *dev, lbaint_t start, lbaint_t count, ulong &counter, Copy copy) {
+  FakeDisk &disk = *disks.at(dev);
   if (disk.error) return disk.error;
+  if (disk.hwpart || !disk.power_lasts) return 0;
   lbaint_t done = start < disk.good_blocks ? std::min(count, disk.good_blocks - start) : 0;
-  if (done) copy(&disk.data[start * desc->blksz], done * desc->blksz);
+  if (&counter == &disk.blocks_written) disk.power_lasts -= done = std::min<lbaint_t>(done, disk.power_lasts);
+  counter += done;
+  if (done) copy(&disk.data[start * disk.device.blksz], done * disk.device.blksz);
   return done;
 }
 
-ulong blk_dread(blk_desc *desc, lbaint_t start, lbaint_t count, void *buffer) {
-  return transfer(desc, start, count, [&](u8 *blocks, size_t size) { memcpy(buffer, blocks, size); });
+ulong read(udevice *dev, lbaint_t start, lbaint_t count, void *buffer) {
+  return transfer(dev, start, count, disks.at(dev)->blocks_read,
+                  [&](u8 *blocks, size_t size) { memcpy(buffer, blocks, size); });
 }
 
-ulong blk_dwrite(blk_desc *desc, lbaint_t start, lbaint_t count, const void *buffer) {
-  return transfer(desc, start, count, [&](u8 *blocks, size_t size) { memcpy(blocks, buffer, size); });
+ulong write(udevice *dev, lbaint_t start, lbaint_t count, const void *buffer) {
+  return transfer(dev, start, count, disks.at(dev)->blocks_written,
+                  [&](u8 *blocks, size_t size) { memcpy(blocks, buffer, size); });
 }
+
+ulong erase(udevice *dev, lbaint_t start, lbaint_t count) {
+  return transfer(dev, start, count, disks.at(dev)->blocks_written,
+                  [&](u8 *blocks, size_t size) { memset(blocks, 0, size); });
+}
+
+int select_hwpart(udevice *dev, int hwpart) {
+  if (hwpart > 1) return -ENODEV;
+  disks.at(dev)->hwpart = hwpart;
+  return 0;
+}
+
+constexpr blk_ops fake_disk_ops = {read, write, erase, select_hwpart};
+
+}  // namespace
+
+FakeDisk::FakeDisk(const std::string &interface, int number, lbaint_t blocks, ulong block_size)
+    : data(blocks * block_size),
+      good_blocks{blocks},
+      parent_{create_parent(interfaces.at(interface).parent_driver)},
+      device{create_disk(parent_, interface, number, block_size, blocks)} {
+  disks[device.bdev] = this;
+}
+
+FakeDisk::~FakeDisk() {
+  blkcache_invalidate(-1, 0);
+  disks.erase(device.bdev);
+  EXPECT_EQ(device_remove(parent_, DM_REMOVE_NORMAL), 0);
+  EXPECT_EQ(device_unbind(parent_), 0);
+  if (disks.empty() && std::exchange(started_driver_model, false)) stop_driver_model();
+}
+
+DRIVER(fake_disk) = {.name = "fake_disk", .id = UCLASS_BLK, .ops = &fake_disk_ops};
+DRIVER(fake_card_slot) = {.name = "fake_card_slot", .id = UCLASS_MMC};
+DRIVER(fake_stick) = {.name = "fake_stick", .id = UCLASS_MASS_STORAGE};
+DRIVER(fake_host) = {.name = "fake_host", .id = UCLASS_HOST};
+
+// Where the real classes are there, they are found first.
+UCLASS_DRIVER(zz_fake_mmc) = {.name = "mmc", .id = UCLASS_MMC};
+UCLASS_DRIVER(zz_fake_mass_storage) = {.name = "usb_mass_storage", .id = UCLASS_MASS_STORAGE};
+UCLASS_DRIVER(zz_fake_host) = {.name = "host", .id = UCLASS_HOST};
 
 }  // namespace tarn

@@ -1,6 +1,7 @@
-// Block devices in memory, found by interface name and number while they live.
+// Block devices in memory, which belong to the driver model while they live. It is started for them if need be.
 #pragma once
 
+#include <limits>
 #include <string>
 #include <vector>
 
@@ -8,16 +9,25 @@
 
 namespace tarn {
 
-struct FakeDisk {
-  FakeDisk(std::string interface_name, int number, lbaint_t blocks, ulong block_size = 512);
+class FakeDisk {
+ public:
+  // The interface is "mmc", "usb" or "host".
+  FakeDisk(const std::string &interface_name, int number, lbaint_t blocks, ulong block_size = 512);
   ~FakeDisk();
   FakeDisk(const FakeDisk &) = delete;
 
-  blk_desc device{};
   std::vector<u8> data;
   lbaint_t good_blocks;  // transfers end where the others begin
   int error = 0;         // every transfer fails with it
-  std::string interface_name;
+  ulong blocks_read = 0, blocks_written = 0;
+  ulong power_lasts = std::numeric_limits<ulong>::max();  // for so many blocks written; then nothing works any more
+  int hwpart = 0;                                         // selected now; transfers only know the first
+
+ private:
+  udevice *parent_;
+
+ public:
+  blk_desc &device;
 };
 
 }  // namespace tarn
