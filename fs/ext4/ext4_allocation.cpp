@@ -1,0 +1,332 @@
+#include "ext4_allocation.h"
+
+#include <algorithm>
+
+#include "common/console/console.h"
+#include "common/events/cyclic.h"
+#include "lib/checksum.h"
+#include "lib/text/format.h"
+
+namespace tarn {
+
+namespace {
+
+constexpr u8 BLOCKS_VERIFIED = 1, INODES_VERIFIED = 2, CHANGED = 4;
+
+// Files are mapped with 32-bit block numbers.
+constexpr u64 HIGHEST_BLOCK = ~0u;
+
+bool test_bit(const u8 *bitmap, u32 bit) { return bitmap[bit / 8] >> bit % 8 & 1; }
+void set_bit(u8 *bitmap, u32 bit) { bitmap[bit / 8] |= 1 << bit % 8; }
+void clear_bit(u8 *bitmap, u32 bit) { bitmap[bit / 8] &= ~(1 << bit % 8); }
+
+void set_bits(u8 *bitmap, u32 first, u32 end) {
+  for (; first < end && first % 8; first++) set_bit(bitmap, first);
+  if (u32 whole = (end - first) / 8; first < end && whole) {
+    memset(bitmap + first / 8, 0xff, whole);
+    first += whole * 8;
+  }
+  for (; first < end; first++) set_bit(bitmap, first);
+}
+
+bool all_set(const u8 *bitmap, u32 first, u32 end) {
+  while (first < end) {
+    if (first % 8 == 0 && end - first >= 8 && bitmap[first / 8] == 0xff) first += 8;
+    else if (test_bit(bitmap, first)) first++;
+    else return false;
+  }
+  return true;
+}
+
+// `end` when there is none.
+u32 find_clear(const u8 *bitmap, u32 first, u32 end) {
+  while (first < end) {
+    if (first % 8 == 0 && bitmap[first / 8] == 0xff) first += 8;
+    else if (test_bit(bitmap, first)) first++;
+    else return first;
+  }
+  return end;
+}
+
+u32 count_clear(const u8 *bitmap, u32 end) {
+  u32 count = 0;
+  for (u32 i = 0; i < end / 8; i++) count += 8 - u32(std::popcount(bitmap[i]));
+  for (u32 bit = end / 8 * 8; bit < end; bit++) count += !test_bit(bitmap, bit);
+  return count;
+}
+
+bool is_power_of(u32 base, u32 number) {
+  while (number > 1 && number % base == 0) number /= base;
+  return number == 1;
+}
+
+bool wide_groups() { return get_fs()->gdsize >= sizeof(ext2_block_group); }
+bool has_checksums() { return get_fs()->sb.feature_ro_compat & RO_COMPAT_GDT_CSUM; }
+u64 table_blocks() { return align_up(u64(get_fs()->no_blkgrp) * get_fs()->gdsize, get_fs()->blksz) / get_fs()->blksz; }
+u32 inode_table_blocks() {
+  return (get_fs()->sb.inodes_per_group * get_fs()->inodesz + get_fs()->blksz - 1) / get_fs()->blksz;
+}
+
+u32 free_blocks_of(const ext2_block_group &group) { return u32(group.free_blocks_high) << 16 | group.free_blocks; }
+u32 free_inodes_of(const ext2_block_group &group) { return u32(group.free_inodes_high) << 16 | group.free_inodes; }
+
+u16 ext4fs_checksum_update(u32 index, const u8 *descriptor) {
+  constexpr u32 before_checksum = offsetof(ext2_block_group, bg_checksum), behind_checksum = before_checksum + 2;
+  if (!has_checksums()) return 0;
+  le32 number = index;
+  u16 crc = crc16(0xffff, get_fs()->sb.unique_id, sizeof(ext2_sblock::unique_id));
+  crc = crc16(crc, &number, sizeof number);
+  crc = crc16(crc, descriptor, before_checksum);
+  return crc16(crc, descriptor + behind_checksum, get_fs()->gdsize - behind_checksum);
+}
+
+}  // namespace
+
+bool Allocation::damaged(u32 index) {
+  printf("Block group %u is damaged, not writing.\n", index);
+  return false;
+}
+
+ext2_block_group Allocation::read_group(u32 index) {
+  ext2_block_group result{};
+  memcpy(static_cast<void *>(&result), group(index), std::min<size_t>(get_fs()->gdsize, sizeof result));
+  return result;
+}
+
+bool Allocation::open() {
+  const ext_filesystem &fs = *get_fs();
+  descriptors_ = BlockBuffer{table_blocks() * fs.blksz};
+  verified_ = static_cast<u8 *>(calloc(fs.no_blkgrp, 1));
+  if (!descriptors_ || !verified_ || !transaction_.superblock() ||
+      !ext4fs_read_blocks(fs.sb.first_data_block + 1, 0, table_blocks() * fs.blksz, descriptors_.data)) {
+    puts("Error in getting the block group descriptor table\n");
+    return false;
+  }
+  for (u32 i = 0; i < fs.no_blkgrp; i++) {
+    ext2_block_group group = read_group(i);
+    if (free_blocks_of(group) > blocks_in(i) || free_inodes_of(group) > fs.sb.inodes_per_group) return damaged(i);
+    free_blocks_ += free_blocks_of(group);
+    free_inodes_ += free_inodes_of(group);
+  }
+  return true;
+}
+
+void Allocation::change_group(u32 index, s64 free_blocks, s64 free_inodes) {
+  ext2_block_group copy = read_group(index);
+  u32 blocks = u32(free_blocks_of(copy) + free_blocks), inodes = u32(free_inodes_of(copy) + free_inodes);
+  ext2_block_group &target = *group(index);
+  target.free_blocks = u16(blocks);
+  target.free_inodes = u16(inodes);
+  if (wide_groups()) {
+    target.free_blocks_high = u16(blocks >> 16);
+    target.free_inodes_high = u16(inodes >> 16);
+  }
+  free_blocks_ += u64(free_blocks);
+  free_inodes_ += u64(free_inodes);
+  verified_[index] |= CHANGED;
+}
+
+bool Allocation::close() {
+  const ext_filesystem &fs = *get_fs();
+  for (u32 i = 0; i < fs.no_blkgrp; i++) {
+    if (!(verified_[i] & CHANGED)) continue;
+    u8 *descriptor = reinterpret_cast<u8 *>(group(i));
+    group(i)->bg_checksum = ext4fs_checksum_update(i, descriptor);
+    u32 per_block = fs.blksz / fs.gdsize;
+    u8 *block = transaction_.edit(u64(fs.sb.first_data_block) + 1 + i / per_block);
+    if (!block) return false;
+    memcpy(block + i % per_block * fs.gdsize, descriptor, fs.gdsize);
+  }
+  ext2_sblock &sb = *transaction_.superblock();
+  sb.free_blocks = u32(free_blocks_);
+  if (fs.sb.feature_incompat & INCOMPAT_64BIT) sb.free_blocks_high = u32(free_blocks_ >> 32);
+  sb.free_inodes = u32(free_inodes_);
+  return true;
+}
+
+u64 Allocation::start_of(u32 index) const {
+  return get_fs()->sb.first_data_block + u64(index) * get_fs()->sb.blocks_per_group;
+}
+
+u32 Allocation::blocks_in(u32 index) const {
+  return u32(std::min<u64>(get_fs()->sb.blocks_per_group, get_fs()->total_blocks - start_of(index)));
+}
+
+bool Allocation::holds_superblock(u32 index) const {
+  const ext2_sblock &sb = get_fs()->sb;
+  if (!index) return true;
+  if (sb.feature_compatibility & COMPAT_SPARSE_SUPER2)
+    return index == sb.backup_groups[0] || index == sb.backup_groups[1];
+  if (!(sb.feature_ro_compat & RO_COMPAT_SPARSE_SUPER)) return true;
+  return is_power_of(3, index) || is_power_of(5, index) || is_power_of(7, index);
+}
+
+// Calls visit(first bit, end) for what the file system itself uses of a group's blocks.
+template <class Visit>
+bool Allocation::for_each_own_range(u32 index, Visit visit) {
+  u64 start = start_of(index), end = start + blocks_in(index);
+  auto visit_part = [&](u64 first, u64 count) {
+    u64 last = std::min(first + count, end);
+    first = std::max(first, start);
+    return first >= last || visit(u32(first - start), u32(last - start));
+  };
+  if (holds_superblock(index) && !visit_part(start, 1 + table_blocks() + get_fs()->sb.reserved_gdt_blocks))
+    return false;
+  // The structures of several groups may lie together in one of them.
+  for (u32 i = 0; i < get_fs()->no_blkgrp; i++) {
+    ext2_block_group group = read_group(i);
+    if (!visit_part(ext4fs_bg_get_block_id(group), 1) || !visit_part(ext4fs_bg_get_inode_id(group), 1) ||
+        !visit_part(ext4fs_bg_get_inode_table_id(group), inode_table_blocks())) {
+      return false;
+    }
+  }
+  return true;
+}
+
+// What the bitmap says must fit the rest of the volume: who allocates from a wrong one destroys other files.
+bool Allocation::verify_blocks(u32 index, u8 *bitmap) {
+  ext2_block_group group = read_group(index);
+  if (has_checksums() &&
+      group.bg_checksum != ext4fs_checksum_update(index, reinterpret_cast<u8 *>(this->group(index)))) {
+    return damaged(index);
+  }
+  u32 blocks = blocks_in(index);
+  if (has_checksums() && group.bg_flags & BG_BLOCK_UNINIT) {
+    memset(bitmap, 0, get_fs()->blksz);
+    set_bits(bitmap, blocks, get_fs()->blksz * 8);
+    for_each_own_range(index, [&](u32 first, u32 end) {
+      set_bits(bitmap, first, end);
+      return true;
+    });
+    this->group(index)->bg_flags = group.bg_flags & ~BG_BLOCK_UNINIT;
+    verified_[index] |= CHANGED;
+  }
+  bool sound = for_each_own_range(index, [&](u32 first, u32 end) { return all_set(bitmap, first, end); });
+  return sound && count_clear(bitmap, blocks) == free_blocks_of(group) ? true : damaged(index);
+}
+
+u8 *Allocation::block_bitmap(u32 index) {
+  u8 *bitmap = transaction_.edit(ext4fs_bg_get_block_id(read_group(index)));
+  if (!bitmap || verified_[index] & BLOCKS_VERIFIED) return bitmap;
+  if (!verify_blocks(index, bitmap)) return nullptr;
+  verified_[index] |= BLOCKS_VERIFIED;
+  schedule();
+  return bitmap;
+}
+
+u8 *Allocation::inode_bitmap(u32 index) {
+  // The checksum is verified there, and a group with files has a block bitmap.
+  if (!block_bitmap(index)) return nullptr;
+  ext2_block_group group = read_group(index);
+  u8 *bitmap = transaction_.edit(ext4fs_bg_get_inode_id(group));
+  if (!bitmap || verified_[index] & INODES_VERIFIED) return bitmap;
+  u32 inodes = get_fs()->sb.inodes_per_group;
+  if (has_checksums() && group.bg_flags & BG_INODE_UNINIT) {
+    memset(bitmap, 0, get_fs()->blksz);
+    set_bits(bitmap, inodes, get_fs()->blksz * 8);
+    this->group(index)->bg_flags = group.bg_flags & ~BG_INODE_UNINIT;
+    verified_[index] |= CHANGED;
+  }
+  if (count_clear(bitmap, inodes) != free_inodes_of(group)) {
+    damaged(index);
+    return nullptr;
+  }
+  verified_[index] |= INODES_VERIFIED;
+  return bitmap;
+}
+
+BlockRange Allocation::ext4fs_get_new_blocks(u64 wanted) {
+  const ext_filesystem &fs = *get_fs();
+  u64 end_of_volume = std::min(fs.total_blocks, HIGHEST_BLOCK);
+  next_block_ = std::max<u64>(next_block_, fs.sb.first_data_block);
+  while (next_block_ < end_of_volume) {
+    u32 index = u32((next_block_ - fs.sb.first_data_block) / fs.sb.blocks_per_group);
+    u64 start = start_of(index);
+    u32 end = u32(std::min(start + blocks_in(index), end_of_volume) - start);
+    if (free_blocks_of(read_group(index))) {
+      u8 *bitmap = block_bitmap(index);
+      if (!bitmap) return {};
+      u32 first = find_clear(bitmap, u32(next_block_ - start), end), last = first;
+      while (last < end && last - first < wanted && !test_bit(bitmap, last)) last++;
+      if (first < last) {
+        set_bits(bitmap, first, last);
+        change_group(index, -s64(last - first), 0);
+        next_block_ = start + last;
+        return {start + first, last - first};
+      }
+    }
+    next_block_ = start + fs.sb.blocks_per_group;
+  }
+  return {};
+}
+
+u32 Allocation::ext4fs_get_new_inode_no() {
+  u32 per_group = get_fs()->sb.inodes_per_group;
+  for (u32 index = 0; index < get_fs()->no_blkgrp; index++) {
+    if (!free_inodes_of(read_group(index))) continue;
+    u8 *bitmap = inode_bitmap(index);
+    if (!bitmap) return 0;
+    u32 bit = find_clear(bitmap, 0, per_group), ino = index * per_group + bit + 1;
+    if (ino < get_fs()->sb.first_inode) return damaged(index);
+    set_bit(bitmap, bit);
+    change_group(index, 0, -1);
+    ext2_block_group copy = read_group(index);
+    u32 unused = u32(copy.bg_itable_unused_high) << 16 | copy.bg_itable_unused, behind = per_group - bit - 1;
+    if (has_checksums() && unused > behind) {
+      group(index)->bg_itable_unused = u16(behind);
+      if (wide_groups()) group(index)->bg_itable_unused_high = u16(behind >> 16);
+    }
+    return ino;
+  }
+  return 0;
+}
+
+template <class Visit>
+bool Allocation::for_each_part(BlockRange range, Visit visit) {
+  const ext_filesystem &fs = *get_fs();
+  if (range.start < fs.sb.first_data_block || range.start >= fs.total_blocks ||
+      range.count > fs.total_blocks - range.start) {
+    puts("The file is damaged, not writing.\n");
+    return false;
+  }
+  while (range.count) {
+    u32 index = u32((range.start - fs.sb.first_data_block) / fs.sb.blocks_per_group);
+    u32 first = u32(range.start - start_of(index));
+    u32 end = u32(std::min<u64>(first + range.count, blocks_in(index)));
+    u8 *bitmap = block_bitmap(index);
+    if (!bitmap || !visit(index, bitmap, first, end)) return false;
+    range.start += end - first;
+    range.count -= end - first;
+  }
+  return true;
+}
+
+bool Allocation::are_in_use(BlockRange range) {
+  return for_each_part(range, [&](u32 index, const u8 *bitmap, u32 first, u32 end) {
+    bool foreign = for_each_own_range(index, [&](u32 from, u32 to) { return to <= first || from >= end; });
+    return (foreign && all_set(bitmap, first, end)) || damaged(index);
+  });
+}
+
+bool Allocation::release_blocks(BlockRange range) {
+  next_block_ = get_fs()->total_blocks;
+  return for_each_part(range, [&](u32 index, u8 *bitmap, u32 first, u32 end) {
+    // Two files with the same block are damage too.
+    if (!all_set(bitmap, first, end)) return damaged(index);
+    for (u32 bit = first; bit < end; bit++) clear_bit(bitmap, bit);
+    change_group(index, end - first, 0);
+    return true;
+  });
+}
+
+bool Allocation::release_inode(u32 ino) {
+  u32 index = (ino - 1) / get_fs()->sb.inodes_per_group, bit = (ino - 1) % get_fs()->sb.inodes_per_group;
+  u8 *bitmap = inode_bitmap(index);
+  if (!bitmap) return false;
+  if (ino < get_fs()->sb.first_inode || !test_bit(bitmap, bit)) return damaged(index);
+  clear_bit(bitmap, bit);
+  change_group(index, 0, 1);
+  return true;
+}
+
+}  // namespace tarn

@@ -1,0 +1,51 @@
+// Directories: the entries in their blocks, and following a path through them.
+#pragma once
+
+#include <string_view>
+
+#include "ext4_block_map.h"
+#include "ext4_volume.h"
+
+namespace tarn {
+
+// One entry of a directory block.
+struct DirectoryEntry {
+  u32 offset;  // in its block
+  u32 length;  // up to the next entry
+  u32 inode;   // 0: free
+  u8 type;
+  std::string_view name;
+};
+
+// What an entry with a name of this length needs at least.
+constexpr u32 entry_size(size_t name_length) { return align_up(u32(sizeof(ext2_dirent) + name_length), 4); }
+
+// False when there is no valid entry at the offset; `entry.length` is then 0.
+bool parse_entry(ByteView block, u32 offset, DirectoryEntry *entry);
+
+// Calls visit(block, bytes) for each block of a directory until it returns something else than 0.
+template <class Visit>
+int for_each_directory_block(const ext2_inode &directory, Visit visit) {
+  u32 size = get_fs()->blksz;
+  BlockBuffer buffer{size};
+  if (!buffer) return -1;
+  return for_each_run(directory, 0, inode_size(directory) / size, [&](const BlockRun &run) {
+    for (u64 i = 0; run.kind == BlockRun::DATA && i < run.count; i++) {
+      if (!ext4fs_read_block(run.block + i, buffer.data)) return -1;
+      if (int result = visit(run.block + i, bytes_at(buffer.data, size))) return result;
+    }
+    return 0;
+  });
+}
+
+struct ext2fs_node {
+  u32 ino;
+  ext2_inode inode;
+};
+
+bool ext4fs_find_entry(const ext2_inode &directory, std::string_view name, u32 *ino);
+// `type` is one of the FILETYPE_ values; FILETYPE_UNKNOWN accepts everything. Follows symbolic links.
+bool ext4fs_find_file(std::string_view path, u8 type, ext2fs_node *found);
+int ext4fs_list(const ext2_inode &directory, const char *name);
+
+}  // namespace tarn

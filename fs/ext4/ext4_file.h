@@ -1,0 +1,11 @@
+// The contents of files.
+#pragma once
+
+#include "ext4_format.h"
+
+namespace tarn {
+
+// Exactly `length` bytes, which the file must have, or a negative error.
+int ext4fs_read_file(const ext2_inode &inode, u64 position, u64 length, void *buffer);
+
+}  // namespace tarn

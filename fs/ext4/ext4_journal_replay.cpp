@@ -1,0 +1,135 @@
+#include "ext4_journal_replay.h"
+
+#include <algorithm>
+
+#include "common/events/cyclic.h"
+
+namespace tarn {
+
+namespace {
+
+constexpr u32 NO_CHECKSUM = ~0u;  // where the checksum of a transaction starts
+
+// The most significant bit comes first here.
+u32 crc32_be(u32 crc, const u8 *data, u32 length) {
+  while (length--) {
+    crc ^= u32(*data++) << 24;
+    for (int bit = 0; bit < 8; bit++) crc = crc << 1 ^ (crc >> 31 ? 0x04c11db7 : 0);
+  }
+  return crc;
+}
+
+constexpr bool is_earlier(u32 a, u32 b) { return s32(a - b) < 0; }
+
+// Calls visit(block, flags) for the tags of a descriptor block until it returns false.
+template <class Visit>
+bool for_each_tag(ByteView descriptor, u32 tag_size, Visit visit) {
+  Reader in{descriptor};
+  in.skip(sizeof(journal_header_t));
+  while (auto bytes = in.take(tag_size)) {
+    ext3_journal_block_tag tag{};
+    memcpy(static_cast<void *>(&tag), bytes->data(), tag_size);
+    if (!visit(u64(tag.block_high) << 32 | tag.block, u16(tag.flags))) return false;
+    if (tag.flags & TAG_LAST) break;
+    if (!(tag.flags & TAG_SAME_UUID)) in.skip(JOURNAL_UUID_SIZE);
+  }
+  return true;
+}
+
+}  // namespace
+
+bool JournalReplay::walk(Pass pass) {
+  const journal_superblock_t &sb = journal_.sb_;
+  u32 size = get_fs()->blksz, sequence = sb.s_sequence, index = sb.s_start;
+  checksum_ = NO_CHECKSUM;
+  // No log passes more blocks than the journal has, unless it leads in a circle.
+  for (u64 left = sb.s_maxlen; left && (pass == SCAN || sequence != end_); left--) {
+    if (!journal_.read(index, control_.data)) return false;
+    journal_header_t header;
+    memcpy(static_cast<void *>(&header), control_.data, sizeof header);
+    if (header.h_magic != JBD2_MAGIC || header.h_sequence != sequence) break;
+    if (header.h_blocktype == JBD2_DESCRIPTOR_BLOCK) {
+      if (pass == SCAN && journal_.checks_commits()) checksum_ = crc32_be(checksum_, control_.data, size);
+      bool taken = for_each_tag(bytes_at(control_.data, size), journal_.tag_size(), [&](u64 target, u16 flags) {
+        index = journal_.after(index);
+        return --left && take_tag(pass, target, flags, index, sequence);
+      });
+      if (!taken) return false;
+    } else if (header.h_blocktype == JBD2_COMMIT_BLOCK) {
+      if (pass == SCAN && journal_.checks_commits() && !is_complete(control_.data)) break;
+      checksum_ = NO_CHECKSUM;
+      sequence++;
+    } else if (header.h_blocktype == JBD2_REVOKE_BLOCK) {
+      if (pass == COLLECT_REVOKED && !collect_revoked(sequence)) return false;
+    } else {
+      break;
+    }
+    index = journal_.after(index);
+    schedule();
+  }
+  if (pass == SCAN) end_ = sequence;
+  return true;
+}
+
+// `index` is where the block is in the journal.
+bool JournalReplay::take_tag(Pass pass, u64 target, u16 flags, u32 index, u32 sequence) {
+  u8 *content = content_.data;
+  if (pass == SCAN) {
+    if (!journal_.checks_commits()) return true;
+    if (!journal_.read(index, content)) return false;
+    checksum_ = crc32_be(checksum_, content, get_fs()->blksz);
+    return true;
+  }
+  if (pass == COLLECT_REVOKED) return target < get_fs()->total_blocks;
+  if (is_revoked(target, sequence)) return true;
+  if (!journal_.read(index, content)) return false;
+  if (flags & TAG_ESCAPED) {
+    be32 magic = JBD2_MAGIC;
+    memcpy(content, &magic, sizeof magic);
+  }
+  return put_block(target, content);
+}
+
+bool JournalReplay::is_complete(const u8 *commit) const {
+  journal_commit_t stored;
+  memcpy(static_cast<void *>(&stored), commit, sizeof stored);
+  bool unused = !stored.h_chksum_type && !stored.h_chksum_size && !stored.h_chksum;
+  return unused || stored.h_chksum == checksum_;
+}
+
+bool JournalReplay::collect_revoked(u32 sequence) {
+  journal_revoke_header_t header;
+  memcpy(static_cast<void *>(&header), control_.data, sizeof header);
+  u32 size = journal_.tag_size() == 12 ? 8 : 4;
+  if (header.r_count > get_fs()->blksz) return false;
+  for (u32 offset = sizeof header; offset + size <= header.r_count; offset += size) {
+    if (revoked_count_ == revoked_room_) {
+      revoked_room_ = revoked_room_ * 2 + 256;
+      void *larger = realloc(revoked_, revoked_room_ * sizeof *revoked_);
+      if (!larger) return false;
+      revoked_ = static_cast<Revoked *>(larger);
+    }
+    be64 wide;
+    be32 narrow;
+    memcpy(&narrow, control_.data + offset, sizeof narrow);
+    if (size == sizeof wide) memcpy(&wide, control_.data + offset, sizeof wide);
+    revoked_[revoked_count_++] = {size == sizeof wide ? u64(wide) : u64(narrow), sequence};
+  }
+  return true;
+}
+
+bool JournalReplay::run() {
+  std::sort(revoked_, revoked_ + revoked_count_, [](const Revoked &a, const Revoked &b) {
+    return a.block != b.block ? a.block < b.block : is_earlier(a.sequence, b.sequence);
+  });
+  return walk(RESTORE);
+}
+
+bool JournalReplay::is_revoked(u64 block, u32 sequence) const {
+  // The last entry of the block is that of the latest transaction.
+  const Revoked *end = std::upper_bound(revoked_, revoked_ + revoked_count_, block,
+                                        [](u64 block, const Revoked &entry) { return block < entry.block; });
+  return end != revoked_ && end[-1].block == block && !is_earlier(end[-1].sequence, sequence);
+}
+
+}  // namespace tarn

@@ -1,0 +1,41 @@
+// Restores what the transactions of an interrupted system have left in the journal.
+#pragma once
+
+#include "ext4_journal.h"
+
+namespace tarn {
+
+class JournalReplay {
+ public:
+  explicit JournalReplay(Journal &journal) : journal_{journal} {}
+  ~JournalReplay() { tarn::free(revoked_); }
+
+  // Finds the complete transactions and checks them; nothing is written yet.
+  bool scan() { return control_ && content_ && walk(SCAN) && walk(COLLECT_REVOKED); }
+  bool run();
+  u32 next_sequence() const { return end_; }
+
+ private:
+  enum Pass { SCAN, COLLECT_REVOKED, RESTORE };
+
+  // A block that transactions up to `sequence` must not restore: it had another use afterwards.
+  struct Revoked {
+    u64 block;
+    u32 sequence;
+  };
+
+  bool walk(Pass pass);
+  bool take_tag(Pass pass, u64 target, u16 flags, u32 index, u32 sequence);
+  bool is_complete(const u8 *commit) const;
+  bool collect_revoked(u32 sequence);
+  bool is_revoked(u64 block, u32 sequence) const;
+
+  Journal &journal_;
+  BlockBuffer control_{get_fs()->blksz}, content_{get_fs()->blksz};
+  u32 end_ = 0;       // sequence number behind the last complete transaction
+  u32 checksum_ = 0;  // of the transaction so far
+  Revoked *revoked_ = nullptr;
+  size_t revoked_count_ = 0, revoked_room_ = 0;
+};
+
+}  // namespace tarn

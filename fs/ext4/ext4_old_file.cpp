@@ -1,0 +1,92 @@
+#include "ext4_old_file.h"
+
+#include "common/console/console.h"
+
+namespace tarn {
+
+// Device nodes and the like keep something else where the map would be.
+template <class Visit>
+bool OldFile::for_each_block_range(Visit visit) {
+  bool has_blocks =
+      inode_type(inode_) == MODE_REGULAR || (inode_type(inode_) == MODE_SYMLINK && !is_short_symlink(inode_));
+  return !has_blocks || !for_each_run(inode_, 0, ALL_BLOCKS, [&](const BlockRun &run) {
+    return run.kind == BlockRun::HOLE || visit(BlockRange{run.block, run.count}) ? 0 : -1;
+  });
+}
+
+bool OldFile::open(Allocation &allocation, u32 ino) {
+  if (!ext4fs_read_inode(ino, &inode_)) return false;
+  if (inode_type(inode_) == MODE_DIRECTORY) {
+    puts("It is a Directory\n");
+    return false;
+  }
+  if (!inode_.nlinks || ino < get_fs()->sb.first_inode) {
+    puts("The file is damaged, not writing.\n");
+    return false;
+  }
+  ino_ = ino;
+  if (!has_one_name()) return true;
+  return for_each_block_range([&](BlockRange range) {
+    // A map that leads in a circle counts more than there is.
+    blocks_ += range.count;
+    if (blocks_ <= get_fs()->total_blocks) return allocation.are_in_use(range);
+    puts("The file is damaged, not writing.\n");
+    return false;
+  });
+}
+
+bool OldFile::replace(Transaction &transaction, Allocation &allocation) {
+  if (has_one_name()) {
+    return for_each_block_range([&](BlockRange range) { return allocation.release_blocks(range); }) &&
+           release_attributes(transaction, allocation) && leave_orphans(transaction);
+  }
+  ext2_inode *inode = transaction.inode(ino_);
+  if (inode) inode->nlinks = inode->nlinks - 1;
+  return inode;
+}
+
+bool OldFile::remove(Transaction &transaction, Allocation &allocation) {
+  if (!replace(transaction, allocation)) return false;
+  if (!has_one_name()) return true;
+  ext2_inode *inode = transaction.inode(ino_);
+  if (inode) memset(static_cast<void *>(inode), 0, get_fs()->inodesz);
+  return inode && allocation.release_inode(ino_);
+}
+
+bool OldFile::release_attributes(Transaction &transaction, Allocation &allocation) {
+  u64 block = u64(inode_.acl_high) << 32 | inode_.acl;
+  if (!block) return true;
+  if (!allocation.are_in_use({block, 1})) return false;
+  auto *header = reinterpret_cast<ext4_xattr_header *>(transaction.edit(block));
+  if (!header) return false;
+  if (header->h_magic != XATTR_MAGIC || !header->h_refcount) {
+    puts("The file is damaged, not writing.\n");
+    return false;
+  }
+  header->h_refcount = header->h_refcount - 1;
+  return header->h_refcount || allocation.release_blocks({block, 1});
+}
+
+// Another system was interrupted while it shortened the file, and wanted to go on after its next start.
+bool OldFile::leave_orphans(Transaction &transaction) {
+  u32 next = get_fs()->sb.last_orphan;
+  for (u32 before = 0, left = get_fs()->sb.total_inodes; next && left; left--) {
+    ext2_inode inode;
+    if (next != ino_) {
+      if (!ext4fs_read_inode(next, &inode)) return false;
+      before = next;
+      next = inode.dtime;
+      continue;
+    }
+    if (!before) {
+      transaction.superblock()->last_orphan = inode_.dtime;
+      return true;
+    }
+    ext2_inode *place = transaction.inode(before);
+    if (place) place->dtime = inode_.dtime;
+    return place;
+  }
+  return true;
+}
+
+}  // namespace tarn

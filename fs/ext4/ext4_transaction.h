@@ -1,0 +1,35 @@
+// Changes to the volume's own structures. They are made in memory, and reach the volume together or not at all.
+#pragma once
+
+#include "ext4_journal.h"
+
+namespace tarn {
+
+class Transaction {
+ public:
+  explicit Transaction(Journal &journal) : journal_{journal} {}
+  ~Transaction();
+  Transaction(const Transaction &) = delete;
+
+  // The block as this transaction leaves it, to be read and changed. Null when that is not possible.
+  u8 *edit(u64 block);
+  ext2_sblock *superblock();
+  ext2_inode *inode(u32 ino);
+
+  bool ext4fs_update();
+
+ private:
+  struct Change {
+    u64 block;
+    BlockBuffer content;
+    Change *next;
+  };
+
+  bool write_in_place();
+
+  Journal &journal_;
+  Change *first_ = nullptr, *last_ = nullptr;
+  size_t count_ = 0;
+};
+
+}  // namespace tarn

@@ -1,0 +1,126 @@
+#include "ext4_write.h"
+
+#include <algorithm>
+
+#include "common/console/console.h"
+#include "ext4_content.h"
+#include "ext4_old_file.h"
+#include "ext4_parent.h"
+
+namespace tarn {
+
+namespace {
+
+constexpr u32 WRITABLE_INCOMPAT = 0x2c6, WRITABLE_RO_COMPAT = 0x7b;
+constexpr u16 NEW_FILE_MODE = 0x81ed, NEW_LINK_MODE = 0xa1ff;
+
+// Other features change the meaning of what is written here.
+bool is_writable(const ext_filesystem &fs) {
+  const ext2_sblock &sb = fs.sb;
+  if (sb.feature_ro_compat & RO_COMPAT_METADATA_CSUM) {
+    puts("Unsupported feature metadata_csum found, not writing.\n");
+    return false;
+  }
+  bool usual_layout = sb.blocks_per_group == fs.blksz * 8 && sb.inodes_per_group <= fs.blksz * 8 &&
+                      sb.first_data_block == (fs.blksz == 1024) &&
+                      fs.total_blocks <= fs.partition.size * fs.partition.blksz / fs.blksz;
+  if (sb.feature_incompat & ~WRITABLE_INCOMPAT || sb.feature_ro_compat & ~WRITABLE_RO_COMPAT || !usual_layout) {
+    puts("Unsupported feature found, not writing.\n");
+    return false;
+  }
+  bool reliable = sb.feature_compatibility & COMPAT_HAS_JOURNAL || sb.fs_state & FS_STATE_CLEAN;
+  if (!reliable || sb.fs_state & FS_STATE_ERRORS) {
+    puts("File system needs a check, not writing.\n");
+    return false;
+  }
+  return true;
+}
+
+// One change of the volume, from a consistent state to the next.
+struct WriteCycle {
+  Journal journal;
+  Transaction transaction{journal};
+  Allocation allocation{transaction};
+
+  bool ext4fs_init() {
+    bool ready = journal.open() && journal.replay() && ext4fs_remount() && allocation.open();
+    if (!ready) puts("error in File System init\n");
+    return ready;
+  }
+  bool commit() { return allocation.close() && transaction.ext4fs_update() && ext4fs_remount(); }
+};
+
+// When the new file only fits into the place of the old one, that has to go first. A power cut can then leave neither.
+bool delete_first(const char *path) {
+  WriteCycle cycle;
+  ParentDirectory parent;
+  OldFile old;
+  return cycle.ext4fs_init() && parent.find(path) && old.open(cycle.allocation, parent.existing()) &&
+         parent.ext4fs_filename_unlink(cycle.transaction) && old.remove(cycle.transaction, cycle.allocation) &&
+         cycle.commit();
+}
+
+enum class Outcome { WRITTEN, FAILED, NEEDS_ROOM_OF_OLD_FILE };
+
+Outcome write_file(const char *path, ByteView content, u8 type) {
+  WriteCycle cycle;
+  ParentDirectory parent;
+  OldFile old;
+  if (!cycle.ext4fs_init() || !parent.find(path)) return Outcome::FAILED;
+  if (parent.existing() && !old.open(cycle.allocation, parent.existing())) return Outcome::FAILED;
+
+  bool in_inode = type == FILETYPE_SYMLINK && content.size() < SHORT_SYMLINK;
+  NewContent data{in_inode ? ByteView{} : content};
+  u64 needed = data.blocks() + parent.must_grow();
+  if (needed > cycle.allocation.free_blocks()) {
+    if (needed <= cycle.allocation.free_blocks() + old.blocks()) return Outcome::NEEDS_ROOM_OF_OLD_FILE;
+    puts("Not enough space on partition !!!\n");
+    return Outcome::FAILED;
+  }
+
+  // The inode of the old file serves the new one, unless other names lead to it.
+  u32 ino = old.has_one_name() ? parent.existing() : cycle.allocation.ext4fs_get_new_inode_no();
+  if (!ino) {
+    puts("no inode left to assign\n");
+    return Outcome::FAILED;
+  }
+  ext2_inode inode{};
+  inode.mode = type == FILETYPE_SYMLINK ? NEW_LINK_MODE : NEW_FILE_MODE;
+  inode.nlinks = 1;
+  inode.size = u32(content.size());
+  inode.size_high = u32(u64(content.size()) >> 32);
+  if (in_inode) memcpy(inode.b.symlink, content.data(), content.size());
+  if (!parent.ext4fs_update_parent_dentry(cycle.transaction, cycle.allocation, ino, type) ||
+      !data.write(cycle.allocation, &inode)) {
+    return Outcome::FAILED;
+  }
+  if (parent.existing()) {
+    puts("file found, deleting\n");
+    if (!old.replace(cycle.transaction, cycle.allocation)) return Outcome::FAILED;
+  }
+
+  ext2_inode *place = cycle.transaction.inode(ino);
+  if (!place) return Outcome::FAILED;
+  memset(static_cast<void *>(place), 0, get_fs()->inodesz);
+  *place = inode;
+  if (content.size() >> 31) {
+    ext2_sblock &sb = *cycle.transaction.superblock();
+    sb.feature_ro_compat = sb.feature_ro_compat | RO_COMPAT_LARGE_FILE;
+  }
+  return cycle.commit() ? Outcome::WRITTEN : Outcome::FAILED;
+}
+
+}  // namespace
+
+int ext4fs_write(const char *fname, ByteView content, u8 type) {
+  if (!get_fs() || !is_writable(*get_fs())) return -1;
+  if (type == FILETYPE_SYMLINK && (content.empty() || content.size() >= get_fs()->blksz)) {
+    puts("The text of a link must have 1 byte to less than a block.\n");
+    return -1;
+  }
+  Outcome outcome = write_file(fname, content, type);
+  if (outcome == Outcome::NEEDS_ROOM_OF_OLD_FILE && delete_first(fname)) outcome = write_file(fname, content, type);
+  return outcome == Outcome::WRITTEN ? 0 : -1;
+}
+
+}  // namespace tarn
