@@ -67,14 +67,15 @@ Board::Board(BoardOptions options)
       psci(nullptr),
       scmi(nullptr),
       cpu(clock, memory, firmware),
-      bus(memory, cpu),
+      caches(memory, cpu, rules),
+      bus(memory, caches),
       options_(std::move(options)) {
   auto psci_service = std::make_unique<Psci>(options_.psci);
   psci = psci_service.get();
   rules.set_found([this](std::string &report, std::optional<uint64_t> where) {
     uint64_t pc = link_address(cpu.accessing_instruction(where));
     if (where) report += ", address " + hex(*where);
-    report += ", instruction at " + hex(pc) + " of the program file";
+    report += ", instruction at " + hex(pc) + " of the program file, return address " + hex(link_address(cpu.x(30)));
     cpu.end_run(Cpu::Stop::kViolation);
   });
   firmware.add(std::move(psci_service));
@@ -113,6 +114,7 @@ Board::Board(BoardOptions options)
   i2c(1).connect(std::make_unique<I2cEeprom>(0x50, I2cEeprom::kLarge, clock));
   i2c(1).connect(std::make_unique<I2cEeprom>(0x57, I2cEeprom::kSmall, clock));
   for (auto &[name, base, size] : kPlainBlocks) add(std::make_unique<RegisterBlock>(name, base, size));
+  cpu.connect(caches);
   cpu.manage_dirty_state(options_.hardware_dirty_state);
   set_memory_size(options_.tree, options_.ram);
 }
@@ -147,7 +149,12 @@ void Board::load(uint64_t address, std::span<const std::byte> bytes) {
                              " do not fit into the board's RAM, " + hex(kRamBase) + " to " +
                              hex(kRamBase + memory.size() - 1));
   std::ranges::copy(bytes, memory.at(address, bytes.size()).begin());
-  cpu.memory_changed(address, bytes.size());
+  memory_changed(address, bytes.size());
+}
+
+void Board::memory_changed(uint64_t address, uint64_t length) {
+  cpu.memory_changed(address, length);
+  caches.forget(address, length);
 }
 
 void Board::start(Reset kind) {
@@ -156,6 +163,7 @@ void Board::start(Reset kind) {
     memory.clear([this](uint64_t address, uint64_t length) { cpu.memory_changed(address, length); });
   }
   rules.forget();
+  caches.forget_all();
   for (Peripheral *peripheral : peripherals_) peripheral->reset(kind);
   firmware.reset();
 
@@ -198,6 +206,7 @@ void Board::milestone(const std::string &name) {
 struct Board::Snapshot {
   std::shared_ptr<Memory::Saved> memory;
   std::shared_ptr<Cpu::Saved> cpu;
+  Caches::Pages caches;
   Clock::State clock;
   PowerSupply::State power;
   std::vector<std::any> peripherals, firmware;
@@ -207,6 +216,7 @@ std::shared_ptr<const Board::Snapshot> Board::save() {
   auto snapshot = std::make_shared<Snapshot>();
   snapshot->memory = memory.save();
   snapshot->cpu = cpu.save();
+  snapshot->caches = caches.save();
   snapshot->clock = clock.state;
   snapshot->power = power.state;
   for (Peripheral *peripheral : peripherals_) snapshot->peripherals.push_back(peripheral->save());
@@ -218,6 +228,7 @@ void Board::restore(const Snapshot &snapshot) {
   memory.restore(snapshot.memory, [this](uint64_t address, uint64_t length) { cpu.memory_changed(address, length); });
   rules.forget();
   cpu.restore(*snapshot.cpu);
+  caches.restore(snapshot.caches);
   clock.state = snapshot.clock;
   power.state = snapshot.power;
   for (size_t i = 0; i < peripherals_.size(); i++) peripherals_[i]->restore(snapshot.peripherals.at(i));

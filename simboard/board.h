@@ -79,6 +79,7 @@ class Board {
   Psci *psci;  // owned by `firmware`
   ScmiServer *scmi;
   Cpu cpu;
+  Caches caches;
   Bus bus;
   PowerSupply power;  // of the storage media; a cut stops the board
 
@@ -91,6 +92,9 @@ class Board {
   Peripheral &add(std::unique_ptr<Peripheral> peripheral);
   // Writes a register as the earlier stage would have left it; false where there is none.
   bool preset(uint64_t address, uint32_t value);
+
+  // Memory was filled behind the processor's back, and not by a peripheral.
+  void memory_changed(uint64_t address, uint64_t length);
 
   // (Re)starts the loader. A power-on also forgets the backup registers.
   void start(Reset kind);

@@ -5,16 +5,30 @@
 
 namespace tarn::simboard {
 
+namespace {
+
+// Whether memory is cached is decided page by page.
+template <typename Byte>
+void for_each_page(uint64_t address, std::span<Byte> bytes, auto transfer) {
+  while (!bytes.empty()) {
+    size_t size = std::min<size_t>(bytes.size(), Caches::kPage - address % Caches::kPage);
+    transfer(address, bytes.first(size));
+    bytes = bytes.subspan(size);
+    address += size;
+  }
+}
+
+}  // namespace
+
 bool Bus::read(uint64_t address, std::span<std::byte> bytes) {
   if (!memory_.contains(address, bytes.size())) return false;
-  std::ranges::copy(memory_.at(address, bytes.size()), bytes.begin());
+  for_each_page(address, bytes, [this](uint64_t at, std::span<std::byte> part) { caches_.read(at, part); });
   return true;
 }
 
 bool Bus::write(uint64_t address, std::span<const std::byte> bytes) {
   if (!memory_.contains(address, bytes.size())) return false;
-  std::ranges::copy(bytes, memory_.at(address, bytes.size()).begin());
-  cpu_.memory_changed(address, bytes.size());
+  for_each_page(address, bytes, [this](uint64_t at, std::span<const std::byte> part) { caches_.write(at, part); });
   return true;
 }
 

@@ -1,18 +1,19 @@
-// The door through which peripherals that transfer memory themselves reach the board's RAM.
+// The door through which peripherals that transfer memory themselves reach the board's RAM. They see what the processor
+// has cleaned out of its caches, and the processor sees their data after it invalidated them; see caches.h.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <span>
 
-#include "simboard/cpu.h"
+#include "simboard/caches.h"
 #include "simboard/memory.h"
 
 namespace tarn::simboard {
 
 class Bus {
  public:
-  Bus(Memory &memory, Cpu &cpu) : memory_(memory), cpu_(cpu) {}
+  Bus(Memory &memory, Caches &caches) : memory_(memory), caches_(caches) {}
 
   // False where there is no RAM; then nothing is transferred.
   bool read(uint64_t address, std::span<std::byte> bytes);
@@ -20,7 +21,7 @@ class Bus {
 
  private:
   Memory &memory_;
-  Cpu &cpu_;
+  Caches &caches_;
 };
 
 }  // namespace tarn::simboard

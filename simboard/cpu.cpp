@@ -16,7 +16,7 @@ constexpr uint32_t kExceptionReturn = 0xd69f03e0;
 
 constexpr uint8_t kLevelOp1[] = {0, 0, 4, 6};  // how the encoding of a banked register names its exception level
 constexpr SystemRegister kSpsr{0, 4, 0, 0}, kElr{0, 4, 0, 1}, kEsr{0, 5, 2, 0}, kFar{0, 6, 0, 0}, kVbar{0, 12, 0, 0},
-    kTtbr0{0, 2, 0, 0}, kTcr{0, 2, 0, 2}, kSctlr{0, 1, 0, 0};
+    kTtbr0{0, 2, 0, 0}, kTcr{0, 2, 0, 2}, kSctlr{0, 1, 0, 0}, kMair{0, 10, 2, 0};
 
 constexpr uint32_t kAllMasked = 0x3c0, kOwnStack = 1;
 
@@ -79,6 +79,7 @@ Cpu::Cpu(Clock &clock, Memory &memory, SecureFirmware &firmware) : clock_(clock)
   hook(UC_HOOK_INTR, &Cpu::on_interrupt);
   hook(UC_HOOK_MEM_UNMAPPED, &Cpu::on_unmapped);
   hook(UC_HOOK_INSN, &Cpu::on_mrs, UC_ARM64_INS_MRS);
+  hook(UC_HOOK_INSN, &Cpu::on_sys, UC_ARM64_INS_SYS);
   check(uc_context_alloc(uc_, &pristine_), "processor state");
   check(uc_context_save(uc_, pristine_), "processor state");
 }
@@ -253,6 +254,22 @@ uint32_t Cpu::on_mrs(uc_engine *uc, uc_arm64_reg destination, const uc_arm64_cp_
   return 1;
 }
 
+uint32_t Cpu::on_sys(uc_engine *, uc_arm64_reg, const uc_arm64_cp_reg *operation, void *self) {
+  CacheMaintenance *caches = static_cast<Cpu *>(self)->caches_;
+  if (!caches || operation->crn != 7) return 0;
+  switch (operation->op1 << 8 | operation->crm << 4 | operation->op2) {
+    case 0x061: caches->invalidate(operation->val); break;  // DC IVAC
+    case 0x3a1:                                             // DC CVAC, CVAU, CVAP
+    case 0x3b1:
+    case 0x3c1: caches->clean(operation->val); break;
+    case 0x3e1: caches->clean_and_invalidate(operation->val); break;  // DC CIVAC
+    case 0x062:                                                       // DC ISW, CSW, CISW
+    case 0x0a2:
+    case 0x0e2: caches->maintain_everything(); break;
+  }
+  return 0;
+}
+
 bool Cpu::on_unmapped(uc_engine *, uc_mem_type type, uint64_t address, int size, int64_t, void *self) {
   static_cast<Cpu *>(self)->unmapped_ = {address, unsigned(size), type};
   return false;
@@ -309,6 +326,22 @@ uint32_t Cpu::fault_status(uint64_t address, unsigned length, uint64_t *leaf) co
     return aligned ? kPermission + level : kAlignment;
   }
   return kTranslation + 3;
+}
+
+bool Cpu::has_cache_on() const {
+  constexpr uint64_t kOn = kMmuOn | kDataCacheOn;
+  return (sctlr() & kOn) == kOn;
+}
+
+bool Cpu::is_cached(uint64_t address) const {
+  uint64_t entry = 0, descriptor;
+  if (!has_cache_on()) return false;
+  fault_status(address, 1, &entry);
+  if (!entry) return false;
+  memcpy(&descriptor, memory_.at(entry, 8).data(), 8);
+  uint8_t type = uint8_t(read_banked(kMair) >> (descriptor >> 2 & 7) * 8);
+  constexpr uint8_t kNotCacheable = 0x44;
+  return (type & 0xf0) && type != kNotCacheable;
 }
 
 // The first write to a clean page makes it writable, when the tables ask for it and the core can do it.

@@ -22,6 +22,16 @@ struct SystemRegister {
   uint8_t op1, crn, crm, op2;
 };
 
+// What the firmware asks of the data caches, each time for the line that holds an address.
+class CacheMaintenance {
+ public:
+  virtual ~CacheMaintenance() = default;
+  virtual void clean(uint64_t address) = 0;
+  virtual void clean_and_invalidate(uint64_t address) = 0;
+  virtual void invalidate(uint64_t address) = 0;
+  virtual void maintain_everything() = 0;  // one step of a sweep through all sets and ways
+};
+
 class Cpu {
  public:
   Cpu(Clock &clock, Memory &memory, SecureFirmware &firmware);
@@ -58,6 +68,12 @@ class Cpu {
   uint64_t read_banked(SystemRegister reg) const;
   uint64_t sctlr() const { return read_banked({0, 1, 0, 0}); }
 
+  void connect(CacheMaintenance &caches) { caches_ = &caches; }
+  bool has_cache_on() const;
+  // Whether the processor's accesses to this address go through its data cache now.
+  bool is_cached(uint64_t address) const;
+  uint64_t instructions() const { return clock_.state.instructions; }
+
   // Memory was changed behind the engine's back.
   void memory_changed(uint64_t address, uint64_t length);
 
@@ -90,6 +106,7 @@ class Cpu {
   static void on_block(uc_engine *, uint64_t address, uint32_t size, void *self);
   static void on_interrupt(uc_engine *, uint32_t kind, void *self);
   static uint32_t on_mrs(uc_engine *, uc_arm64_reg destination, const uc_arm64_cp_reg *reg, void *self);
+  static uint32_t on_sys(uc_engine *, uc_arm64_reg, const uc_arm64_cp_reg *operation, void *self);
   static bool on_unmapped(uc_engine *, uc_mem_type type, uint64_t address, int size, int64_t value, void *self);
 
   void block_attention(uint64_t address);
@@ -108,6 +125,7 @@ class Cpu {
   Clock &clock_;
   Memory &memory_;
   SecureFirmware &firmware_;
+  CacheMaintenance *caches_ = nullptr;
   uc_engine *uc_ = nullptr;
   uc_context *pristine_ = nullptr;
   uint64_t pc_ = 0;

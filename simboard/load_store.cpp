@@ -24,7 +24,14 @@ uint64_t extend(uint64_t value, uint32_t option) {
 }  // namespace
 
 std::optional<MemoryAccess> decode_access(uint32_t word, uint64_t pc, const std::function<uint64_t(unsigned)> &x) {
-  if ((word & 0xffffffe0) == 0xd50b7420) return MemoryAccess{x(word & 31) & ~63ull, 64, true};  // DC ZVA
+  switch (word & 0xffffffe0) {
+    case 0xd5087620:  // DC IVAC, ZVA, CVAC, CVAU, CVAP, CIVAC
+    case 0xd50b7420:
+    case 0xd50b7a20:
+    case 0xd50b7b20:
+    case 0xd50b7c20:
+    case 0xd50b7e20: return MemoryAccess{x(word & 31) & ~63ull, 64, true};
+  }
   if (bits(word, 27, 27) != 1 || bits(word, 25, 25) != 0) return {};
   bool vector = bits(word, 26, 26);
   uint32_t size = bits(word, 31, 30), group = bits(word, 29, 28);

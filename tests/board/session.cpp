@@ -150,9 +150,10 @@ Session::End Session::run_until_stop(Nanoseconds patience, const std::function<b
         end = End::kPowerOff;
         break;
       case Cpu::Stop::kViolation:
-        ADD_FAILURE() << "the firmware broke a rule of the hardware: " << *board_->rules.report();
+        if (!violation_expected_)
+          ADD_FAILURE() << "the firmware broke a rule of the hardware: " << *board_->rules.report();
         powered_ = false;
-        end = End::kPowerOff;
+        end = End::kViolation;
         break;
       case Cpu::Stop::kHandover: end = End::kHandover; break;
     }
@@ -220,6 +221,16 @@ std::string Session::run_ok(std::string_view command, Nanoseconds patience) {
   return output;
 }
 
+std::string Session::run_into_violation(std::string_view command) {
+  violation_expected_ = true;
+  type(command);
+  type("\r");
+  End end = run_to_end();
+  violation_expected_ = false;
+  EXPECT_EQ(end, End::kViolation) << command;
+  return board_->rules.report().value_or("");
+}
+
 void Session::run_for(Nanoseconds time) {
   run_until_stop(time, [] { return false; });
 }
@@ -235,7 +246,7 @@ void Session::cycle_power() {
 
 void Session::write_memory(uint64_t address, std::span<const std::byte> bytes) {
   std::ranges::copy(bytes, memory(address, bytes.size()).begin());
-  board_->cpu.memory_changed(address, bytes.size());
+  board_->memory_changed(address, bytes.size());
 }
 
 uint32_t Session::word(uint64_t address) {

@@ -61,9 +61,12 @@ class Session {
   // The same, for a command that must succeed (the shell's "$?" is 0).
   std::string run_ok(std::string_view command, Nanoseconds patience = 60 * kSecond);
 
+  // Types a command that must break a rule of the hardware, and returns the board's report.
+  std::string run_into_violation(std::string_view command);
+
   // Lets the board run for a while, whatever it prints.
   void run_for(Nanoseconds time);
-  enum class End { kStillRunning, kReset, kPowerOff, kHandover };
+  enum class End { kStillRunning, kReset, kPowerOff, kHandover, kViolation };
   // Runs until the firmware resets or switches off the board or enters an operating system.
   End run_to_end(Nanoseconds patience = 60 * kSecond);
   void restart() { board_->start(simboard::Reset::kSystem); }
@@ -106,6 +109,7 @@ class Session {
   void connect();
   End run_until_stop(Nanoseconds patience, const std::function<bool()> &done);
 
+  bool violation_expected_ = false;
   std::shared_ptr<Booted> booted_;
   std::unique_ptr<Board> own_;
   Board *board_;

@@ -285,10 +285,13 @@ void flush_dcache_all() { __asm_dcache_all(0); }
 
 static ulong data_line_size() { return 4ul << (READ_SYSREG(ctr_el0) >> 16 & 0xf); }
 
+// The processor ignores the low bits of an address. They say that a line at either end is only partly the caller's: the
+// simulated board tells what else lay there and is lost.
 void invalidate_dcache_range(ulong start, ulong stop) {
+  auto invalidate = [](ulong address) { asm volatile("dc ivac, %0" ::"r"(address) : "memory"); };
   ulong line = data_line_size();
-  for (ulong address = align_down(start, line); address < stop; address += line)
-    asm volatile("dc ivac, %0" ::"r"(address) : "memory");
+  if (start < stop && stop % line) invalidate(stop);
+  for (ulong address = start; address < stop; address = align_down(address, line) + line) invalidate(address);
   data_barrier();
 }
 

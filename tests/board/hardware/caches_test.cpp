@@ -1,0 +1,125 @@
+// Devices and the processor see each other's data only after the right cache maintenance, and a firmware that forgets
+// it is told so. The maintenance is done by small programs at the loader's prompt, with its own caches and tables.
+#include <algorithm>
+
+#include "tests/board/session.h"
+
+namespace tarn {
+
+namespace {
+
+constexpr uint64_t kBuffer = 0x90000000, kProgram = 0x91000000;
+constexpr const char *kRun = "go 91000000";
+
+enum Operation : uint32_t { kInvalidate = 0xd5087622, kClean = 0xd50b7a22, kCleanAndInvalidate = 0xd50b7e22 };
+
+class CachesTest : public testing::Test {
+ protected:
+  CachesTest() : session(Session::booted()) { store(0x11111111); }
+
+  void store(uint32_t value, uint64_t address = kBuffer) {
+    char command[60];
+    snprintf(command, sizeof command, "mw %lx %x", address, value);
+    session.run_ok(command);
+  }
+  uint32_t load(uint64_t address = kBuffer) {
+    char command[60];
+    snprintf(command, sizeof command, "md.l %lx 1", address);
+    return uint32_t(std::stoul(session.run_command(command).substr(10, 8), nullptr, 16));
+  }
+  void maintain(Operation operation, uint64_t address = kBuffer) {
+    prepare(operation, address);
+    session.run_command(kRun);
+  }
+  // Leaves a program that does so.
+  void prepare(Operation operation, uint64_t address = kBuffer) {
+    constexpr uint32_t kLoadAddress = 0x58000082, kReturnZero[] = {0x52800000, 0xd65f03c0};  // ldr x2, .+16
+    uint32_t program[] = {kLoadAddress,   operation,         kReturnZero[0],
+                          kReturnZero[1], uint32_t(address), uint32_t(address >> 32)};
+    session.write_memory(kProgram, std::as_bytes(std::span(program)));
+  }
+  uint32_t device_reads(uint64_t address = kBuffer) {
+    uint32_t value = 0;
+    EXPECT_TRUE(session.board().bus.read(address, std::as_writable_bytes(std::span(&value, 1))));
+    return value;
+  }
+  void device_writes(uint32_t value, uint64_t address = kBuffer) {
+    EXPECT_TRUE(session.board().bus.write(address, std::as_bytes(std::span(&value, 1))));
+  }
+  std::string report_of(Operation operation, uint64_t address = kBuffer) {
+    prepare(operation, address);
+    return session.run_into_violation(kRun);
+  }
+  std::string report() { return session.board().rules.report().value_or(""); }
+  void expect_report(const char *text) { EXPECT_NE(report().find(text), std::string::npos) << report(); }
+
+  Session session;
+};
+
+TEST_F(CachesTest, MeetWhereTheFirmwareMaintainsThem) {
+  maintain(kClean);
+  EXPECT_EQ(device_reads(), 0x11111111u);
+  maintain(kInvalidate);
+  device_writes(0x22222222);
+  EXPECT_EQ(load(), 0x11111111u) << "the processor still sees its cache";
+  maintain(kInvalidate);
+  EXPECT_EQ(load(), 0x22222222u);
+  device_writes(0x33333333);
+  maintain(kCleanAndInvalidate);
+  EXPECT_EQ(load(), 0x33333333u) << "an unchanged line is not written back";
+  EXPECT_EQ(report(), "");
+}
+
+TEST_F(CachesTest, ForgottenCleaningIsReported) {
+  device_reads();
+  expect_report("never cleaned");
+  expect_report("0x90000000");
+}
+
+TEST_F(CachesTest, OldDataIsReported) {
+  maintain(kClean);
+  store(5, kBuffer + 8);
+  EXPECT_EQ(device_reads(), 0x11111111u);
+  EXPECT_EQ(report(), "") << "only what is read counts";
+  EXPECT_EQ(device_reads(kBuffer + 8), 0u);
+  expect_report("reads old data");
+}
+
+TEST_F(CachesTest, DirtyLinesUnderADeviceAreReported) {
+  maintain(kClean);
+  store(5, kBuffer + 60);
+  device_writes(1);
+  expect_report("dirty line");
+}
+
+TEST_F(CachesTest, ChangesDuringATransferAreReported) {
+  maintain(kClean);
+  device_writes(1);
+  store(5, kBuffer + 60);
+  std::string report = report_of(kInvalidate);
+  EXPECT_NE(report.find("the change is lost, address 0x90000000, instruction at 0x91000004"), std::string::npos)
+      << report;
+}
+
+TEST_F(CachesTest, NeighboursOfABufferAreNotInvalidated) {
+  EXPECT_NE(report_of(kInvalidate, kBuffer + 20).find("only a part belongs to the buffer"), std::string::npos);
+}
+
+// Memory that the processor uses past its cache needs no maintenance.
+TEST_F(CachesTest, DoNotMatterWhileOff) {
+  session.run_ok("dcache off");
+  store(7);
+  EXPECT_EQ(device_reads(), 7u);
+  device_writes(8);
+  EXPECT_EQ(load(), 8u);
+  session.run_ok("dcache on");
+  EXPECT_EQ(load(), 8u);
+  store(9);
+  session.run_ok("dcache flush");
+  EXPECT_EQ(device_reads(), 9u);
+  EXPECT_EQ(report(), "");
+}
+
+}  // namespace
+
+}  // namespace tarn
