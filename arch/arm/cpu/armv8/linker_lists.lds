@@ -43,3 +43,7 @@ q_tarn_list_paddings_end = .;
 q_tarn_list_part_driver_start = .;
 KEEP(*(SORT(.q_tarn_list.part_driver.*)))
 q_tarn_list_part_driver_end = .;
+. = ALIGN(8);
+q_tarn_list_bootdev_hunter_start = .;
+KEEP(*(SORT(.q_tarn_list.bootdev_hunter.*)))
+q_tarn_list_bootdev_hunter_end = .;

@@ -1,0 +1,177 @@
+// Reads, writes and erases the blocks of a card: the operations of its block device.
+#include <cstring>
+
+#include "common/console/log.h"
+#include "common/memory/heap.h"
+#include "drivers/block/blk.h"
+#include "drivers/core/device.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
+#include "mmc_private.h"
+
+namespace tarn {
+namespace {
+
+constexpr int kBusyTimeoutMs = 1000;
+constexpr char kBeyondEnd[] = "MMC: block number 0x%llx exceeds max(0x%llx)\n";
+
+// Controllers move data by themselves, in whole cache lines and within the first 4 GiB.
+constexpr ulong kTransferAlignment = 64, kTransferLimit = 4 * GiB;
+constexpr lbaint_t kBounceBlocks = 128;
+
+bool can_transfer(const void *buffer, u64 size) {
+  ulong start = reinterpret_cast<ulong>(buffer);
+  return start % kTransferAlignment == 0 && start < kTransferLimit && size <= kTransferLimit - start;
+}
+
+// The card of a block device when it is ready for transfers.
+mmc *ready_card(udevice *dev) {
+  mmc *card = mmc_get_mmc_dev(dev_get_parent(dev));
+  return card && card->has_init ? card : nullptr;
+}
+
+bool within_card(const blk_desc *desc, lbaint_t start, lbaint_t count) {
+  return start <= desc->lba && count <= desc->lba - start;
+}
+
+uint address_of(const mmc *card, lbaint_t block, uint block_length) {
+  return uint(card->high_capacity ? block : block * block_length);
+}
+
+bool read_blocks(mmc *card, lbaint_t start, uint count, char *destination) {
+  mmc_cmd cmd = {.cmdidx = count > 1 ? READ_MULTIPLE_BLOCK : READ_SINGLE_BLOCK,
+                 .resp_type = MMC_RSP_R1,
+                 .cmdarg = address_of(card, start, card->read_bl_len)};
+  mmc_data data = {.dest = destination, .flags = MMC_DATA_READ, .blocks = count, .blocksize = card->read_bl_len};
+  if (mmc_send_cmd(card, &cmd, &data)) return false;
+  if (count == 1 || !mmc_send_stop_transmission(card, false)) return true;
+  log_err(UCLASS_MMC, "mmc fail to send stop cmd\n");
+  return false;
+}
+
+// Ends a write of several blocks. The answer tells of blocks that the card refused, and only this answer does.
+bool stop_writing(mmc *card) {
+  uint status;
+  if (send_command(card, STOP_TRANSMISSION, MMC_RSP_R1b, 0, &status)) {
+    printf("mmc fail to send stop cmd\n");
+    return false;
+  }
+  if (status & kStatusErrors) log_err(UCLASS_MMC, "Status Error: 0x%08x\n", status);
+  return !(status & kStatusErrors);
+}
+
+bool write_blocks(mmc *card, lbaint_t start, uint count, const char *source) {
+  mmc_cmd cmd = {.cmdidx = count > 1 ? WRITE_MULTIPLE_BLOCK : WRITE_BLOCK,
+                 .resp_type = MMC_RSP_R1,
+                 .cmdarg = address_of(card, start, card->write_bl_len)};
+  mmc_data data = {.src = source, .flags = MMC_DATA_WRITE, .blocks = count, .blocksize = card->write_bl_len};
+  if (mmc_send_cmd(card, &cmd, &data)) {
+    printf("mmc write failed\n");
+    return false;
+  }
+  bool stopped = count == 1 || stop_writing(card);
+  return !mmc_poll_for_busy(card, kBusyTimeoutMs) && stopped;
+}
+
+// The same by way of a buffer that the controller can reach, when there is one.
+bool transfer(mmc *card, lbaint_t start, uint count, char *destination, char *bounce) {
+  if (!bounce) return read_blocks(card, start, count, destination);
+  if (!read_blocks(card, start, count, bounce)) return false;
+  memcpy(destination, bounce, size_t{count} * card->read_bl_len);
+  return true;
+}
+
+bool transfer(mmc *card, lbaint_t start, uint count, const char *source, char *bounce) {
+  if (!bounce) return write_blocks(card, start, count, source);
+  memcpy(bounce, source, size_t{count} * card->write_bl_len);
+  return write_blocks(card, start, count, bounce);
+}
+
+// Moves all blocks, at most `most` with one command; `Byte` is constant for a write. The blocks done: all or none.
+template <class Byte>
+ulong transfer_all(mmc *card, lbaint_t start, lbaint_t count, Byte *buffer, uint length, lbaint_t most) {
+  if (mmc_set_blocklen(card, int(length))) return 0;
+  HeapPtr<char> bounce;
+  if (!can_transfer(buffer, count * length)) {
+    most = count < kBounceBlocks ? count : kBounceBlocks;
+    bounce.reset(static_cast<char *>(memalign(kTransferAlignment, most * length)));
+    if (!bounce) return 0;
+  }
+  for (lbaint_t done = 0; done < count;) {
+    uint piece = uint(count - done < most ? count - done : most);
+    if (!transfer(card, start + done, piece, buffer + done * length, bounce.get())) return 0;
+    done += piece;
+  }
+  return count;
+}
+
+bool erase_blocks(mmc *card, lbaint_t start, lbaint_t count, uint argument) {
+  card_command first = is_sd(card) ? SD_ERASE_WR_BLK_START : ERASE_GROUP_START;
+  card_command last = is_sd(card) ? SD_ERASE_WR_BLK_END : ERASE_GROUP_END;
+  if (!send_command(card, first, MMC_RSP_R1, address_of(card, start, card->write_bl_len)) &&
+      !send_command(card, last, MMC_RSP_R1, address_of(card, start + count - 1, card->write_bl_len)) &&
+      !send_command(card, ERASE, MMC_RSP_R1b, argument))
+    return true;
+  printf("mmc erase failed\n");
+  return false;
+}
+
+}  // namespace
+
+int mmc_send_stop_transmission(mmc *card, bool write) {
+  return send_command(card, STOP_TRANSMISSION, is_sd(card) || write ? MMC_RSP_R1b : MMC_RSP_R1, 0);
+}
+
+ulong mmc_bread(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *dst) {
+  if (!blkcnt) return 0;
+  const blk_desc *desc = uclass_plat<blk_desc>(dev);
+  mmc *card = ready_card(dev);
+  if (!card) return 0;
+  if (!within_card(desc, start, blkcnt)) {
+    log_err(UCLASS_MMC, kBeyondEnd, start + blkcnt, desc->lba);
+    return 0;
+  }
+  lbaint_t most = lbaint_t(mmc_get_b_max(card, dst, blkcnt));
+  return transfer_all(card, start, blkcnt, static_cast<char *>(dst), card->read_bl_len, most);
+}
+
+ulong mmc_bwrite(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *src) {
+  const blk_desc *desc = uclass_plat<blk_desc>(dev);
+  mmc *card = ready_card(dev);
+  if (!card) return 0;
+  if (!within_card(desc, start, blkcnt)) {
+    printf(kBeyondEnd, start + blkcnt, desc->lba);
+    return 0;
+  }
+  return transfer_all(card, start, blkcnt, static_cast<const char *>(src), card->write_bl_len, card->cfg->b_max);
+}
+
+ulong mmc_berase(udevice *dev, lbaint_t start, lbaint_t blkcnt) {
+  constexpr uint kTrim = 1, kWholeGroups = 0;
+  const blk_desc *desc = uclass_plat<blk_desc>(dev);
+  mmc *card = ready_card(dev);
+  if (!card) return ~0ul;
+  if (!within_card(desc, start, blkcnt)) {
+    printf(kBeyondEnd, start + blkcnt, desc->lba);
+    return 0;
+  }
+
+  uint group = card->erase_grp_size, argument = kWholeGroups;
+  if (start % group || blkcnt % group) {
+    if (card->can_trim) argument = kTrim;
+    else
+      printf("\n\nCaution! Your devices Erase group is 0x%x\nThe erase range would be change to 0x%llx~0x%llx\n\n",
+             group, start / group * group, (start + blkcnt + group - 1) / group * group - 1);
+  }
+  uint most = is_sd(card) && card->ssr.au ? card->ssr.au : group;
+  for (lbaint_t done = 0; done < blkcnt;) {
+    lbaint_t piece = blkcnt - done < most ? blkcnt - done : most;
+    if (!erase_blocks(card, start + done, piece, argument)) return done;
+    if (wait_written(card, kBusyTimeoutMs, kStatusErrors | kWriteProtectEraseSkip)) return 0;
+    done += piece;
+  }
+  return blkcnt;
+}
+
+}  // namespace tarn
