@@ -147,7 +147,7 @@ int do_mmc_setdsr(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 constexpr char kNoEmmc[] = "It is not an eMMC device";
 
-int do_mmc_boot_wp(const cmd_tbl *, int, int argc, char *const argv[]) {
+int do_mmc_wp(const cmd_tbl *, int, int argc, char *const argv[]) {
   mmc *card = emmc_device(curr_device, kNoEmmc);
   if (!card) return CMD_RET_FAILURE;
   int ret = argc > 1 ? mmc_boot_wp_single_partition(card, decimal(argv[1])) : mmc_boot_wp(card);
@@ -163,13 +163,13 @@ int do_mmc_hwpartition_command(const cmd_tbl *, int, int argc, char *const argv[
 
 int do_mmc_bootbus(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 5) return CMD_RET_USAGE;
-  u8 width = u8(decimal(argv[2])), reset = u8(decimal(argv[3])), mode = u8(decimal(argv[4]));
+  uint width = uint(decimal(argv[2])), reset = uint(decimal(argv[3])), mode = uint(decimal(argv[4]));
   mmc *card = emmc_device(decimal(argv[1]), "BOOT_BUS_WIDTH only exists on eMMC");
   if (!card) return CMD_RET_FAILURE;
   if (width > 2) printf("boot_bus_width %d is invalid\n", width);
   else if (reset > 1) printf("reset_boot_bus_width %d is invalid\n", reset);
   if (width > 2 || reset > 1 || mode > 2) return CMD_RET_FAILURE;
-  if (mmc_set_boot_bus_width(card, width, reset, mode)) {
+  if (mmc_set_boot_bus_width(card, u8(width), u8(reset), u8(mode))) {
     printf("BOOT_BUS_WIDTH is failed to change.\n");
     return CMD_RET_FAILURE;
   }
@@ -177,7 +177,7 @@ int do_mmc_bootbus(const cmd_tbl *, int, int argc, char *const argv[]) {
   return CMD_RET_SUCCESS;
 }
 
-int do_mmc_boot_resize(const cmd_tbl *, int, int argc, char *const argv[]) {
+int do_mmc_bootpart_resize(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
   int boot_size = decimal(argv[2]), rpmb_size = decimal(argv[3]);
   mmc *card = emmc_device(decimal(argv[1]), kNoEmmc);
@@ -212,7 +212,7 @@ int do_mmc_partconf(const cmd_tbl *, int, int argc, char *const argv[]) {
   return result(!mmc_set_part_conf(card, u8(decimal(argv[2])), u8(decimal(argv[3])), u8(decimal(argv[4]))));
 }
 
-int do_mmc_rst_func(const cmd_tbl *, int, int argc, char *const argv[]) {
+int do_mmc_rst_function(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 3) return CMD_RET_USAGE;
   int enable = decimal(argv[2]);
   if (enable < 0 || enable > 2) {
@@ -223,10 +223,10 @@ int do_mmc_rst_func(const cmd_tbl *, int, int argc, char *const argv[]) {
   return result(card && !mmc_set_rst_n_function(card, u8(enable)));
 }
 
-constexpr cmd_tbl cmd_mmc[] = {
+constexpr cmd_tbl mmc_subcommands[] = {
     {.name = "info", .maxargs = 1, .cmd_rep = cmd_never_repeatable, .cmd = do_mmcinfo},
     {.name = "read", .maxargs = 4, .cmd_rep = cmd_always_repeatable, .cmd = do_mmc_read},
-    {.name = "wp", .maxargs = 2, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_boot_wp},
+    {.name = "wp", .maxargs = 2, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_wp},
     {.name = "write", .maxargs = 4, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_write},
     {.name = "erase", .maxargs = 3, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_erase},
     {.name = "rescan", .maxargs = 2, .cmd_rep = cmd_always_repeatable, .cmd = do_mmc_rescan},
@@ -235,9 +235,9 @@ constexpr cmd_tbl cmd_mmc[] = {
     {.name = "list", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_mmc_list},
     {.name = "hwpartition", .maxargs = 28, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_hwpartition_command},
     {.name = "bootbus", .maxargs = 5, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_bootbus},
-    {.name = "bootpart-resize", .maxargs = 4, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_boot_resize},
+    {.name = "bootpart-resize", .maxargs = 4, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_bootpart_resize},
     {.name = "partconf", .maxargs = 5, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_partconf},
-    {.name = "rst-function", .maxargs = 3, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_rst_func},
+    {.name = "rst-function", .maxargs = 3, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_rst_function},
     {.name = "setdsr", .maxargs = 2, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_setdsr},
 };
 
@@ -247,8 +247,8 @@ bool pick_device() {
   return curr_device >= 0;
 }
 
-int do_mmcops(const cmd_tbl *, int flag, int argc, char *const argv[]) {
-  const cmd_tbl *sub = argc > 1 ? find_cmd_tbl(argv[1], cmd_mmc, int(std::size(cmd_mmc))) : nullptr;
+int do_mmc(const cmd_tbl *, int flag, int argc, char *const argv[]) {
+  const cmd_tbl *sub = argc > 1 ? find_cmd_tbl(argv[1], mmc_subcommands, int(std::size(mmc_subcommands))) : nullptr;
   if (!sub || argc - 1 > sub->maxargs) return CMD_RET_USAGE;
   if ((flag & CMDF_REPEAT) && sub->cmd_rep != cmd_always_repeatable) return CMD_RET_SUCCESS;
   if (!pick_device()) return CMD_RET_FAILURE;
@@ -265,7 +265,7 @@ COMMAND(mmc) = {
     .name = "mmc",
     .maxargs = 29,
     .cmd_rep = cmd_always_repeatable,
-    .cmd = do_mmcops,
+    .cmd = do_mmc,
     .usage = "MMC sub system",
     .help =
         "info - display info of the current MMC device\n"
@@ -279,24 +279,16 @@ COMMAND(mmc) = {
         "mmc wp [PART] - power on write protect boot partitions\n"
         "mmc hwpartition <USER> <GP> <MODE> - does hardware partitioning\n"
         "  arguments (sizes in 512-byte blocks):\n"
-        "   USER - <user> <enh> <start> <cnt> <wrrel> <{on|off}>\n"
-        "        : sets user data area attributes\n"
-        "   GP - <{gp1|gp2|gp3|gp4}> <cnt> <enh> <wrrel> <{on|off}>\n"
-        "        : general purpose partition\n"
-        "   MODE - <{check|set|complete}>\n"
-        "        : mode, complete set partitioning completed\n"
+        "    USER: user [enh <start> {<size>|-}] [wrrel {on|off}]\n"
+        "    GP: {gp1|gp2|gp3|gp4} <size> [enh] [wrrel {on|off}]\n"
+        "    MODE: {check|set|complete}\n"
         "  WARNING: Partitioning is a write-once setting once it is set to complete.\n"
         "  Power cycling is required to initialize partitions after set to complete.\n"
         "mmc bootbus <dev> <boot_bus_width> <reset_boot_bus_width> <boot_mode>\n"
-        " - Set the BOOT_BUS_WIDTH field of the specified device\n"
         "mmc bootpart-resize <dev> <boot part size MB> <RPMB part size MB>\n"
-        " - Change sizes of boot and RPMB partitions of specified device\n"
         "mmc partconf <dev> [[varname] | [<boot_ack> <boot_partition> <partition_access>]]\n"
-        " - Show or change the bits of the PARTITION_CONFIG field of the specified device\n"
-        "   If showing the bits, optionally store the boot_partition field into varname\n"
         "mmc rst-function <dev> <value>\n"
-        " - Change the RST_n_FUNCTION field of the specified device\n"
-        "   WARNING: This is a write-once field and 0 / 1 / 2 are the only valid values.\n"
+        "  WARNING: This is a write-once field and 0 / 1 / 2 are the only valid values.\n"
         "mmc setdsr <value> - set DSR register value",
 };
 
