@@ -207,14 +207,17 @@ void Emmc::lose_power() {
   arrange_areas();
 }
 
-bool Emmc::is_protected(uint64_t) const {
+bool Emmc::is_boot_area_protected(size_t area) const {
   constexpr uint8_t kBoth = 0x01, kOne = 0x80, kSecond = 0x02;
   uint8_t protection = settings_[kBootProtection];
+  if (!(protection & kBoth)) return false;
+  return !(protection & kOne) || (protection & kSecond ? kBoot2 : kBoot1) == area;
+}
+
+bool Emmc::is_protected(uint64_t) const {
   switch (state.area) {
     case kBoot1:
-    case kBoot2:
-      if (!(protection & kBoth)) return false;
-      return !(protection & kOne) || (protection & kSecond ? kBoot2 : kBoot1) == state.area;
+    case kBoot2: return is_boot_area_protected(state.area);
     case kReplayProtected: return true;  // takes nothing but signed messages
     default: return false;
   }
@@ -278,6 +281,7 @@ MemoryCard::Response Emmc::answer(const CardBus &bus, unsigned index, uint32_t a
       if (state.mode != Mode::kTransfer) return refuse();
       Settings visible = settings_;
       visible[kBusWidth] = 0;  // can only be written
+      visible[kBootProtectionStatus] = uint8_t(is_boot_area_protected(kBoot1) | is_boot_area_protected(kBoot2) << 2);
       return send_register(bus, std::as_bytes(std::span(visible)));
     }
     case kEraseStart: return set_erase_border(state.erase_start);

@@ -45,6 +45,7 @@ class Emmc : public MemoryCard {
   uint32_t highest_frequency() const override { return state.high_speed ? 52'000'000 : 26'000'000; }
   uint64_t area_size(size_t area) const override;
   bool is_protected(uint64_t position) const override;
+  bool is_boot_area_protected(size_t area) const;
   void go_idle() override;
   void lose_power() override;
 

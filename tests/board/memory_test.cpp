@@ -60,7 +60,7 @@ TEST(MemoryTest, LongPropertiesCanBeInterrupted) {
 // Only the commands for single accesses follow any address, as they are for looking at registers, too.
 TEST(MemoryTest, MistypedAddressesAreRefused) {
   Session session = Session::booted();
-  session.run_ok("fdt move $fdtcontroladdr 90000000 2000");
+  session.run_ok("fdt move $fdtcontroladdr 90000000 8000");
   for (const char *command : {"booti 50000000",
                               "booti",
                               "bootz 0",

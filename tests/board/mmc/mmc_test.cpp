@@ -1,0 +1,180 @@
+// The "mmc" command with an SD card and an eMMC in the board, and with everything that can be wrong with them.
+#include <algorithm>
+
+#include "simboard/media/emmc.h"
+#include "simboard/media/sd_card.h"
+#include "tests/board/session.h"
+
+namespace tarn {
+namespace {
+
+using simboard::CardFaults;
+using simboard::Emmc;
+using simboard::Image;
+using simboard::SdCard;
+
+constexpr uint64_t kMiB = 1 << 20, kGiB = 1 << 30;
+
+Bytes pattern(size_t size, unsigned seed = 1) {
+  Bytes bytes(size);
+  for (size_t i = 0; i < size; i++) bytes[i] = std::byte(uint8_t((i >> 9) * 13 + i * 7 + seed));
+  return bytes;
+}
+
+struct MmcTest : testing::Test {
+  std::shared_ptr<SdCard> insert_sd(uint64_t size = 64 * kMiB, uint32_t serial = 1) {
+    auto card = std::make_shared<SdCard>(Image(size), serial);
+    session.board().sd_slot().insert(card);
+    return card;
+  }
+  std::shared_ptr<Emmc> insert_emmc(uint64_t size = 4 * kGiB) {
+    auto card = std::make_shared<Emmc>(Image(size));
+    session.board().emmc_slot().insert(card);
+    return card;
+  }
+  static Bytes stored(simboard::MemoryCard &card, uint64_t block, uint64_t count, size_t area = 0) {
+    Bytes bytes(count * 512);
+    card.image(area).read(block * 512, bytes);
+    return bytes;
+  }
+  bool memory_is(uint64_t address, const Bytes &bytes) {
+    return std::ranges::equal(session.memory(address, bytes.size()), bytes);
+  }
+  void expect_output(std::string_view command, std::string_view text) {
+    std::string output = session.run_command(command);
+    EXPECT_NE(output.find(text), output.npos) << command << "\n" << output;
+  }
+
+  Session session = Session::booted();
+};
+
+TEST_F(MmcTest, SdCardsAreReadWrittenAndErased) {
+  for (uint64_t size : {64 * kMiB, 4 * kGiB}) {  // addressed in bytes and in blocks
+    auto card = insert_sd(size);
+    Bytes content = pattern(300 * 512, unsigned(size >> 26));
+    session.write_memory(0x90000000, content);
+    EXPECT_EQ(session.run_ok("mmc dev 0"), "switch to partitions #0, OK\nmmc0 is current device\n");
+    EXPECT_EQ(session.run_command("mmc write 90000000 1000 12c"),
+              "\nMMC write: dev # 0, block # 4096, count 300 ... 300 blocks written: OK\n");
+    EXPECT_EQ(session.run_command(""), "") << "writing is never repeated";
+    EXPECT_EQ(stored(*card, 4096, 300), content);
+    // Also to where the controller cannot put them by itself.
+    for (const char *address : {"91000000", "91000001", "9100003c"}) {
+      session.run_ok(std::string("mmc read ") + address + " 1000 12c");
+      EXPECT_TRUE(memory_is(std::stoul(address, nullptr, 16), content)) << address;
+    }
+    session.run_ok("mmc write 9100003c 2000 12c");
+    EXPECT_EQ(stored(*card, 8192, 300), content);
+
+    session.run_ok("mmc erase 1002 3");
+    Bytes left = stored(*card, 4096, 300);
+    EXPECT_NE(std::ranges::mismatch(left, content).in1, left.end());
+    std::fill_n(content.begin() + 2 * 512, 3 * 512, left[2 * 512]);
+    EXPECT_EQ(left, content);
+  }
+}
+
+TEST_F(MmcTest, NothingIsTouchedBehindTheLastBlock) {
+  auto card = insert_sd(64 * kMiB);
+  card->image().write(0, pattern(16 * 512));
+  session.run_ok("mmc dev 0");
+  expect_output("mmc read 90000000 1ffff 2", "0 blocks read: ERROR");
+  expect_output("mmc write 90000000 ffffffff 2", "0 blocks written: ERROR");
+  expect_output("mmc erase 800000 10", "0 blocks erased: ERROR");  // 4 GiB, in bytes 0
+  expect_output("mmc read 10 0 1", "There is no memory at 0x10");
+  EXPECT_EQ(stored(*card, 0, 16), pattern(16 * 512));
+}
+
+TEST_F(MmcTest, TransferErrors) {
+  auto card = insert_sd();
+  Bytes content = pattern(100 * 512);
+  card->image().write(0, content);
+  session.run_ok("mmc dev 0");
+  for (const char *count : {"1", "64"}) {
+    card->faults().damaged_transfers = 1;
+    session.run_ok(std::string("mmc read 90000000 0 ") + count);
+  }
+  EXPECT_TRUE(memory_is(0x90000000, content));
+  card->faults().damaged_transfers = 1;
+  session.run_ok("mmc write 90000000 1000 64");
+  EXPECT_EQ(stored(*card, 4096, 100), content);
+
+  card->faults().damaged_transfers = CardFaults::kAlways;
+  expect_output("mmc read 90000000 0 64", "0 blocks read: ERROR");
+  expect_output("mmc write 90000000 2000 64", "0 blocks written: ERROR");
+  card->faults() = {.stays_busy = true};
+  expect_output("mmc write 90000000 2000 1", "0 blocks written: ERROR");
+  card->faults() = {};
+  session.run_ok("mmc rescan");
+  session.run_ok("mmc read 90000000 0 64");
+}
+
+TEST_F(MmcTest, CardsComeAndGo) {
+  expect_output("mmc info", "Card did not respond to voltage select! : -110\n");
+  insert_sd()->image().write(0, pattern(512, 1));
+  session.run_ok("mmc read 90000000 0 1");
+  EXPECT_TRUE(memory_is(0x90000000, pattern(512, 1)));
+
+  // Nobody has told the loader of the exchange: the new card must not be taken for the old one.
+  auto other = insert_sd(4 * kGiB, 2);
+  other->image().write(0, pattern(512, 2));
+  expect_output("mmc write 90000000 0 1", "0 blocks written: ERROR");
+  EXPECT_EQ(stored(*other, 0, 1), pattern(512, 2));
+  session.run_ok("mmc rescan");
+  session.run_ok("mmc read 90000000 0 1");
+  EXPECT_TRUE(memory_is(0x90000000, pattern(512, 2)));
+  expect_output("mmc info", "Capacity: 4 GiB");
+}
+
+TEST_F(MmcTest, ProtectedCardsSaySo) {
+  auto card = insert_sd();
+  card->faults().write_protected = true;
+  session.run_ok("mmc dev 0");
+  for (const char *count : {"1", "8"}) {
+    expect_output(std::string("mmc write 90000000 0 ") + count, "0 blocks written: ERROR");
+  }
+}
+
+TEST_F(MmcTest, HardwarePartitionsOfAnEmmc) {
+  auto card = insert_emmc();
+  card->image().write(0, pattern(512, 9));
+  EXPECT_EQ(session.run_ok("mmc dev 1 1"), "switch to partitions #1, OK\nmmc1(part 1) is current device\n");
+  session.write_memory(0x90000000, pattern(1024));
+  session.run_ok("mmc write 90000000 0 2");
+  EXPECT_EQ(stored(*card, 0, 2, Emmc::kBoot1), pattern(1024));
+  EXPECT_EQ(stored(*card, 0, 1), pattern(512, 9));
+  expect_output("mmc read 90000000 2000 1", "0 blocks read: ERROR");  // behind the end of the boot area
+
+  // The access bits switch at once, and what is written goes there.
+  session.run_ok("mmc partconf 1 1 1 0");
+  session.run_ok("mmc read 91000000 0 1");
+  EXPECT_TRUE(memory_is(0x91000000, pattern(512, 9)));
+  session.run_ok("mmc partconf 1 which");
+  EXPECT_EQ(session.run_command("echo $which"), "1\n");
+
+  session.run_ok("mmc dev 1 2");
+  session.run_ok("mmc wp");
+  expect_output("mmc write 90000000 0 2", "0 blocks written: ERROR");
+  expect_output("mmc write 90000000 0 1", "0 blocks written: ERROR");
+  expect_output("mmc info", "Boot area 1 is power on protected");
+  expect_output("mmc dev 1 8", "#part_num shouldn't be larger than 7");
+}
+
+TEST_F(MmcTest, AnEmmcIsPartitionedOnce) {
+  auto card = insert_emmc();
+  session.run_ok("mmc dev 1");
+  expect_output("mmc hwpartition gp1 16384", "Usage:");
+  expect_output("mmc hwpartition gp1 100 check", "GP1 partition not HC WP group size aligned");
+  expect_output("mmc hwpartition user enh 0 16384 wrrel on gp1 32768 enh complete", "Partitioning successful");
+  expect_output("mmc hwpartition gp1 16384 check", "Card already partitioned");
+  session.run_ok("mmc bootpart-resize 1 8 16");
+  session.board().emmc_slot().insert(card);  // it loses its power
+  session.run_ok("mmc dev 1 4");
+  std::string report = session.run_ok("mmc info");
+  for (const char *line : {"GP1 Capacity: 16 MiB ENH WRREL\n", "User Enhanced Size: 8 MiB\n",
+                           "Boot Capacity: 8 MiB ENH\n", "RPMB Capacity: 16 MiB ENH\n", "Capacity: 16 MiB\n"})
+    EXPECT_NE(report.find(line), report.npos) << line << report;
+}
+
+}  // namespace
+}  // namespace tarn
