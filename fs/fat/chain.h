@@ -1,0 +1,36 @@
+// The clusters of a file, in order: reading along them, taking new ones and giving them back.
+#pragma once
+
+#include "fs/fat/volume.h"
+
+namespace tarn {
+
+// Goes along a chain and tells which sectors hold its next bytes; neighbouring clusters make one extent.
+class ChainCursor {
+ public:
+  ChainCursor(const Volume &volume, AllocationTable &table, u32 first)
+      : volume_{volume}, table_{table}, run_{0, 0, first} {}
+
+  struct Extent {
+    u64 sector;
+    u64 offset, size;  // in bytes
+  };
+  // The next 1 to `most` bytes. Fails where the chain ends.
+  std::expected<Extent, int> take(u64 most);
+  int skip(u64 bytes);
+
+ private:
+  const Volume &volume_;
+  AllocationTable &table_;
+  AllocationTable::Run run_;
+  u64 offset_ = 0;  // in the run
+};
+
+// 0 when the chain is whole, so that it can be followed and released.
+int check_chain(const Volume &volume, AllocationTable &table, u32 first);
+
+// Links free clusters, preferably behind `after`; -ENOSPC when there are too few, and then nothing has changed.
+std::expected<u32, int> allocate_chain(const Volume &volume, AllocationTable &table, u64 count, u32 after = 0);
+int release_chain(const Volume &volume, AllocationTable &table, u32 first);
+
+}  // namespace tarn

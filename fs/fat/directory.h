@@ -1,0 +1,72 @@
+// Directories: their entries with long and short names, and the way along a path.
+#pragma once
+
+#include "fs/fat/volume.h"
+
+namespace tarn {
+
+// Where a record of a directory lies.
+struct RecordPlace {
+  u64 sector;
+  u32 offset;
+};
+
+struct DirectoryEntry {
+  dir_entry record;
+  RecordPlace places[kMostSlots + 1];  // of the slots of the long name, then of the record itself
+  uint place_count;
+  char long_name[kLongestName + 1];  // empty when there is none
+  char short_name[14];
+  bool approximate;  // the long name has characters that `long_name` cannot hold
+
+  const char *name() const { return *long_name ? long_name : short_name; }
+  bool is_directory() const { return record.attr & ATTR_DIR; }
+};
+
+class DirectoryReader {
+ public:
+  // A `start` of 0 means the root directory.
+  DirectoryReader(const Volume &volume, AllocationTable &table, u32 start);
+
+  // 0, -ENOENT at the end, or why the directory cannot be read.
+  int next(DirectoryEntry &entry);
+  // The same for bare records, whether they are in use or not, up to the end of the directory's space.
+  int next_record(const dir_entry *&record, RecordPlace &place);
+  // Valid once next_record() has reached the end.
+  u32 last_cluster() const { return last_cluster_; }
+
+ private:
+  class LongName;
+  int next_extent();
+  int next_piece();
+
+  // Small, because most directories are, and because the block cache keeps pieces of this size.
+  static constexpr u32 kPieceSize = 4096;
+  // Longer ones are taken for a chain of clusters that never ends.
+  static constexpr u32 kMostRecords = 65536;
+
+  alignas(64) u8 piece_[kPieceSize];
+  const Volume &volume_;
+  AllocationTable &table_;
+  u64 sector_ = 0;         // of the piece
+  u32 size_ = 0, at_ = 0;  // in the piece
+  u64 next_sector_ = 0;    // what follows it in the same run of clusters
+  u32 sectors_left_ = 0;
+  u32 next_cluster_, last_cluster_ = 0;
+  u32 records_ = 0;
+};
+
+bool equal_names(std::string_view a, std::string_view b);  // whatever their case
+char lower_case(char c);
+
+u32 first_cluster(const Volume &volume, const dir_entry &record);
+bool is_root(const Volume &volume, const dir_entry &directory);
+
+// Looks a name up in a directory. Only readers put up with names that are matched approximately.
+enum class Match { exactly, approximately };
+int find_entry(const Volume &volume, AllocationTable &table, const dir_entry &directory, std::string_view name,
+               Match match, DirectoryEntry &entry);
+// The record of a file or directory; the root's is made up.
+std::expected<dir_entry, int> resolve_path(const Volume &volume, AllocationTable &table, std::string_view path);
+
+}  // namespace tarn

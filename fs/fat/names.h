@@ -1,0 +1,25 @@
+// Names for new files: paths taken apart, what a name may look like, and its short form.
+#pragma once
+
+#include "fs/fat/directory.h"
+
+namespace tarn {
+
+struct PathParts {
+  std::string_view directory;  // may be empty: the root
+  std::string_view name;       // without the blanks and dots that no name ends with
+};
+PathParts split_path(std::string_view path);
+
+// Prints a message when it cannot be the name of a file.
+bool is_legal_name(std::string_view name);
+
+struct ShortName {
+  short_name name;
+  bool sufficient;  // the name needs no long form
+};
+// One that no other entry of the directory has.
+std::expected<ShortName, int> make_short_name(const Volume &volume, AllocationTable &table, const dir_entry &directory,
+                                              std::string_view name);
+
+}  // namespace tarn

@@ -1,0 +1,49 @@
+#include "fs/fat/target.h"
+
+#include "fs/fat/chain.h"
+#include "fs/fat/directory_change.h"
+#include "fs/fat/names.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
+
+namespace tarn {
+
+int print_error(int error, const char *text) {
+  printf("Error: %s\n", text);
+  return error;
+}
+
+void set_first_cluster(dir_entry &record, u32 cluster) {
+  record.start = u16(cluster);
+  record.starthi = u16(cluster >> 16);
+}
+
+int Target::open(const char *path) {
+  PathParts parts = split_path(path);
+  name = parts.name;
+  if (int error = open_volume(volume)) return error;
+  auto found = resolve_path(volume, table, parts.directory);
+  int error = !found ? found.error() : found->attr & ATTR_DIR ? 0 : -ENOTDIR;
+  if (error) printf("%.*s: doesn't exist (%d)\n", int(parts.directory.size()), parts.directory.data(), error);
+  else directory = *found;
+  return error;
+}
+
+int Target::open_for_new(const char *path) {
+  name = split_path(path).name;
+  if (name.empty() || !is_legal_name(name)) return -EINVAL;
+  return open(path);
+}
+
+int Target::add(dir_entry record, u32 start) {
+  set_first_cluster(record, start);
+  int error = add_entry(volume, table, directory, name, record);
+  if (error) release(start);
+  return error;
+}
+
+int Target::release(u32 start) {
+  return release_chain(volume, table, start) ? print_error(-EIO, "flush fat buffer") : 0;
+}
+
+}  // namespace tarn

@@ -1,0 +1,33 @@
+// What a path names that is to be written, made or deleted.
+#pragma once
+
+#include "fs/fat/directory.h"
+
+namespace tarn {
+
+// Prints "Error: ..." and returns the error.
+int print_error(int error, const char *text);
+
+void set_first_cluster(dir_entry &record, u32 cluster);
+
+struct Target {
+  Volume volume;
+  AllocationTable table{volume};
+  dir_entry directory;    // in which it lies
+  std::string_view name;  // points into the path
+  DirectoryEntry entry;   // as find() has found it
+
+  // Splits the path and goes to the directory. The second form is for names that may be new.
+  int open(const char *path);
+  int open_for_new(const char *path);
+  // 0, -ENOENT, or why nobody can tell.
+  int find() { return find_entry(volume, table, directory, name, Match::exactly, entry); }
+  u32 start() const { return first_cluster(volume, entry.record); }
+
+  // Adds the entry for clusters that are written already; they are given back when that fails.
+  int add(dir_entry record, u32 start);
+  // Gives clusters back that no entry names any more.
+  int release(u32 start);
+};
+
+}  // namespace tarn

@@ -1,0 +1,95 @@
+// Deleting files and directories, and making directories.
+#include <algorithm>
+
+#include "common/console/log.h"
+#include "fs/fat/chain.h"
+#include "fs/fat/directory_change.h"
+#include "fs/fat/fat.h"
+#include "fs/fat/target.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
+
+namespace tarn {
+namespace {
+
+// Every directory but the root lists itself and its parent.
+constexpr int kOwnEntries = 2;
+
+int check_empty(Target &target) {
+  if (is_root(target.volume, target.entry.record)) return -EIO;  // no entry leads there on a sound volume
+  DirectoryReader reader{target.volume, target.table, target.start()};
+  DirectoryEntry entry;
+  int entries = 0, error;
+  while (!(error = reader.next(entry))) ++entries;
+  if (error != -ENOENT) return error;
+  if (entries <= kOwnEntries) return 0;
+  printf("Error: directory is not empty: %d\n", entries);
+  return -EINVAL;
+}
+
+dir_entry directory_record(std::string_view name, u32 cluster) {
+  dir_entry record{};
+  memset(&record.nameext, ' ', sizeof record.nameext);
+  memcpy(record.nameext.name, name.data(), name.size());
+  record.attr = ATTR_DIR | ATTR_ARCH;
+  set_first_cluster(record, cluster);
+  return record;
+}
+
+int write_empty_directory(Target &target, u32 cluster) {
+  const Volume &volume = target.volume;
+  HeapPtr<u8> contents{static_cast<u8 *>(memalign(64, volume.cluster_size))};
+  if (!contents) return -ENOMEM;
+  memset(contents.get(), 0, volume.cluster_size);
+  u32 parent = is_root(volume, target.directory) ? 0 : first_cluster(volume, target.directory);
+  const dir_entry own[kOwnEntries] = {directory_record(".", cluster), directory_record("..", parent)};
+  memcpy(contents.get(), own, sizeof own);
+  if (volume.write(volume.sector_of(cluster), volume.cluster_sectors, contents.get())) return 0;
+  return print_error(-EIO, "writing contents");
+}
+
+}  // namespace
+
+int fat_unlink(const char *filename) {
+  Target target;
+  if (int error = target.open(filename)) return error;
+  if (target.name.empty()) return print_error(-EINVAL, "cannot remove root");
+  if (target.name == "." || target.name == "..") return -EINVAL;
+  if (int error = target.find()) {
+    log_err(LOGC_FS, "%.*s: doesn't exist (%d)\n", int(target.name.size()), target.name.data(), error);
+    return error;
+  }
+
+  if (target.entry.is_directory()) {
+    if (int error = check_empty(target)) return error;
+  }
+  u32 start = target.start();
+  if (start) {
+    if (int error = check_chain(target.volume, target.table, start)) return error;
+  }
+  if (int error = remove_entry(target.volume, target.entry)) return error;
+  return target.release(start);
+}
+
+int fat_mkdir(const char *dirname) {
+  Target target;
+  if (int error = target.open_for_new(dirname)) return error;
+  int missing = target.find();
+  if (!missing) {
+    char shown[kLongestName + 1]{};
+    std::ranges::transform(target.name, shown, lower_case);
+    printf("%s: already exists\n", shown);
+    return -EEXIST;
+  }
+  if (missing != -ENOENT) return missing;
+
+  auto cluster = allocate_chain(target.volume, target.table, 1);
+  if (!cluster) return cluster.error();
+  if (int error = write_empty_directory(target, *cluster)) {
+    target.release(*cluster);
+    return error;
+  }
+  return target.add(directory_record("", 0), *cluster);
+}
+
+}  // namespace tarn

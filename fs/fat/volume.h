@@ -1,0 +1,78 @@
+// A FAT volume: its geometry and its allocation table. Every operation opens the selected volume anew, so that nothing
+// outlives a change of the medium.
+#pragma once
+
+#include <expected>
+
+#include "disk/part.h"
+#include "fs/fat/format.h"
+#include "lib/owner.h"
+
+namespace tarn {
+
+// Sectors count from the start of the volume; cluster numbers from 2.
+struct Volume {
+  blk_desc *device;
+  disk_partition partition;
+  boot_sector boot;
+  volume_info info;
+
+  uint fat_bits;  // 12, 16 or 32
+  u32 sector_size, cluster_sectors, cluster_size;
+  u32 fat_start, fat_length, fats;
+  u32 root_start, root_length;  // of the root directory, where it lies outside the clusters
+  u32 root_cluster;             // otherwise
+  u64 data_start;
+  u32 clusters_end;  // behind the last cluster
+
+  bool is_cluster(u32 number) const { return number >= 2 && number < clusters_end; }
+  u64 sector_of(u32 cluster) const { return data_start + u64(cluster - 2) * cluster_sectors; }
+
+  bool read(u64 sector, u64 offset, u64 size, void *buffer) const;
+  bool write(u64 sector, u64 count, const void *buffer) const;
+};
+
+// Reads and checks the boot sector of the selected volume. Tells what is wrong with it.
+int open_volume(Volume &volume);
+// The part of it that tells what the volume is, without its geometry.
+int read_bootsectandvi(Volume &volume);
+
+// What a chain of clusters ends with, and the value of a free cluster.
+constexpr u32 kEndOfChain = 0x0fffffff, kFreeCluster = 0;
+
+// The allocation table, seen through a window of a few sectors.
+class AllocationTable {
+ public:
+  explicit AllocationTable(const Volume &volume) : volume_{volume} {}
+
+  // What stands in the table for this cluster: a cluster, kFreeCluster, or a value that is_cluster() denies.
+  std::expected<u32, int> get(u32 cluster);
+  // The cluster that follows in a chain, 0 behind the last. A damaged chain is an error, which is reported.
+  std::expected<u32, int> next(u32 cluster);
+  // The change reaches the disk when another window is needed, or with flush().
+  int set(u32 cluster, u32 value);
+  int flush();
+
+  // Consecutive clusters of a chain, which can be transferred at once.
+  struct Run {
+    u32 first, length;
+    u32 next;  // 0 behind the last cluster
+  };
+  std::expected<Run, int> run(u32 first, u32 most);
+
+ private:
+  int load(u32 window);
+  bool end_of_chain(u32 value) const;
+  int forget_free_count();
+
+  static constexpr u32 kWindowSectors = 6;  // a multiple of 3: entries of 12 bits don't cross its end
+
+  const Volume &volume_;
+  HeapPtr<u8> window_;
+  u32 number_ = ~0u;
+  u32 first_entry_ = 0, entries_ = 0;      // in the window
+  u32 dirty_start_ = ~0u, dirty_end_ = 0;  // sectors of the window
+  bool free_count_forgotten_ = false;
+};
+
+}  // namespace tarn

@@ -1,0 +1,48 @@
+// A card with a FAT volume that ordinary tools make, fill and check. The volume lies in a partition; what lies around
+// it must never change.
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "fake_disk.h"
+#include "fs/fat/fat.h"
+
+namespace tarn {
+
+using Files = std::map<std::string, std::string>;  // by path
+std::string describe(const Files &files);          // one short line each, for messages
+
+class FatCard {
+ public:
+  explicit FatCard(const std::string &mkfs_options, lbaint_t blocks);
+  ~FatCard();
+
+  // Runs a tool on the volume; {} in the command stands for its file. Returns what it prints, and its exit status.
+  std::string tool(const std::string &command, int *status = nullptr);
+  void put(const Files &files);  // by tools
+  // What tools find wrong; empty when all is well.
+  std::string complaints();
+
+  // Through the loader.
+  std::string read(const std::string &path, loff_t offset = 0, loff_t size = 0);
+  int write(const std::string &path, const std::string &data, loff_t position = 0);
+  Files files(const std::string &directory = "");  // directories end in "/" and are empty
+  void select();
+
+  u8 *volume() { return &disk.data[kStart * disk.device.blksz]; }
+  size_t volume_size() const { return blocks_ * disk.device.blksz; }
+  bool neighbours_untouched() const;
+
+  static constexpr lbaint_t kStart = 8;
+  FakeDisk disk;
+
+ private:
+  lbaint_t blocks_;
+  std::string image_;
+};
+
+// Text that differs in every sector and from every other seed.
+std::string sample(size_t size, unsigned seed);
+
+}  // namespace tarn
