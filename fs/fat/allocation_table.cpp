@@ -18,7 +18,7 @@ int AllocationTable::load(u32 window) {
   if (window == number_) return 0;
   if (int error = flush()) return error;
   u32 size = kWindowSectors * volume_.sector_size;
-  if (!window_) window_.reset(static_cast<u8 *>(memalign(64, size)));
+  if (!window_) window_ = allocate_blocks(volume_.device, kWindowSectors);
   if (!window_) return -ENOMEM;
   number_ = ~0u;
   entries_ = 0;
@@ -86,7 +86,7 @@ int AllocationTable::flush() {
 int AllocationTable::forget_free_count() {
   u32 sector = volume_.boot.info_sector;
   if (!sector || sector >= volume_.fat_start) return 0;
-  HeapPtr<u8> buffer{static_cast<u8 *>(memalign(64, volume_.sector_size))};
+  HeapPtr<u8> buffer = allocate_blocks(volume_.device, 1);
   if (!buffer) return -ENOMEM;
   if (!volume_.read(sector, 0, volume_.sector_size, buffer.get())) return -EIO;
   auto *summary = reinterpret_cast<info_sector *>(buffer.get());

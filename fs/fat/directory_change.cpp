@@ -23,7 +23,7 @@ size_t in_first_sector(std::span<const RecordPlace> places) {
 
 // Writes the records sector by sector, in their order.
 int write_records(const Volume &volume, std::span<const RecordPlace> places, const dir_entry *records) {
-  HeapPtr<u8> sector{static_cast<u8 *>(memalign(64, volume.sector_size))};
+  HeapPtr<u8> sector = allocate_blocks(volume.device, 1);
   if (!sector) return -ENOMEM;
   while (!places.empty()) {
     size_t count = in_first_sector(places);
@@ -38,7 +38,7 @@ int write_records(const Volume &volume, std::span<const RecordPlace> places, con
 // Appends a cluster without entries.
 int grow_directory(const Volume &volume, AllocationTable &table, u32 last_cluster) {
   if (!last_cluster) return -ENOSPC;
-  HeapPtr<u8> zeros{static_cast<u8 *>(memalign(64, volume.cluster_size))};
+  HeapPtr<u8> zeros = allocate_blocks(volume.device, volume.cluster_sectors);
   if (!zeros) return -ENOMEM;
   auto cluster = allocate_chain(volume, table, 1);
   if (!cluster) return cluster.error();

@@ -38,7 +38,7 @@ dir_entry directory_record(std::string_view name, u32 cluster) {
 
 int write_empty_directory(Target &target, u32 cluster) {
   const Volume &volume = target.volume;
-  HeapPtr<u8> contents{static_cast<u8 *>(memalign(64, volume.cluster_size))};
+  HeapPtr<u8> contents = allocate_blocks(volume.device, volume.cluster_sectors);
   if (!contents) return -ENOMEM;
   memset(contents.get(), 0, volume.cluster_size);
   u32 parent = is_root(volume, target.directory) ? 0 : first_cluster(volume, target.directory);

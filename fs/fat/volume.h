@@ -5,6 +5,7 @@
 #include <expected>
 
 #include "disk/part.h"
+#include "drivers/block/block_buffer.h"
 #include "fs/fat/format.h"
 #include "lib/owner.h"
 

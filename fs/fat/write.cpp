@@ -37,7 +37,7 @@ int write_bytes(const Volume &volume, ChainCursor &to, const u8 *data, u64 size)
     u64 whole = extent->size / volume.sector_size, tail = extent->size % volume.sector_size;
     if (whole && !volume.write(sector, whole, data)) return -EIO;
     if (tail) {
-      HeapPtr<u8> last{static_cast<u8 *>(memalign(64, volume.sector_size))};
+      HeapPtr<u8> last = allocate_blocks(volume.device, 1);
       if (!last) return -ENOMEM;
       memset(last.get(), 0, volume.sector_size);
       memcpy(last.get(), data + whole * volume.sector_size, tail);
@@ -64,7 +64,7 @@ int read_bytes(const Volume &volume, ChainCursor &from, u8 *data, u64 size) {
 int write_contents(const Volume &volume, Contents contents, u64 start, ChainCursor from, ChainCursor to) {
   HeapPtr<u8> chunk;
   while (start < contents.kept) {
-    if (!chunk) chunk.reset(static_cast<u8 *>(memalign(64, kCopyChunk)));
+    if (!chunk) chunk = allocate_blocks(volume.device, kCopyChunk / volume.sector_size);
     if (!chunk) return -ENOMEM;
     u64 size = std::min(kCopyChunk, contents.kept - start);
     if (int error = read_bytes(volume, from, chunk.get(), size)) return error;
