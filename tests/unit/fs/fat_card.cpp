@@ -32,7 +32,7 @@ std::string describe(const Files &files) {
 }
 
 FatCard::FatCard(const std::string &mkfs_options, lbaint_t blocks)
-    : disk{"fat", 0, blocks + 2 * kStart}, blocks_{blocks} {
+    : disk{"host", 0, blocks + 2 * kStart}, blocks_{blocks} {
   char name[] = "/tmp/fatXXXXXX";
   close(mkstemp(name));
   image_ = name;
@@ -54,6 +54,11 @@ void FatCard::select() {
   ASSERT_EQ(fat_set_blk_dev(&disk.device, &partition), 0);
 }
 
+void FatCard::restore(const std::vector<u8> &data) {
+  disk.data = data;
+  blkcache_invalidate(-1, 0);
+}
+
 bool FatCard::neighbours_untouched() const {
   auto own = [](u8 byte) { return byte == kNeighbour; };
   size_t start = kStart * disk.device.blksz;
@@ -71,6 +76,7 @@ std::string FatCard::tool(const std::string &command, int *status) {
   int result = pclose(pipe);
   if (status) *status = result;
   std::ifstream{image_, std::ios::binary}.read(reinterpret_cast<char *>(volume()), std::streamsize(volume_size()));
+  blkcache_invalidate(-1, 0);
   return output;
 }
 

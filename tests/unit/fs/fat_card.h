@@ -29,6 +29,7 @@ class FatCard {
   int write(const std::string &path, const std::string &data, loff_t position = 0);
   Files files(const std::string &directory = "");  // directories end in "/" and are empty
   void select();
+  void restore(const std::vector<u8> &data);
 
   u8 *volume() { return &disk.data[kStart * disk.device.blksz]; }
   size_t volume_size() const { return blocks_ * disk.device.blksz; }

@@ -129,10 +129,10 @@ TEST_P(SmallFatKinds, PowerCutsLeaveTheOldOrTheNewState) {
     bool done = false;
     for (lbaint_t blocks = 0; !done; ++blocks) {
       SCOPED_TRACE("cut after block " + std::to_string(blocks));
-      card.disk.data = saved;
-      card.disk.writes_left = blocks;
+      card.restore(saved);
+      card.disk.power_lasts = blocks;
       done = change.run(card) == 0;
-      card.disk.writes_left = ~lbaint_t{};
+      card.disk.power_lasts = ~0ul;
       Files seen = card.files();
       ASSERT_TRUE(seen == before || seen == change.after);
       if (done) break;
