@@ -1,10 +1,13 @@
 // Tables of device trees, as Android images and partitions carry them.
+#include <cstring>
+
 #include <libfdt.h>
 
 #include "boot/android_image.h"
 #include "boot/image.h"
 #include "common/console/console.h"
 #include "lib/bytes.h"
+#include "lib/owner.h"
 #include "lib/text/format.h"
 
 namespace tarn {
@@ -29,15 +32,18 @@ struct dt_table_entry {
 
 const dt_table_header &header_at(ulong address) { return *reinterpret_cast<const dt_table_header *>(address); }
 
-// Null when the entry or its tree would lie where no memory is.
+// Null when the entry or its tree would lie outside the table's own size, or where no memory is.
 const dt_table_entry *entry_at(ulong address, u32 index) {
   const dt_table_header &header = header_at(address);
   const void *table = reinterpret_cast<const void *>(address);
   u64 offset = header.dt_entries_offset + u64{index} * header.dt_entry_size;
   constexpr size_t kEntry = sizeof(dt_table_entry);
-  if (header.dt_entry_size < kEntry || !image_fits_memory(table, offset + kEntry)) return nullptr;
+  if (header.dt_entry_size < kEntry || offset + kEntry > header.total_size ||
+      !image_fits_memory(table, offset + kEntry))
+    return nullptr;
   auto *entry = reinterpret_cast<const dt_table_entry *>(address + offset);
-  return image_fits_memory(table, u64{entry->dt_offset} + entry->dt_size) ? entry : nullptr;
+  u64 end = u64{entry->dt_offset} + entry->dt_size;
+  return end <= header.total_size && image_fits_memory(table, end) ? entry : nullptr;
 }
 
 bool refuse_entry(u32 index) {
@@ -45,22 +51,34 @@ bool refuse_entry(u32 index) {
   return false;
 }
 
-void print_tree(const void *fdt, u32 size) {
-  int root = -FDT_ERR_TRUNCATED;
-  if (size >= sizeof(fdt_header)) {
-    u32 own_size = static_cast<const be32 *>(fdt)[1];  // the place may not suit a header
-    printf("           (FDT)size = %d\n", own_size);
-    if (own_size <= size && !fdt_check_header(fdt)) root = fdt_path_offset(fdt, "/");
-  }
-  if (root < 0) {
+void print_tree(ulong address, u32 size) {
+  if (size >= sizeof(fdt_header))
+    printf("           (FDT)size = %d\n", u32{reinterpret_cast<const be32 *>(address)[1]});
+  u32 tree_size = android_tree_size(address, size);
+  HeapPtr<std::byte> copy{tree_size ? android_copy_tree(address, tree_size, 0) : nullptr};
+  const void *fdt = copy.get();
+  if (!fdt || fdt_check_full(fdt, tree_size)) {
     printf("Error: Root node not found\n");
     return;
   }
-  const char *compatible = fdt_stringlist_get(fdt, root, "compatible", 0, nullptr);
+  const char *compatible = fdt_stringlist_get(fdt, 0, "compatible", 0, nullptr);
   printf("     (FDT)compatible = %s\n", compatible ? compatible : "(unknown)");
 }
 
 }  // namespace
+
+u32 android_tree_size(ulong address, ulong room) {
+  alignas(8) fdt_header header;
+  if (room < sizeof header) return 0;
+  memcpy(&header, reinterpret_cast<const void *>(address), sizeof header);
+  return fdt_check_header(&header) || fdt_totalsize(&header) > room ? 0 : fdt_totalsize(&header);
+}
+
+std::byte *android_copy_tree(ulong address, u32 size, ulong extra_room) {
+  auto *copy = static_cast<std::byte *>(malloc(size + extra_room));
+  if (copy) memcpy(copy, reinterpret_cast<const void *>(address), size);
+  return copy;
+}
 
 bool android_dt_check_header(ulong hdr_addr) {
   return image_fits_memory(reinterpret_cast<const void *>(hdr_addr), sizeof(dt_table_header)) &&
@@ -104,7 +122,7 @@ void android_dt_print_contents(ulong hdr_addr) {
     printf("                  id = %08x\n", u32{entry.id});
     printf("                 rev = %08x\n", u32{entry.rev});
     for (int j = 0; j < 4; j++) printf("           custom[%d] = %08x\n", j, u32{entry.custom[j]});
-    print_tree(reinterpret_cast<const void *>(hdr_addr + entry.dt_offset), entry.dt_size);
+    print_tree(hdr_addr + entry.dt_offset, entry.dt_size);
     if (ctrlc()) return;  // the count comes from the image
   }
 }

@@ -379,17 +379,17 @@ bool android_image_get_dtb_by_index(ulong hdr_addr, ulong vendor_boot_img, u32 i
       printf("Error: Index is out of bounds (%u/%u)\n", index, i);
       return false;
     }
-    const void *fdt = reinterpret_cast<const void *>(tree);
-    if (end - tree < sizeof(fdt_header) || fdt_check_header(fdt) || fdt_totalsize(fdt) > end - tree) {
+    u32 tree_size = android_tree_size(tree, end - tree);
+    if (!tree_size) {
       printf("Error: Invalid FDT header for index %u\n", i);
       return false;
     }
     if (i == index) {
       *addr = tree;
-      *size = fdt_totalsize(fdt);
+      *size = tree_size;
       return true;
     }
-    tree += fdt_totalsize(fdt);
+    tree += tree_size;
   }
 }
 

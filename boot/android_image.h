@@ -16,6 +16,13 @@ int android_image_get_second(const void *hdr, ulong *second_data, ulong *second_
 bool android_image_get_dtb_img_addr(ulong hdr_addr, ulong vhdr_addr, ulong *addr);
 bool android_image_get_dtb_by_index(ulong hdr_addr, ulong vendor_boot_img, u32 index, ulong *addr, u32 *size);
 void android_print_contents(const void *hdr);
+
+// Device trees in images lie wherever the one before them ended; libfdt wants them aligned. The size of the tree at an
+// address, 0 when there is none that ends within `room`.
+u32 android_tree_size(ulong address, ulong room);
+// An aligned copy with some room behind it. The caller frees it.
+std::byte *android_copy_tree(ulong address, u32 size, ulong extra_room);
+
 bool android_dt_check_header(ulong hdr_addr);
 bool android_dt_get_fdt_by_index(ulong hdr_addr, u32 index, ulong *addr, u32 *size);
 void android_dt_print_contents(ulong hdr_addr);

@@ -251,7 +251,7 @@ int load_os(bootm_headers *images) {
   bool in_place = os.comp == IH_COMP_NONE && os.load == os.image_start;
   if (!in_place) {
     room = std::min(room, bootm_room_at(images, os.load));
-    if (!memory_exists(os.load, os.comp ? room : std::min(room, os.image_len))) room = 0;
+    if (!ram_exists(os.load, os.comp ? room : std::min(room, os.image_len))) room = 0;
   }
   int ret = image_decomp(os.comp, os.load, os.image_start, os.type, reinterpret_cast<void *>(os.load),
                          reinterpret_cast<void *>(os.image_start), os.image_len, room, &load_end);
@@ -329,7 +329,8 @@ ulong bootm_disable_interrupts() {
 
 ulong bootm_room_at(const bootm_headers *images, ulong address) {
   ulong ram_end = gd->ram_base + gd->ram_size;
-  ulong room = (address >= gd->ram_base && address < ram_end ? ram_end : ~0ul) - address;
+  if (address < gd->ram_base || address >= ram_end) return 0;
+  ulong room = ram_end - address;
   const lmb_region &reserved = images->lmb.reserved;
   for (const lmb_property &taken : std::span{reserved.region, reserved.cnt}) {
     if (address < taken.base) room = std::min<ulong>(room, taken.base - address);

@@ -100,7 +100,7 @@ int ramdisk_at(bootm_headers *images, ulong address, const char *selection, cons
         return -EINVAL;
       }
       ramdisk = {address, hextoul(size + 1, nullptr)};
-      if (!memory_exists(ramdisk.start, ramdisk.length)) {
+      if (!ram_exists(ramdisk.start, ramdisk.length)) {
         puts("The ramdisk reaches beyond the memory\n");
         return -EINVAL;
       }

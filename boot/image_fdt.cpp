@@ -65,7 +65,7 @@ Choice from_legacy_image(ulong address) {
   ulong load = header->ih_load, size = header->ih_size;
   if (load == ulong(data) || load == address) return tree_at(ulong(data));
   if (load < image_get_end(header) && load + size > address) return fdt_error("fdt overwritten"), kFailed;
-  if (!memory_exists(load, size)) return fdt_error("fdt load address is reserved"), kFailed;
+  if (!ram_exists(load, size)) return fdt_error("fdt load address is reserved"), kFailed;
   memmove(reinterpret_cast<void *>(load), data, size);
   return tree_at(load);
 }
@@ -126,11 +126,21 @@ Choice from_multi_image(const bootm_headers *images) {
   return tree_at(data);
 }
 
+// An unaligned tree moves to a place of its own, which stays until the next boot looks for a tree.
+Choice android_tree_at(ulong address, u32 size) {
+  static std::byte *kept;
+  if (address % 4 == 0) return fdt_check_header(reinterpret_cast<void *>(address)) ? kNoTree : tree_at(address);
+  if (!android_tree_size(address, size)) return kNoTree;
+  free(kept);
+  kept = android_copy_tree(address, size, kRoomToGrow);
+  return kept ? tree_at(ulong(kept)) : (fdt_error("no memory for the fdt"), kFailed);
+}
+
 Choice from_android_image(ulong image) {
   ulong address, length;
   u32 size;
   if (android_image_get_dtb_by_index(image, ~0ul, u32(env_get_ulong("adtb_idx", 10, 0)), &address, &size)) {
-    return fdt_check_header(reinterpret_cast<void *>(address)) ? kNoTree : tree_at(address);
+    return android_tree_at(address, size);
   }
   if (!android_image_get_second(reinterpret_cast<void *>(image), &address, &length) && length >= sizeof(fdt_header) &&
       !fdt_check_header(reinterpret_cast<void *>(address))) {
@@ -205,6 +215,7 @@ int boot_get_fdt(int flag, int argc, char *const argv[], u8 arch, bootm_headers 
   }
   if (choice.failed) return 1;
   if (choice.tree) {
+    if (fdt_check_tree(choice.tree)) return fdt_error("image is not a fdt"), 1;
     *treep = choice.tree;
     *sizep = fdt_totalsize(choice.tree);
   }

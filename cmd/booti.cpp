@@ -57,7 +57,7 @@ int move_kernel(ulong image, ulong destination, ulong size) {
 
 int prepare_image(int flag, int argc, char *const argv[]) {
   ulong image = argc ? hextoul(argv[0], nullptr) : image_load_addr;
-  if (!check_memory(image, kHeader)) return 1;
+  if (!check_ram(image, kHeader)) return 1;
   int comp = image_decomp_type(static_cast<u8 *>(at(image)), 2);
   if (comp > 0 && unpack_kernel(comp, image)) return 1;
 
@@ -83,7 +83,7 @@ int do_booti(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
 int prepare_zimage(int flag, int argc, char *const argv[]) {
   ulong image = argc ? hextoul(argv[0], nullptr) : image_load_addr;
   ulong start, end;
-  if (!check_memory(image, kHeader) || bootz_setup(image, &start, &end)) return 1;
+  if (!check_ram(image, kHeader) || bootz_setup(image, &start, &end)) return 1;
   images.ep = images.os.start = image;
   images.os.end = image + (end - start);
   lmb_reserve(&images.lmb, image, end - start);

@@ -42,7 +42,10 @@ int do_bootm_subcommand(const cmd_tbl *cmdtp, int flag, int argc, char *const ar
     printf("Trying to execute a command out of order\n");
     return CMD_RET_USAGE;
   }
-  return do_bootm_states(cmdtp, flag, argc - 1, argv + 1, state, &images, 0) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
+  if (!do_bootm_states(cmdtp, flag, argc - 1, argv + 1, state, &images, 0)) return CMD_RET_SUCCESS;
+  // Without this step there is nothing that the next could build on, save for those that no system here needs.
+  if (state != BMST_CMDLINE && state != BMST_BDT) images.state = 0;
+  return CMD_RET_FAILURE;
 }
 
 int do_iminfo_one(ulong address) {

@@ -68,8 +68,7 @@ int do_address(Arguments args) {
   if (args.empty()) return show_address(control);
 
   void *tree = as_tree(args[0]);
-  if (quiet ? !memory_exists(ulong(tree), sizeof(fdt_header)) || fdt_check_header(tree) : !fdt_valid(&tree))
-    return CMD_RET_FAILURE;
+  if (quiet ? fdt_check_tree(tree) : !fdt_valid(&tree)) return CMD_RET_FAILURE;
   if (control) {
     gd->fdt_blob = tree;
   } else if (quiet) {
@@ -427,6 +426,9 @@ int do_fdt(const cmd_tbl *, int, int argc, char *const argv[]) {
         "Aborting!\n");
     return CMD_RET_FAILURE;
   }
+  // What lies there may have changed since it was chosen.
+  void *tree = working_fdt;
+  if (known && command->needs_tree && !fdt_valid(&tree)) return CMD_RET_FAILURE;
   return known ? command->run({argv + 2, size_t(argc - 2)}) : CMD_RET_USAGE;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cstring>
 
 #include "common/console/console.h"
 #include "env/env.h"
@@ -23,7 +24,7 @@ class ArgumentText {
 
   char peek() const { return *text_; }
   const char *text() const { return text_; }
-  void skip() { text_++; }
+  void skip(size_t count = 1) { text_ += count; }
   void skip_blanks() {
     while (true) {
       while (*text_ == ' ') text_++;
@@ -92,13 +93,22 @@ int parse_cells(ArgumentText in, ValueWriter out) {
   return finish(in, '>', out);
 }
 
+// One digit may stand alone; longer groups hold whole bytes.
 int parse_bytes(ArgumentText in, ValueWriter out) {
   in.skip();
   for (in.skip_blanks(); isxdigit(u8(in.peek())); in.skip_blanks()) {
-    ulong number;
-    if (!in.take_number(16, &number)) break;
-    u8 byte = u8(number);
-    if (!out.put(&byte, 1)) return -1;
+    if (in.peek() == '0' && (in.text()[1] == 'x' || in.text()[1] == 'X')) in.skip(2);
+    size_t digits = strspn(in.text(), "0123456789abcdefABCDEF");
+    if (digits > 1 && digits % 2) {
+      printf("Half a byte in \"%s\"\n", in.text());
+      return -1;
+    }
+    for (size_t i = 0; i < digits; i += 2) {
+      const char text[] = {in.text()[0], digits > 1 ? in.text()[1] : '\0', '\0'};
+      u8 byte = u8(hextoul(text, nullptr));
+      if (!out.put(&byte, 1)) return -1;
+      in.skip(strlen(text));
+    }
   }
   return finish(in, ']', out);
 }

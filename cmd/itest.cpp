@@ -52,7 +52,7 @@ s64 number(const char *operand, int width) {
 }
 
 // The text of an operand; "${name}" in quotes arrives here unexpanded. A variable without value is empty.
-const char *text(const char *operand) {
+std::string_view text(const char *operand) {
   if (*operand == '*') return text_in_memory(operand);
   if (*operand != '$') return operand;
   const char *end = std::strchr(operand, '}');
@@ -66,8 +66,9 @@ int do_itest(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
   int width = cmd_get_data_size(argv[0], 4);
   int order;
+  if (!check_operand(argv[1], width) || !check_operand(argv[3], width)) return 1;
   if (width == CMD_DATA_SIZE_STR) {
-    order = std::strcmp(text(argv[1]), text(argv[3]));
+    order = text(argv[1]).compare(text(argv[3]));
   } else if (width > 0) {
     s64 left = number(argv[1], width), right = number(argv[3], width);
     order = (left > right) - (left < right);

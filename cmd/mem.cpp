@@ -41,6 +41,7 @@ int do_mem_md(const cmd_tbl *, int flag, int argc, char *const argv[]) {
     address = address_argument(argv[1]);
     if (argc > 2) length = hextoul(argv[2], nullptr);
   }
+  if (!open_memory(address, length, size)) return CMD_RET_FAILURE;
   print_buffer(address, reinterpret_cast<const void *>(address), size, length, 16 / size);
   address += length * size;
   return 0;
@@ -63,6 +64,7 @@ int modify(int flag, int argc, char *const argv[], bool advances) {
     address = address_argument(argv[1]);
   }
   while (true) {
+    if (!open_memory(address, 1, size)) return CMD_RET_FAILURE;
     print_item(address, size);
     int length = cli_readline(" ? ");
     if (length < 0) {
@@ -90,6 +92,7 @@ int do_mem_mw(const cmd_tbl *, int, int argc, char *const argv[]) {
   ulong address = address_argument(argv[1]);
   u64 value = simple_strtoull(argv[2], nullptr, 16);
   ulong count = argc == 4 ? hextoul(argv[3], nullptr) : 1;
+  if (!open_memory(address, count, size)) return CMD_RET_FAILURE;
   for (; count; --count, address += size) write_memory(address, size, value);
   return 0;
 }
@@ -115,6 +118,7 @@ int do_mem_cp(const cmd_tbl *, int, int argc, char *const argv[]) {
     printf("Zero length ???\n");
     return 1;
   }
+  if (!open_memory(source, count, size) || !open_memory(target, count, size)) return CMD_RET_FAILURE;
   if (addr2info(target)) return copy_to_flash(source, target, count * size);
   memmove(reinterpret_cast<void *>(target), reinterpret_cast<const void *>(source), count * size);
   return 0;
@@ -138,6 +142,7 @@ int do_mem_cmp(const cmd_tbl *, int, int argc, char *const argv[]) {
   ulong second = address_argument(argv[2]);
   ulong count = hextoul(argv[3], nullptr);
 
+  if (!open_memory(first, count, size) || !open_memory(second, count, size)) return CMD_RET_FAILURE;
   ulong same = 0;
   for (; same < count; ++same, first += size, second += size) {
     u64 first_value = read_memory(first, size), second_value = read_memory(second, size);
@@ -173,6 +178,7 @@ int do_mem_loop(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (size < 0) return 1;
   ulong start = hextoul(argv[1], nullptr);
   ulong count = hextoul(argv[2], nullptr);
+  if (!open_memory(start, count, size)) return CMD_RET_FAILURE;
   if (count == 1) {
     while (true) read_memory(start, size);
   }

@@ -1,6 +1,9 @@
 // Operands that name a place in memory.
 #pragma once
 
+#include <cstring>
+#include <string_view>
+
 #include "common/console/console.h"
 #include "common/startup/init.h"
 #include "lib/memory_access.h"
@@ -8,16 +11,36 @@
 
 namespace tarn {
 
-// For commands that need more than a single access: a mistyped address gets a message.
-inline bool check_memory(ulong address, ulong size) {
-  if (memory_exists(address, size)) return true;
-  printf("There is no memory at 0x%lx\n", address);
-  return false;
+inline bool report_memory(bool exists, ulong address) {
+  if (!exists) printf("There is no memory at 0x%lx\n", address);
+  return exists;
 }
 
-// Of the form "*address".
-inline const char *text_in_memory(const char *operand) {
-  return reinterpret_cast<const char *>(hextoul(operand + 1, nullptr));
+// For commands that need more than a single access: a mistyped address gets a message.
+inline bool check_memory(ulong address, ulong size) { return report_memory(memory_exists(address, size), address); }
+inline bool check_ram(ulong address, ulong size) { return report_memory(ram_exists(address, size), address); }
+
+// For single accesses, which go anywhere, as they are for looking at registers, too. Only what the secure firmware owns
+// stays shut.
+inline bool open_memory(ulong address, ulong count, ulong size) {
+  ulong length;
+  if (__builtin_mul_overflow(count, size, &length)) length = ~0ul;
+  return report_memory(dram_make_usable(address, length), address);
+}
+
+// Operands of the form "*address" stand for what lies there; all others are fine as they are.
+inline bool check_operand(const char *operand, int width) {
+  return *operand != '*' || check_memory(hextoul(operand + 1, nullptr), width > 0 ? ulong(width) : 1);
+}
+
+constexpr ulong kLongestMemoryText = 65536;
+
+// A text without end stops where the memory does.
+inline std::string_view text_in_memory(const char *operand) {
+  ulong address = hextoul(operand + 1, nullptr), room = kLongestMemoryText;
+  while (room && !memory_exists(address, room)) room /= 2;
+  auto *text = reinterpret_cast<const char *>(address);
+  return {text, strnlen(text, room)};
 }
 
 }  // namespace tarn

@@ -13,7 +13,6 @@
 namespace tarn {
 namespace {
 
-constexpr size_t kLongestMemoryText = 65536;
 constexpr int kSubstitutionSize = 16384;
 constexpr int kReplacementSize = 4096;
 
@@ -132,16 +131,14 @@ int set_text(const char *name, const char *left, const char *op, const char *rig
     puts("invalid op\n");
     return 1;
   }
-  left = text_in_memory(left);
-  right = right ? text_in_memory(right) : "";
-  size_t left_length = strnlen(left, kLongestMemoryText), right_length = strnlen(right, kLongestMemoryText);
-  auto text = HeapPtr<char>::zeroed(left_length + right_length + 1);
+  std::string_view first = text_in_memory(left), second = right ? text_in_memory(right) : "";
+  auto text = HeapPtr<char>::zeroed(first.size() + second.size() + 1);
   if (!text) {
     puts("Out of memory\n");
     return 1;
   }
-  std::memcpy(text.get(), left, left_length);
-  std::memcpy(text.get() + left_length, right, right_length);
+  std::memcpy(text.get(), first.data(), first.size());
+  std::memcpy(text.get() + first.size(), second.data(), second.size());
   int result = env_set(name, text.get());
   if (result && op) puts("Could not set var\n");
   return result;
@@ -177,6 +174,7 @@ int do_setexpr(const cmd_tbl *, int, int argc, char *const argv[]) {
     right = argv[4];
     if (argc != 5 || std::strlen(op) != 1) return CMD_RET_USAGE;
   }
+  if (!check_operand(argv[2], width) || (right && !check_operand(right, width))) return 1;
   if (width == CMD_DATA_SIZE_STR) return set_text(name, argv[2], op, right);
   if (!op) return env_set_hex(name, number(argv[2], width));
   return set_result(name, number(argv[2], width), *op, number(right, width));

@@ -1,6 +1,10 @@
 // Commands that unpack memory: "unzip", "unlz4", "lzmadec", and "gzwrite" straight onto a block device.
+#include <algorithm>
+#include <optional>
+
 #include "common/console/console.h"
 #include "common/global_data.h"
+#include "common/memory/lmb.h"
 #include "common/shell/command.h"
 #include "common/startup/init.h"
 #include "disk/part.h"
@@ -12,26 +16,43 @@
 namespace tarn {
 namespace {
 
-constexpr ulong kUnbounded = ~0ul;
-
 u8 *at(const char *address) { return reinterpret_cast<u8 *>(hextoul(address, nullptr)); }
 
-bool check_places(const char *source, const char *destination, ulong room) {
-  dram_make_usable(hextoul(destination, nullptr), room);
-  return check_memory(hextoul(source, nullptr), 1) && check_memory(hextoul(destination, nullptr), 1);
+// How much memory follows an address until something is reached that is in use, such as the running loader.
+ulong free_memory_at(ulong address) {
+  struct lmb lmb;
+  lmb_init_and_reserve(&lmb, gd->bd, gd->fdt_blob);
+  ulong free = lmb_get_free_size(&lmb, address);
+  return dram_make_usable(address, free) ? free : 0;
 }
 
-// The commands are not told how long their input is: at most up to the end of the memory.
-ulong input_at(const char *address) {
-  ulong start = hextoul(address, nullptr), end = gd->ram_base + gd->ram_size;
-  return start >= gd->ram_base && start < end ? end - start : kUnbounded;
+struct Input {
+  const u8 *data;
+  ulong room;  // the commands are not told how long their input is
+};
+
+std::optional<Input> input_at(const char *text) {
+  ulong address = hextoul(text, nullptr), end = gd->ram_base + gd->ram_size;
+  if (!check_memory(address, 1)) return {};
+  ulong room = free_memory_at(address);
+  if (!room) room = address >= gd->ram_base && address < end ? end - address : ~0ul;
+  return Input{at(text), room};
+}
+
+// How much may be unpacked to an address: all that is free there, or less when the user says so. 0 after a message.
+ulong output_room(const char *text, const char *size) {
+  ulong address = hextoul(text, nullptr), room = free_memory_at(address);
+  if (!room) printf("There is no free memory at 0x%lx\n", address);
+  return size ? std::min(room, hextoul(size, nullptr)) : room;
 }
 
 int do_unzip(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
-  ulong room = argc > 3 ? hextoul(argv[3], nullptr) : kUnbounded, length = input_at(argv[1]);
-  if (!check_places(argv[1], argv[2], room)) return CMD_RET_FAILURE;
-  if (gunzip(at(argv[2]), room, at(argv[1]), &length)) return CMD_RET_FAILURE;
+  auto input = input_at(argv[1]);
+  ulong room = output_room(argv[2], argv[3]);
+  if (!input || !room) return CMD_RET_FAILURE;
+  ulong length = input->room;
+  if (gunzip(at(argv[2]), room, input->data, &length)) return CMD_RET_FAILURE;
   printf("Uncompressed size: %lu = 0x%lX\n", length, length);
   env_set_hex("filesize", length);
   return CMD_RET_SUCCESS;
@@ -51,9 +72,10 @@ int do_gzwrite(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_unlz4(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
-  size_t length = hextoul(argv[3], nullptr);
-  if (!check_places(argv[1], argv[2], length)) return CMD_RET_FAILURE;
-  if (int ret = ulz4fn(at(argv[1]), input_at(argv[1]), at(argv[2]), &length)) {
+  auto input = input_at(argv[1]);
+  size_t length = output_room(argv[2], argv[3]);
+  if (!input || !length) return CMD_RET_FAILURE;
+  if (int ret = ulz4fn(input->data, input->room, at(argv[2]), &length)) {
     printf("Uncompressed err :%d\n", ret);
     return CMD_RET_FAILURE;
   }
@@ -64,9 +86,10 @@ int do_unlz4(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_lzmadec(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
-  size_t length = argc > 3 ? hextoul(argv[3], nullptr) : kUnbounded;
-  if (!check_places(argv[1], argv[2], length)) return CMD_RET_FAILURE;
-  if (lzmaBuffToBuffDecompress(at(argv[2]), &length, at(argv[1]), input_at(argv[1]))) return CMD_RET_FAILURE;
+  auto input = input_at(argv[1]);
+  size_t length = output_room(argv[2], argv[3]);
+  if (!input || !length) return CMD_RET_FAILURE;
+  if (lzmaBuffToBuffDecompress(at(argv[2]), &length, input->data, input->room)) return CMD_RET_FAILURE;
   printf("Uncompressed size: %ld = %#lX\n", length, length);
   env_set_hex("filesize", length);
   return CMD_RET_SUCCESS;

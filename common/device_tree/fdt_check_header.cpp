@@ -17,6 +17,12 @@ int __wrap_fdt_check_header(const void *fdt) {
   return __real_fdt_check_header(&header);
 }
 
+// libfdt has no text for this one.
+const char *__real_fdt_strerror(int error);
+const char *__wrap_fdt_strerror(int error) {
+  return error == -FDT_ERR_ALIGNMENT ? "FDT_ERR_ALIGNMENT" : __real_fdt_strerror(error);
+}
+
 int32_t __wrap_fdt_ro_probe_(const void *fdt) {
   if (reinterpret_cast<uintptr_t>(fdt) % 8 == 0) return __real_fdt_ro_probe_(fdt);
   alignas(8) fdt_header header;

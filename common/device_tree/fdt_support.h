@@ -40,7 +40,9 @@ int fdt_find_or_add_subnode(void *fdt, int parentoffset, const char *name);
 int fdt_shrink_to_minimum(void *blob, uint extrasize);
 int fdt_increase_size(void *fdt, int add_len);
 int fdt_overlay_apply_verbose(void *fdt, void *fdto);
-int fdt_valid(void **blobp);
+// Trees from outside get the full check before anything works on them: 0, or a libfdt code.
+int fdt_check_tree(const void *fdt);
+int fdt_valid(void **blobp);  // the same, with a message; a bad tree becomes null
 
 // Bus addresses to CPU addresses; all ones when a bus does not pass the address on.
 u64 fdt_translate_address(const void *blob, int node_offset, const be32 *in_addr);

@@ -35,6 +35,11 @@ uint last_return_code;
 bool exit_requested;
 int exit_code;
 
+// Scripts run scripts. One that runs itself would use up the memory; it ends with everything that led to it.
+constexpr int kDeepestScript = 64;
+int script_depth;
+bool scripts_abandoned;
+
 // The length of a variable name at the start of the text, 0 when there is none.
 size_t name_length(const char *text) {
   size_t length = 0;
@@ -403,14 +408,23 @@ int q_tarn_hush_start() {
 int parse_string_outer(const char *text, int flag) {
   if (!text) return 1;
   if (!*text) return 0;
+  if (script_depth == kDeepestScript) {
+    puts("Scripts are nested too deep, giving up\n");
+    scripts_abandoned = true;
+    shell_request_exit(1);
+  }
+  if (scripts_abandoned) return 1;
   // Always a copy: the script may change the variable that holds it.
   Text script;
   script.append(text);
   if (script[script.size() - 1] != '\n') script.append('\n');
   ShellInput input{.next = script.c_str()};
+  script_depth++;
   int status = run_input(input, flag);
+  script_depth--;
   if (!exit_requested) return status;
-  exit_requested = false;
+  if (scripts_abandoned && script_depth) return 1;
+  exit_requested = scripts_abandoned = false;
   last_return_code = uint(exit_code);
   return exit_code;
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 #include <span>
+#include <utility>
 
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "common/console/log.h"
@@ -29,6 +30,7 @@ constexpr uint kMaxRecords = 30;
 struct bootstage_data {
   uint rec_count;
   uint next_id;  // for BOOTSTAGE_ID_ALLOC
+  bool overflow_reported;
   bootstage_record record[kMaxRecords];
   std::span<bootstage_record> records() { return {record, rec_count}; }
 };
@@ -127,7 +129,7 @@ ulong bootstage_add_record(int id, const char *name, int flags, ulong mark) {
   if (flags & BOOTSTAGEF_ALLOC) id = data->next_id++;
   if (find_id(data, id)) return mark;
   if (data->rec_count == kMaxRecords) {
-    log_warning(LOGC_BOOT, "Bootstage space exhasuted\n");
+    if (!std::exchange(data->overflow_reported, true)) log_warning(LOGC_BOOT, "Bootstage space exhasuted\n");
     return mark;
   }
   data->record[data->rec_count++] = {.time_us = mark, .name = name, .flags = flags, .id = id};

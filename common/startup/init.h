@@ -32,6 +32,10 @@ int dram_init_banksize();
 bool dram_make_usable(phys_addr_t start, phys_size_t size);
 // Whether an address that a user typed leads to memory at all; the DRAM there is usable then.
 bool memory_exists(phys_addr_t start, phys_size_t size);
+// Images, kernels and device trees belong into RAM. Peripherals exist as well, and reading through them crashes.
+inline bool ram_exists(phys_addr_t start, phys_size_t size) {
+  return start >= gd->ram_base && memory_exists(start, size);
+}
 phys_size_t get_effective_memsize();
 phys_addr_t board_get_usable_ram_top(phys_size_t total_size);
 int initf_malloc();

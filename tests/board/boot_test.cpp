@@ -219,6 +219,57 @@ TEST_F(Boot, StepByStep) {
   expect_ramdisk(handed_over_tree(), ramdisk());
 }
 
+TEST_F(Boot, NoStepFollowsAFailedOne) {
+  EXPECT_NE(session.run_command("bootm start 8f800000").find("ERROR: can't get kernel image!\n"), std::string::npos);
+  EXPECT_NE(session.run_command("bootm loados").find("Trying to execute a command out of order\n"), std::string::npos);
+}
+
+// Trees in images follow each other without gaps, whatever their sizes.
+TEST_F(Boot, AnyOfSeveralAndroidTreesIsTaken) {
+  std::string first = tree();
+  first += std::string(first.size() % 4 ? 0 : 1, '\0');
+  put_big_endian(first, 4, uint32_t(first.size()));
+  std::string table = tree_table({first, tree()});
+  const size_t offset = first.size() + 96;
+  table = table.substr(0, offset) + tree();
+  put_big_endian(table, 4, uint32_t(table.size()));
+  put_big_endian(table, 68, uint32_t(offset));
+  for (const std::string &trees : {first + tree(), table}) {
+    Session fresh = Session::booted();
+    fresh.write_memory(kKernel, AndroidImage{.kernel = kernel(), .ramdisk = ramdisk(), .trees = trees}.bytes());
+    fresh.type("setenv adtb_idx 1; bootm 8f800000\r");
+    EXPECT_EQ(fresh.run_to_end(), Session::End::kPowerOff) << fresh.transcript();
+  }
+  session.write_memory(kKernel, table);
+  EXPECT_NE(session.run_ok("adtimg addr 8f800000; adtimg dump").find("dt_table_entry[1]"), std::string::npos);
+  put_big_endian(table, 16, ~0u);
+  session.write_memory(kKernel, table);
+  EXPECT_NE(session.run_command("adtimg dump").find("Error: dt_table_entry["), std::string::npos) << "endless table";
+}
+
+TEST_F(Boot, BytesOfAPropertyAreTakenWhole) {
+  session.run_ok("fdt addr 95800000 4000");
+  const struct {
+    const char *value, *stored;
+  } cases[] = {
+      {"[aabb ccdd]", "x = <0xaabbccdd>\n"},
+      {"[1 02 0x3]", "x = [01 02 03]\n"},
+      {"[aabbc]", "Half a byte in \"aabbc]\"\nx = [01 02 03]\n"},
+  };
+  for (auto &[value, stored] : cases)
+    EXPECT_EQ(session.run_command(std::string("fdt set / x ") + value + "; fdt print / x"), stored);
+}
+
+// A length from outside must not lead out of the tree.
+TEST_F(Boot, DamagedTreesAreNotPrinted) {
+  session.run_ok("fdt addr 95800000");
+  std::string damaged_tree = tree();
+  put_big_endian(damaged_tree, damaged_tree.find("a board for tests") - 8, ~0u);
+  session.write_memory(kTree, damaged_tree);
+  EXPECT_EQ(session.run_command("fdt print"), "libfdt fdt_check_header(): FDT_ERR_BADSTRUCTURE\n");
+  EXPECT_EQ(session.run_command("fdt addr 95800001"), "libfdt fdt_check_header(): FDT_ERR_ALIGNMENT\n");
+}
+
 TEST_F(Boot, SilencesTheKernelOnDemand) {
   session.write_memory(kKernel, legacy_kernel());
   const std::string longest(3000, 'x');
@@ -347,6 +398,19 @@ const Refusal refusals[] = {
      "ERROR: RD image overlaps OS image (OS=0x8f800000..0x18f810000)\n"},
     {"ImageOffset", [] { return image_with(8, 0x100000); }, "booti 8f800000 8f900010:10 95800000",
      "ERROR: RD image overlaps OS image (OS=0x8f900000..0x8f910000)\n"},
+    {"ImageOffsetBehindMemory",
+     [] {
+       std::string image = image_with(8, 0x40000000);
+       put_little_endian(image, 24, 0);
+       return image;
+     },
+     "booti 8f800000 - 95800000", "ERROR: no room for the Image at 0xc0000000\n"},
+    {"TreeInPeripherals", [] { return kernel(); }, "booti 8f800000 - 12345678",
+     "ERROR: Did not find a cmdline Flattened Device Tree\nCould not find a valid device tree\n"},
+    {"TreeWithEndlessReservations", [] { return kernel(); },
+     // What follows the place that the map moves to goes on to the end of the tree.
+     "mw.b 95800013 80; mw.b 95800080 ff 1000; booti 8f800000 - 95800000",
+     "ERROR: image is not a fdt - must RESET the board to recover.\nCould not find a valid device tree\n"},
     {"PackedImageWithoutRoom", [] { return through("gzip -c", kernel()); },
      "setenv kernel_comp_addr_r; booti 8f800000 - 95800000",
      "kernel_comp_addr_r or kernel_comp_size is not provided!\n"},
@@ -375,6 +439,7 @@ TEST_F(Boot, ResetsWhenTheKernelCannotBeLoaded) {
       {legacy_kernel(packed.substr(0, packed.size() / 2), 1), "gzip compressed: uncompress error -1\n"},
       {legacy_kernel(kernel(), 0, 0xbf800000), "uncompressed: uncompress error -28\n"},  // the running loader
       {legacy_kernel(kernel(), 0, 0x50000000), "uncompressed: uncompress error -28\n"},  // no memory there
+      {legacy_kernel(kernel(), 0, 0x0a000000), "uncompressed: uncompress error -28\n"},  // only registers
       {AndroidImage{.kernel = kernel(), .ramdisk = ramdisk(), .kernel_address = kKernel}.bytes(),
        "ERROR: new format image overwritten - must RESET the board to recover\n"},
   };

@@ -48,6 +48,35 @@ TEST(LowMemory, KernelAndRamdiskMoveThere) {
   EXPECT_TRUE(std::ranges::equal(session.memory(0x80c00000, ramdisk.size()), ramdisk)) << session.transcript();
 }
 
+TEST(LowMemory, CommandsReachIt) {
+  const struct {
+    const char *command, *output;
+  } cases[] = {
+      {"mw.l 80000000 d65f03c0; md.l 80000000 1", "80000000: d65f03c0                             .._.\n"},
+      {"go 80200000; echo ran", nullptr},
+      {"cp.b 80000000 80400000 300000; cmp.b 80000000 80400000 300000", "Total of 3145728 byte(s) were the same\n"},
+      {"itest.l *80800000 == *80a00000 && echo equal", "equal\n"},
+      {"itest.s *80c00000 == '' && echo equal", "equal\n"},
+      {"setexpr.l x *81000000; echo $x", "0\n"},
+      {"setexpr.s x *81200000 + *81400000; echo $x", "\n"},
+      {"md 82000000 1; echo $?", "There is no memory at 0x82000000\n1\n"},
+      {"mw 81f00000 0 80000; echo $?", "There is no memory at 0x81f00000\n1\n"},
+      {"itest *82000000 == 0; echo $?", "There is no memory at 0x82000000\n1\n"},
+  };
+  Session session = Session::booted();
+  const uint32_t returns[] = {0xd2800000, 0xd65f03c0};
+  session.write_memory(0x80200000, std::as_bytes(std::span(returns)));
+  for (auto &[command, output] : cases) {
+    std::string printed = session.run_command(command);
+    if (output) EXPECT_EQ(printed, output) << command;
+    else EXPECT_TRUE(printed.ends_with("rc = 0x0\nran\n")) << printed;
+  }
+  session.type("mm 81600000\r1234\rq\r");
+  session.expect(Session::kPrompt);
+  EXPECT_EQ(session.word(0x81600000), 0x1234u);
+  EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
+}
+
 TEST(LowMemory, DownloadsArriveThere) {
   Session session = Session::booted();
   session.run_command("dcache off");

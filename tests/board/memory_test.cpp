@@ -1,4 +1,6 @@
 // The commands that show, change and test memory.
+#include <libfdt.h>
+
 #include "tests/board/session.h"
 
 namespace tarn {
@@ -48,9 +50,11 @@ TEST(MemoryTest, Tested) {
 
 TEST(MemoryTest, LongPropertiesCanBeInterrupted) {
   Session session = Session::booted();
-  session.run_ok("fdt move $fdtcontroladdr 90000000 10000");
-  EXPECT_EQ(session.run_command("fdt set / x <1"), "Unexpected character ''\n");
-  session.run_ok("mw 90000004 10; mw 90000024 800f; mw 90000044 f");  // sizes of tree, structure and first property
+  std::vector<char> tree(17 << 20), value(16 << 20);
+  ASSERT_EQ(fdt_create_empty_tree(tree.data(), int(tree.size())), 0);
+  ASSERT_EQ(fdt_setprop(tree.data(), 0, "payload", value.data(), int(value.size())), 0);
+  session.write_memory(0x90000000, std::as_bytes(std::span(tree)));
+  session.run_ok("fdt addr 90000000");
   session.type("fdt print\r");
   session.expect("0x00000000 0x00000000");
   session.type("\3");
@@ -88,11 +92,34 @@ TEST(MemoryTest, MistypedAddressesAreRefused) {
                               "random 90000000 ffffffffffffffff",
                               "mtest 0 100",
                               "adtimg addr 50000000; adtimg dump",
+                              "unzip 90000000 50000000",
+                              "bootz 50000000",
+                              "iminfo 12345678",
+                              "fdt addr 12345678",
+                              "fdt addr 90000001",
                               "bootm 90000000 50000000:10 90000000"}) {
     session.run_command(std::string(command) + "; setenv result $?");
     EXPECT_EQ(session.run_command("echo $result"), "1\n") << command;
   }
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
+}
+
+TEST(MemoryTest, UnpackingStopsBeforeTheLoader) {
+  Session session = Session::booted();
+  // A stored block of 64 KiB less one, again and again: a packed file that grows into whatever follows.
+  std::string packed("\x1f\x8b\x08\0\0\0\0\0\0\3", 10), block("\0\xff\xff\0\0", 5);
+  for (int i = 0; i < 40; i++) packed += block + std::string(0xffff, '\0');
+  session.write_memory(0x90000000, packed);
+  std::string output = session.run_command("bdinfo");
+  size_t at = output.find("sp start    = ");
+  ASSERT_NE(at, output.npos) << output;
+  uint64_t stack = std::stoull(output.substr(at + 14, 18), nullptr, 16);
+  char place[20];
+  std::snprintf(place, sizeof place, "%lx", (stack & ~0xfffffull) - (1 << 20));
+  for (std::string size : {"", " 1000000"}) {
+    session.run_command("unzip 90000000 " + std::string(place) + size + "; setenv result $?");
+    EXPECT_EQ(session.run_command("echo $result"), "1\n");
+  }
 }
 
 }  // namespace

@@ -124,6 +124,14 @@ TEST(Prompt, EditsRepeatsAndInterrupts) {
   EXPECT_EQ(session.run_command("echo $?"), "1\n");
 }
 
+TEST(Shell, AScriptThatRunsItselfEndsAtThePrompt) {
+  Session session = Session::booted();
+  session.run_ok("setenv a 'run a; run a; echo after'");
+  EXPECT_EQ(session.run_command("run a; echo alive"), "Scripts are nested too deep, giving up\nalive\n");
+  session.run_ok("setenv step 'setexpr n $n + 1; if itest $n < 30; then run step; fi'");
+  EXPECT_EQ(session.run_command("setenv n 0; run step; echo $n"), "30\n");
+}
+
 }  // namespace
 
 }  // namespace tarn

@@ -56,6 +56,9 @@ TEST_F(Bootstage, TheFirstMarkOfAnIdWinsAndTotalsAreListedApart) {
 
 TEST_F(Bootstage, AFullTableRefusesEverythingNew) {
   for (int id = 1; id < 60; id++) bootstage_add_record(id, "x", 0, id);
+  size_t told = console_output.find("space exhasuted");
+  EXPECT_NE(told, std::string::npos);
+  EXPECT_EQ(console_output.find("space exhasuted", told + 1), std::string::npos) << "once is enough";
   EXPECT_NE(report().find("(30 records)"), std::string::npos);
   EXPECT_NE(bootstage_start(BOOTSTAGE_ID_ACCUM_DM_F, "dm_f"), 0u);
   EXPECT_EQ(bootstage_accum(BOOTSTAGE_ID_ACCUM_DM_F), 0u);
