@@ -96,7 +96,7 @@ void tee_shm_free(tee_shm *shm) {
 void tee_flush_all_shm_dcache(udevice *dev) {
   for (tee_shm &shm : list_range<&tee_shm::link>(shared_buffers(dev))) {
     ulong start = reinterpret_cast<ulong>(shm.addr);
-    flush_dcache_range(start & ~(kCacheLine - 1), (start + shm.size + kCacheLine - 1) & ~(kCacheLine - 1));
+    flush_dcache_range(start & ~(kCacheLine - 1), align_up(start + shm.size, kCacheLine));
   }
 }
 

@@ -1,5 +1,5 @@
 // The controller of the one-time-programmable (OTP) words. Only the secure world may touch it: words come from a mirror
-// that the secure firmware keeps in memory, or word by word through firmware calls.
+// that the secure firmware keeps in memory, from a service of the secure OS, or word by word through firmware calls.
 #include <algorithm>
 #include <cstring>
 
@@ -10,8 +10,10 @@
 #include "drivers/core/device.h"
 #include "drivers/core/ofnode.h"
 #include "drivers/misc/misc.h"
+#include "drivers/tee/optee/trusted_applications.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"
+#include "lib/owner.h"
 
 namespace tarn {
 namespace {
@@ -31,6 +33,7 @@ constexpr u32 kMirrorMagic = 0x42534543;
 
 struct vexor_bsec_priv {
   const ns_mirror *mirror;
+  udevice *tee;  // when the secure OS serves the words
 };
 
 constexpr Reg32 kLockRegister{0x4c};  // the first of a row, one bit for each word
@@ -40,7 +43,7 @@ constexpr u32 kLocked = 1 << 30;
 constexpr u32 kLockUnreadable = 1 << 26;
 
 // The spaces of the device's byte addresses.
-enum class Space { Shadow, Fuse, Lock };
+enum class Space { Shadow = PTA_BSEC_SHADOW, Fuse = PTA_BSEC_FUSE, Lock = PTA_BSEC_LOCK };
 struct Address {
   Space space;
   u32 offset;
@@ -50,6 +53,35 @@ constexpr Address decode(int offset) {
   if (address < kOtpFuses) return {Space::Shadow, address};
   if (address < kOtpLocks) return {Space::Fuse, address - kOtpFuses};
   return {Space::Lock, address - kOtpLocks};
+}
+
+int bsec_pta_open_session(udevice *tee, u32 *tee_session) {
+  tee_open_session_arg arg{.clnt_login = LOGIN_KERNEL};
+  tee_optee_ta_uuid_to_octets(arg.uuid, &PTA_BSEC_UUID);
+  if (tee_open_session(tee, &arg, 0, nullptr) || arg.ret) return -ENODEV;
+  *tee_session = arg.session;
+  return 0;
+}
+
+int bsec_optee_pta(udevice *dev, pta_bsec_cmd cmd, Address from, void *buff, ulong size) {
+  udevice *tee = priv<vexor_bsec_priv>(dev)->tee;
+  u32 session;
+  if (int error = bsec_pta_open_session(tee, &session)) return error;
+  ScopeExit close_session{[&] { tee_close_session(tee, session); }};
+  tee_shm *words;
+  if (int error = tee_shm_register(tee, buff, size, 0, &words)) return error;
+  ScopeExit free_words{[&] { tee_shm_free(words); }};
+
+  tee_invoke_arg arg{.func = cmd, .session = session};
+  tee_param param[] = {
+      {.attr = PARAM_VALUE_IN, .value = {.a = from.offset, .b = u64(from.space)}},
+      {.attr = cmd == PTA_BSEC_CMD_READ_OTP ? PARAM_MEMREF_OUT : PARAM_MEMREF_IN,
+       .memref = {.size = size, .shm = words}},
+  };
+  int error = tee_invoke_func(tee, &arg, std::size(param), param);
+  if (!error && !arg.ret) return 0;
+  dev_err(dev, "PTA_BSEC invoke failed TEE err: %x, err:%x\n", arg.ret, error);
+  return error ? error : -EIO;
 }
 
 constexpr ulong kFirmwareService = 0x82001003;
@@ -102,35 +134,60 @@ int write_word(Space space, u32 word, u32 value) {
   }
 }
 
-// Hands the words of a transfer to `move(space, word, bytes)`; returns the bytes moved, fewer at the end of the fuses.
-template <class Move>
-int for_each_word(udevice *dev, int offset, int size, Move move) {
-  auto [space, start] = decode(offset);
-  if (start % 4 || size % 4 || size <= 0) return -EINVAL;
-  u32 count = dev_get_driver_data(dev);
-  u32 first = start / 4, end = std::min(first + u32(size) / 4, count);
-  if (first >= end) return 0;
-  for (u32 word = first; word < end; word++)
-    if (int error = move(space, word, (word - first) * 4)) return error;
-  return (end - first) * 4;
+// The words of a transfer: from `first` up to `end`, fewer than asked for at the end of the fuses.
+struct Words {
+  Address start;
+  u32 first, end;
+  int size() const { return first < end ? (end - first) * 4 : 0; }
+};
+
+int find_words(udevice *dev, int offset, int size, Words *words) {
+  Address start = decode(offset);
+  if (start.offset % 4 || size % 4 || size <= 0) return -EINVAL;
+  u32 count = dev_get_driver_data(dev), first = start.offset / 4;
+  *words = {start, first, std::min(first + u32(size) / 4, count)};
+  return 0;
 }
 
 int vexor_bsec_read(udevice *dev, int offset, void *buf, int size) {
-  return for_each_word(dev, offset, size, [&](Space space, u32 word, u32 position) {
+  Words words;
+  if (int error = find_words(dev, offset, size, &words)) return error;
+  if (priv<vexor_bsec_priv>(dev)->tee && words.size()) {
+    int error = bsec_optee_pta(dev, PTA_BSEC_CMD_READ_OTP, words.start, buf, words.size());
+    return error ? error : words.size();
+  }
+  for (u32 word = words.first; word < words.end; word++) {
     u32 value = 0;
-    int error = read_word(dev, space, word, &value);
-    memcpy(static_cast<char *>(buf) + position, &value, sizeof(value));
-    return error;
-  });
+    int error = read_word(dev, words.start.space, word, &value);
+    memcpy(static_cast<char *>(buf) + (word - words.first) * 4, &value, sizeof(value));
+    if (error) return error;
+  }
+  return words.size();
 }
 
 int vexor_bsec_write(udevice *dev, int offset, const void *buf, int size) {
   if (priv<vexor_bsec_priv>(dev)->mirror) return -1;  // a copy for reading only
-  return for_each_word(dev, offset, size, [&](Space space, u32 word, u32 position) {
+  Words words;
+  if (int error = find_words(dev, offset, size, &words)) return error;
+  if (priv<vexor_bsec_priv>(dev)->tee && words.size()) {
+    int error = bsec_optee_pta(dev, PTA_BSEC_CMD_WRITE_OTP, words.start, const_cast<void *>(buf), words.size());
+    return error ? error : words.size();
+  }
+  for (u32 word = words.first; word < words.end; word++) {
     u32 value;
-    memcpy(&value, static_cast<const char *>(buf) + position, sizeof(value));
-    return write_word(space, word, value);
-  });
+    memcpy(&value, static_cast<const char *>(buf) + (word - words.first) * 4, sizeof(value));
+    if (int error = write_word(words.start.space, word, value)) return error;
+  }
+  return words.size();
+}
+
+// The secure OS is asked whenever it has the service; without it there are the firmware's own calls.
+void find_service(udevice *dev) {
+  udevice *tee = tee_find_device(nullptr, nullptr, nullptr, nullptr);
+  u32 session;
+  if (!tee || bsec_pta_open_session(tee, &session)) return;
+  tee_close_session(tee, session);
+  priv<vexor_bsec_priv>(dev)->tee = tee;
 }
 
 int find_mirror(udevice *dev, const ns_mirror **mirror) {
@@ -156,7 +213,10 @@ int vexor_bsec_probe(udevice *dev) {
   if (int error = find_mirror(dev, &data->mirror)) return error;
   if (data->mirror) return 0;
   clk_bulk clocks;
-  return clk_get_bulk(dev, &clocks) ? 0 : clk_enable_bulk(&clocks);
+  if (!clk_get_bulk(dev, &clocks))
+    if (int error = clk_enable_bulk(&clocks)) return error;
+  find_service(dev);
+  return 0;
 }
 
 constexpr misc_ops vexor_bsec_ops = {.read = vexor_bsec_read, .write = vexor_bsec_write};

@@ -2,10 +2,10 @@
 #include <cstring>
 #include <map>
 
-#include "arch/arm/cpu/armv8/smccc.h"
 #include "driver_model.h"
 #include "drivers/misc/misc.h"
 #include "lib/error_codes.h"
+#include "secure_world.h"
 
 namespace tarn {
 
@@ -13,12 +13,11 @@ namespace tarn {
 static std::map<ulong, u32> firmware_words;
 static ulong last_operation;
 
-extern "C" void __arm_smccc_smc(ulong function, ulong operation, ulong word, ulong value, ulong, ulong, ulong, ulong,
-                                arm_smccc_res *res, arm_smccc_quirk *) {
+static arm_smccc_res fuse_service(ulong function, ulong operation, ulong word, ulong value) {
   last_operation = operation;
   bool refused = function != 0x82001003 || word == 13;
   if (operation == 2 || operation == 3) firmware_words[word] = value;
-  *res = {refused ? -1ul : 0, firmware_words[word], 0, 0};
+  return {refused ? -1ul : 0, firmware_words[word], 0, 0};
 }
 
 namespace {
@@ -32,6 +31,9 @@ std::string reg(const void *address, uint size) {
 
 class MiscDevices : public DriverModelTest {
  protected:
+  MiscDevices() { secure_call = fuse_service; }
+  ~MiscDevices() override { secure_call = nullptr; }
+
   const std::string cells_ = "#address-cells = <2>; #size-cells = <1>; ";
   udevice *get() {
     udevice *dev = nullptr;

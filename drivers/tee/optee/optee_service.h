@@ -1,0 +1,18 @@
+// Drivers for services of the secure OS, which are found by asking it. A driver registers with
+//
+//   OPTEE_SERVICE(optee_rng) = {"optee-rng", TA_HWRNG_UUID};
+#pragma once
+
+#include "drivers/tee/tee.h"
+#include "lib/containers/linker_list.h"
+
+namespace tarn {
+
+struct optee_service {
+  const char *driver_name;
+  tee_optee_ta_uuid uuid;
+};
+LINKER_LIST(optee_service, optee_service)
+#define OPTEE_SERVICE(entry) LINKER_LIST_ENTRY(::tarn::optee_service, optee_service, entry)
+
+}  // namespace tarn

@@ -1,0 +1,16 @@
+// Describes a buffer to the secure OS page by page: a chain of pages full of page addresses.
+#pragma once
+
+#include "drivers/tee/optee/optee_message.h"
+#include "lib/owner.h"
+
+namespace tarn {
+
+using PageList = HeapPtr<u64>;
+
+// Null when there is no memory for it.
+PageList make_page_list(const tee_shm *shm);
+// Makes `param` refer to the buffer through its list, which must live until the secure OS has read it.
+void refer_to_pages(optee_msg_param *param, const tee_shm *shm, const PageList &list);
+
+}  // namespace tarn
