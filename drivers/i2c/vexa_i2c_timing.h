@@ -1,0 +1,26 @@
+// The timing of the SoC's I2C controllers: which register values come closest to a bus speed within the limits of the
+// I2C-bus specification.
+#pragma once
+
+#include "lib/types.h"
+
+namespace tarn {
+
+struct vexa_i2c_setup {
+  u32 speed_freq;  // Hz wanted, at most 1 MHz
+  u32 clock_src;   // Hz of the kernel clock
+  u32 rise_time;   // of the bus, ns
+  u32 fall_time;   // the same
+  u32 dnf_ns;      // width of the digital filter
+  bool analog_filter;
+};
+
+struct vexa_i2c_timings {
+  u8 presc, scldel, sdadel, sclh, scll;
+  u8 dnf;  // digital filter in periods of the kernel clock
+};
+
+// 0, -EINVAL when the bus or the filter cannot be used at this speed, -EPERM when no register values fit.
+int vexa_i2c_compute_timing(const vexa_i2c_setup &setup, vexa_i2c_timings *result);
+
+}  // namespace tarn
