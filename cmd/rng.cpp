@@ -1,0 +1,44 @@
+// The "rng" command: prints random bytes.
+#include "drivers/rng/rng.h"
+
+#include <algorithm>
+
+#include "common/shell/command.h"
+#include "drivers/core/uclass.h"
+#include "lib/text/format.h"
+
+namespace tarn {
+namespace {
+
+int do_rng(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
+  constexpr size_t kMostBytes = 64;
+  int number = argc > 1 ? hextoul(argv[1], nullptr) : 0;
+  size_t count = argc > 2 ? hextoul(argv[2], nullptr) : kMostBytes;
+  udevice *dev;
+  if (uclass_get_device_by_seq(UCLASS_RNG, number, &dev)) {
+    printf("No RNG device\n");
+    return CMD_RET_FAILURE;
+  }
+  if (!count) return CMD_RET_SUCCESS;
+  u8 bytes[kMostBytes];
+  count = std::min(count, kMostBytes);
+  if (dm_rng_read(dev, bytes, count)) {
+    printf("Reading RNG failed\n");
+    return CMD_RET_FAILURE;
+  }
+  print_hex_dump_bytes("", DUMP_PREFIX_OFFSET, bytes, count);
+  return CMD_RET_SUCCESS;
+}
+
+}  // namespace
+
+COMMAND(rng) = {
+    .name = "rng",
+    .maxargs = 3,
+    .cmd_rep = cmd_never_repeatable,
+    .cmd = do_rng,
+    .usage = "print bytes from the hardware random number generator",
+    .help = "[dev [n]]\n  - print n random bytes(max 64) read from dev\n",
+};
+
+}  // namespace tarn
