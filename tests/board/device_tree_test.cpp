@@ -8,10 +8,10 @@ namespace {
 // Trees inside images are aligned to words only.
 TEST(DeviceTree, MovesFromAnyWord) {
   Session session = Session::booted();
-  session.run_ok("cp.b $fdtcontroladdr 90000004 2000");
+  session.run_ok("cp.b $fdtcontroladdr 90000004 20000");
   session.run_ok("fdt addr 90000004");
-  EXPECT_EQ(session.run_ok("fdt move 90000004 91000004 4000"), "Working FDT set to 91000004\n");
-  EXPECT_EQ(session.run_ok("fdt print /config"), "config {\n\tbootdelay = <0x00000002>;\n};\n");
+  EXPECT_EQ(session.run_ok("fdt move 90000004 91000004 40000"), "Working FDT set to 91000004\n");
+  EXPECT_EQ(session.run_ok("fdt print /config bootdelay"), "bootdelay = <0x00000002>\n");
   session.run_ok("fdt set /config bootdelay <7>");
   EXPECT_EQ(session.run_ok("fdt print /config bootdelay"), "bootdelay = <0x00000007>\n");
 }

@@ -47,6 +47,7 @@ q_tarn_list_part_driver_end = .;
 q_tarn_list_bootdev_hunter_start = .;
 KEEP(*(SORT(.q_tarn_list.bootdev_hunter.*)))
 q_tarn_list_bootdev_hunter_end = .;
+. = ALIGN(8);
 q_tarn_list_optee_service_start = .;
 KEEP(*(SORT(.q_tarn_list.optee_service.*)))
 q_tarn_list_optee_service_end = .;
