@@ -80,8 +80,8 @@ int part_get_info_by_name(blk_desc *desc, const char *name, disk_partition *info
   const part_driver *driver = part_driver_lookup_type(desc);
   if (!driver) return -1;
   if (!driver->get_info) return -ENOSYS;
-  for (int part = 1; part <= driver->max_entries && !driver->get_info(desc, part, info); ++part)
-    if (!strcmp(name, info->name)) return part;
+  for (int part = 1; part <= driver->max_entries; ++part)
+    if (!driver->get_info(desc, part, info) && !strcmp(name, info->name)) return part;
   return -ENOENT;
 }
 

@@ -119,6 +119,7 @@ int part_get_info_dos(blk_desc *desc, int part, disk_partition *info) {
       // A file system without partitions, which somebody declared to be a DOS disk.
       return classify(*record) == RecordKind::kFatBootSector ? part_get_info_whole_disk(desc, info) : -1;
     }
+    if (number > part) return -1;  // the chain only holds later ones
     sector = chain + next->start4;
     if (!chain) chain = sector;
   }
