@@ -285,21 +285,37 @@ void flush_dcache_all() { __asm_dcache_all(0); }
 
 static ulong data_line_size() { return 4ul << (READ_SYSREG(ctr_el0) >> 16 & 0xf); }
 
+// `address` begins a line. Several lines in a row: this loop is most of what it costs to load a large file.
+template <class Maintain>
+static void for_each_line(ulong address, ulong stop, Maintain maintain) {
+  ulong line = data_line_size();
+  auto next = [&] {
+    maintain(address);
+    address += line;
+  };
+  while (address < stop && stop - address >= 8 * line) {
+    next(), next(), next(), next();
+    next(), next(), next(), next();
+  }
+  for (; address < stop; address += line) maintain(address);
+  data_barrier();
+}
+
 // The processor ignores the low bits of an address. They say that a line at either end is only partly the caller's: the
 // simulated board tells what else lay there and is lost.
 void invalidate_dcache_range(ulong start, ulong stop) {
   auto invalidate = [](ulong address) { asm volatile("dc ivac, %0" ::"r"(address) : "memory"); };
+  if (start >= stop) return;
   ulong line = data_line_size();
-  if (start < stop && stop % line) invalidate(stop);
-  for (ulong address = start; address < stop; address = align_down(address, line) + line) invalidate(address);
-  data_barrier();
+  if (stop % line) invalidate(stop);
+  if (start % line) invalidate(start);
+  for_each_line(align_up(start, line), stop, invalidate);
 }
 
 void flush_dcache_range(ulong start, ulong stop) {
-  ulong line = data_line_size();
-  for (ulong address = align_down(start, line); address < stop; address += line)
+  for_each_line(align_down(start, data_line_size()), stop, [](ulong address) {
     asm volatile("dc civac, %0" ::"r"(address) : "memory");
-  data_barrier();
+  });
 }
 
 void flush_cache(ulong start, ulong size) { flush_dcache_range(start, start + size); }
