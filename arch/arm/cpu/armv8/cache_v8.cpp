@@ -285,19 +285,21 @@ void flush_dcache_all() { __asm_dcache_all(0); }
 
 static ulong data_line_size() { return 4ul << (READ_SYSREG(ctr_el0) >> 16 & 0xf); }
 
-// `address` begins a line. Several lines in a row: this loop is most of what it costs to load a large file.
+// `start` begins a line. Eight lines in a row: this loop is most of what it costs to load a large file.
 template <class Maintain>
-static void for_each_line(ulong address, ulong stop, Maintain maintain) {
-  ulong line = data_line_size();
+static void for_each_line(ulong start, ulong stop, Maintain maintain) {
+  ulong address = start, line = data_line_size();
   auto next = [&] {
     maintain(address);
     address += line;
   };
-  while (address < stop && stop - address >= 8 * line) {
-    next(), next(), next(), next();
-    next(), next(), next(), next();
+  if (start < stop) {
+    for (ulong rows_end = start + align_down(stop - start, 8 * line); address != rows_end;) {
+      next(), next(), next(), next();
+      next(), next(), next(), next();
+    }
   }
-  for (; address < stop; address += line) maintain(address);
+  while (address < stop) next();
   data_barrier();
 }
 
