@@ -42,9 +42,6 @@ struct GptTable {
   HeapPtr<gpt_entry> entries;
 };
 
-// 0 when the table of the disk could be read: the first copy or, where it is damaged, the second.
-int read_gpt(blk_desc *desc, GptTable *table);
-
 // The text of the disk's GUID, 37 bytes.
 int get_disk_guid(blk_desc *desc, char *guid);
 

@@ -60,6 +60,32 @@ void read_name(const gpt_entry &entry, char (&name)[PART_NAME_LEN]) {
   name[length] = '\0';
 }
 
+// The table that the disk is read by: the first copy or, where it is damaged, the second.
+struct PresentTable {
+  const blk_desc *desc;
+  u32 generation;  // of the block cache, when it was read
+  gpt_header header;
+  gpt_entry *entries;
+};
+
+// Null without a good copy. Questions come in long series, one for each possible partition, so the last answer is kept
+// as long as the block cache.
+const PresentTable *read_gpt(blk_desc *desc) {
+  static constinit PresentTable last{};
+  if (last.desc != desc || last.generation != blkcache_generation()) {
+    free(last.entries);
+    last = {.desc = desc, .generation = blkcache_generation()};
+    GptTable table;
+    bool good = read_gpt_copy(desc, GPT_PRIMARY_PARTITION_TABLE_LBA, &table) == GptCopy::kGood ||
+                read_gpt_copy(desc, desc->lba - 1, &table) == GptCopy::kGood;
+    if (good) {
+      last.header = table.header;
+      last.entries = table.entries.release();
+    }
+  }
+  return last.entries ? &last : nullptr;
+}
+
 int part_test_efi(blk_desc *desc) {
   constexpr size_t kRecords = 446, kRecordSize = 16, kType = 4, kStart = 8, kMagic = 510;
   HeapPtr<u8> block = allocate_blocks(desc, 1);
@@ -74,10 +100,10 @@ int part_test_efi(blk_desc *desc) {
 }
 
 int part_get_info_efi(blk_desc *desc, int part, disk_partition *info) {
-  GptTable table;
-  if (part < 1 || read_gpt(desc, &table)) return -EINVAL;
-  if (u32(part) > table.header.num_partition_entries) return -1;
-  const gpt_entry &entry = table.entries[part - 1];
+  const PresentTable *table = part < 1 ? nullptr : read_gpt(desc);
+  if (!table) return -EINVAL;
+  if (u32(part) > table->header.num_partition_entries) return -1;
+  const gpt_entry &entry = table->entries[part - 1];
   lbaint_t start = entry.starting_lba, end = entry.ending_lba;
   if (!is_used(entry) || start > end || end >= desc->lba) return -1;
 
@@ -92,11 +118,11 @@ int part_get_info_efi(blk_desc *desc, int part, disk_partition *info) {
 }
 
 void part_print_efi(blk_desc *desc) {
-  GptTable table;
-  if (read_gpt(desc, &table)) return;
+  const PresentTable *table = read_gpt(desc);
+  if (!table) return;
   printf("Part\tStart LBA\tEnd LBA\t\tName\n\tAttributes\n\tType GUID\n\tPartition GUID\n");
-  for (u32 i = 0; i < table.header.num_partition_entries; ++i) {
-    const gpt_entry &entry = table.entries[i];
+  for (u32 i = 0; i < table->header.num_partition_entries; ++i) {
+    const gpt_entry &entry = table->entries[i];
     if (!is_used(entry)) continue;
     char name[PART_NAME_LEN];
     read_name(entry, name);
@@ -145,16 +171,10 @@ GptCopy read_gpt_copy(blk_desc *desc, u64 lba, GptTable *table) {
   return GptCopy::kGood;
 }
 
-int read_gpt(blk_desc *desc, GptTable *table) {
-  for (u64 lba : {GPT_PRIMARY_PARTITION_TABLE_LBA, u64(desc->lba - 1)})
-    if (read_gpt_copy(desc, lba, table) == GptCopy::kGood) return 0;
-  return -EINVAL;
-}
-
 int get_disk_guid(blk_desc *desc, char *guid) {
-  GptTable table;
-  if (int err = read_gpt(desc, &table)) return err;
-  uuid_bin_to_str(table.header.disk_guid, guid, UUID_STR_FORMAT_GUID);
+  const PresentTable *table = read_gpt(desc);
+  if (!table) return -EINVAL;
+  uuid_bin_to_str(table->header.disk_guid, guid, UUID_STR_FORMAT_GUID);
   return 0;
 }
 

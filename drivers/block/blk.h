@@ -111,6 +111,8 @@ struct block_cache_stats {
 int blkcache_read(int iftype, int devnum, lbaint_t start, lbaint_t blkcnt, ulong blksz, void *buffer);  // 1: a hit
 void blkcache_fill(int iftype, int devnum, lbaint_t start, lbaint_t blkcnt, ulong blksz, const void *buffer);
 void blkcache_invalidate(int iftype, int devnum);  // iftype -1: everything
+// Grows whenever something is dropped: what was derived from blocks read before may then be out of date.
+u32 blkcache_generation();
 void blkcache_configure(u32 blocks, u32 entries);
 void blkcache_stats(block_cache_stats *stats);  // hits and misses start again at 0
 

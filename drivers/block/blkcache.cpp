@@ -18,6 +18,7 @@ struct block_cache_node {
 };
 
 constinit list_head block_cache{};
+constinit u32 generation = 0;
 constinit block_cache_stats stats = {.max_blocks_per_entry = 8, .max_entries = 32};
 
 auto nodes() { return list_range<&block_cache_node::lh>(&block_cache); }
@@ -96,9 +97,12 @@ void blkcache_fill(int iftype, int devnum, lbaint_t start, lbaint_t blkcnt, ulon
 }
 
 void blkcache_invalidate(int iftype, int devnum) {
+  ++generation;
   for (block_cache_node &node : nodes())
     if (iftype == -1 || (node.iftype == iftype && node.devnum == devnum)) drop(&node);
 }
+
+u32 blkcache_generation() { return generation; }
 
 void blkcache_configure(u32 blocks, u32 entries) {
   if (blocks != stats.max_blocks_per_entry || entries != stats.max_entries) blkcache_invalidate(-1, 0);
