@@ -84,6 +84,7 @@ Board::Board(BoardOptions options)
   scmi = scmi_server.get();
   firmware.add(std::move(scmi_server));
   firmware.add(std::make_unique<ScmiDoorbell>(*scmi, sram));
+  add_secure_os();
   for (Peripheral *peripheral :
        std::initializer_list<Peripheral *>{&bsec, &tamp, &rifsc, &syscfg, &sram, &rng, &rtc, &ipcc})
     attach(*peripheral);
@@ -117,6 +118,19 @@ Board::Board(BoardOptions options)
   cpu.connect(caches);
   cpu.manage_dirty_state(options_.hardware_dirty_state);
   set_memory_size(options_.tree, options_.ram);
+}
+
+void Board::add_secure_os() {
+  constexpr size_t kScmiChannel = 0x80;  // behind that of the doorbell
+  auto os = std::make_unique<SecureOs>(memory);
+  secure_os = os.get();
+  device_enumeration = &os->install(std::make_unique<DeviceEnumeration>());
+  os->install(std::make_unique<ScmiApplication>(
+      *scmi, [this] { return sram.bytes(kScmiChannel, ScmiDoorbell::kChannelSize); }));
+  random_numbers = &os->install(std::make_unique<RandomNumbers>());
+  os->install(std::make_unique<FuseApplication>(bsec));
+  os->install(std::make_unique<RemoteProcessor>(coprocessor));
+  firmware.add(std::move(os));
 }
 
 void Board::attach(Peripheral &peripheral) {

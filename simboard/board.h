@@ -13,10 +13,13 @@
 #include "simboard/cpu.h"
 #include "simboard/firmware/scmi_server.h"
 #include "simboard/firmware/secure_firmware.h"
+#include "simboard/firmware/secure_os.h"
+#include "simboard/firmware/trusted_services.h"
 #include "simboard/media/power_supply.h"
 #include "simboard/memory.h"
 #include "simboard/rules.h"
 #include "simboard/soc/bsec.h"
+#include "simboard/soc/coprocessor.h"
 #include "simboard/soc/gpio.h"
 #include "simboard/soc/i2c.h"
 #include "simboard/soc/ipcc.h"
@@ -78,10 +81,14 @@ class Board {
   SecureFirmware firmware;
   Psci *psci;  // owned by `firmware`
   ScmiServer *scmi;
+  SecureOs *secure_os;
+  DeviceEnumeration *device_enumeration;
+  RandomNumbers *random_numbers;
   Cpu cpu;
   Caches caches;
   Bus bus;
   PowerSupply power;  // of the storage media; a cut stops the board
+  Coprocessor coprocessor{bus};
 
   Usart &console() { return usart(0x400e0000); }
   Usart &usart(uint64_t base) { return *usarts_.at(base); }
@@ -112,6 +119,7 @@ class Board {
 
  private:
   void attach(Peripheral &peripheral);
+  void add_secure_os();
   void load(uint64_t address, std::span<const std::byte> bytes);
 
   BoardOptions options_;
