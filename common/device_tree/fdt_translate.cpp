@@ -32,7 +32,7 @@ u64 translate(const void *blob, int node, const be32 *in_addr, const char *range
     if (!read_cells(blob, bus, parent, &parent_address_cells, &parent_size_cells)) return kUntranslatable;
 
     int length;
-    auto *ranges = static_cast<const be32 *>(fdt_getprop(blob, bus, ranges_name, &length));
+    auto *ranges = static_cast<const be32 *>(flat_property(blob, bus, ranges_name, &length));
     if (ranges && length > 0) {
       auto up =
           fdt_translate_one({ranges, size_t(length) / 4}, {address_cells, parent_address_cells, size_cells}, address);

@@ -24,11 +24,11 @@ struct Alias {
 template <class Visit>
 void visit_aliases(const void *blob, const char *base, Visit visit) {
   int aliases = fdt_path_offset(blob, "/aliases");
-  for (int prop = fdt_first_property_offset(blob, aliases); prop >= 0; prop = fdt_next_property_offset(blob, prop)) {
-    const char *name;
-    int length;
-    auto *path = static_cast<const char *>(fdt_getprop_by_offset(blob, prop, &name, &length));
-    if (!path || length <= 0 || path[0] != '/' || path[length - 1] || strncmp(name, base, strlen(base))) continue;
+  const char *name;
+  int length;
+  for (int i = 0; auto *value = flat_property_at(blob, aliases, i, &name, &length); i++) {
+    auto *path = static_cast<const char *>(value);
+    if (length <= 0 || path[0] != '/' || path[length - 1] || strncmp(name, base, strlen(base))) continue;
     if (visit(Alias{name, path})) return;
   }
 }
@@ -57,23 +57,23 @@ int fdtdec_path_offset(const void *blob, const char *path) {
 
 int fdtdec_get_int(const void *blob, int node, const char *name, int default_value) {
   int length;
-  auto *cell = static_cast<const be32 *>(fdt_getprop(blob, node, name, &length));
+  auto *cell = static_cast<const be32 *>(flat_property(blob, node, name, &length));
   return cell && length >= 4 ? int(u32(*cell)) : default_value;
 }
 
 int fdtdec_get_bool(const void *blob, int node, const char *name) {
-  return fdt_getprop(blob, node, name, nullptr) != nullptr;
+  return flat_property(blob, node, name, nullptr) != nullptr;
 }
 
 int fdtdec_get_is_enabled(const void *blob, int node) {
   int length;
-  const void *status = fdt_getprop(blob, node, "status", &length);
+  const void *status = flat_property(blob, node, "status", &length);
   return !status || (length >= 5 && !memcmp(status, "okay", 5));
 }
 
 const void *get_prop_check_min_len(const void *blob, int node, const char *name, int min_len, int *errp) {
   int length;
-  const void *value = fdt_getprop(blob, node, name, &length);
+  const void *value = flat_property(blob, node, name, &length);
   *errp = !value ? -FDT_ERR_NOTFOUND : length < min_len ? -FDT_ERR_BADLAYOUT : 0;
   return value;
 }
@@ -94,7 +94,7 @@ const u8 *fdtdec_locate_byte_array(const void *blob, int node, const char *name,
 const char *fdtdec_get_chosen_prop(const void *blob, const char *name) {
   if (!blob) return nullptr;
   int length;
-  const void *value = fdt_getprop(blob, fdt_path_offset(blob, "/chosen"), name, &length);
+  const void *value = flat_property(blob, fdt_path_offset(blob, "/chosen"), name, &length);
   return value && length > 0 && memchr(value, 0, size_t(length)) ? static_cast<const char *>(value) : nullptr;
 }
 
@@ -137,7 +137,7 @@ int fdtdec_get_alias_highest_id(const void *blob, const char *base) {
 int fdtdec_parse_phandle_with_args(const void *blob, int node, const char *list_name, const char *cells_name,
                                    int cell_count, int index, fdtdec_phandle_args *out) {
   int length;
-  auto *list = static_cast<const be32 *>(fdt_getprop(blob, node, list_name, &length));
+  auto *list = static_cast<const be32 *>(flat_property(blob, node, list_name, &length));
   if (!list) return -ENOENT;
 
   auto find = [&](u32 phandle) -> std::optional<int> {
@@ -146,7 +146,7 @@ int fdtdec_parse_phandle_with_args(const void *blob, int node, const char *list_
   };
   auto cells_of = [&](int target) -> std::optional<u32> {
     int size;
-    auto *count = static_cast<const be32 *>(fdt_getprop(blob, target, cells_name, &size));
+    auto *count = static_cast<const be32 *>(flat_property(blob, target, cells_name, &size));
     return count && size >= 4 ? std::optional<u32>{*count} : std::nullopt;
   };
   auto take = [&](int target, std::span<const be32> arguments) {
@@ -161,7 +161,7 @@ int fdtdec_parse_phandle_with_args(const void *blob, int node, const char *list_
 fdt_addr_t fdtdec_get_addr_size_fixed(const void *blob, int node, const char *name, int index, int na, int ns,
                                       fdt_size_t *sizep, bool translate) {
   int length;
-  auto *cells = static_cast<const be32 *>(fdt_getprop(blob, node, name, &length));
+  auto *cells = static_cast<const be32 *>(flat_property(blob, node, name, &length));
   u64 entry_cells = u64(na) + u64(ns);
   if (!cells || index < 0 || !entry_cells || u64(length) / 4 / entry_cells <= u64(index)) return FDT_ADDR_T_NONE;
   cells += entry_cells * u64(index);
@@ -188,7 +188,7 @@ int fdt_get_resource(const void *blob, int node, const char *name, uint index, f
   int parent = flat_parent(blob, node);
   if (parent < 0) return parent;
   int length;
-  if (!fdt_getprop(blob, node, name, &length)) return length;
+  if (!flat_property(blob, node, name, &length)) return length;
   fdt_size_t size;
   fdt_addr_t start = fdtdec_get_addr_size_auto_parent(blob, parent, node, name, int(index), &size, true);
   if (start == FDT_ADDR_T_NONE) return -FDT_ERR_NOTFOUND;

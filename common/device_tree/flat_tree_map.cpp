@@ -1,76 +1,204 @@
+// See flat_tree_map.h.
 #include "common/device_tree/flat_tree_map.h"
 
 #include <algorithm>
+#include <cstring>
+#include <span>
 
 #include <libfdt.h>
 
 #include "common/memory/heap.h"
+#include "lib/bytes.h"
 
 namespace tarn {
 namespace {
 
 constexpr int kDeepest = 32;
-constexpr size_t kSmallestNode = 32;  // with its properties, on average; a tree of smaller ones goes without a map
+// On average, with their properties and names; a tree of smaller ones goes without an index.
+constexpr size_t kSmallestNode = 24, kSmallestProperty = 12;
+
+struct Property {
+  const char *name;
+  const void *value;
+  int length;
+};
 
 struct Node {
-  int offset, parent;
+  int offset;
+  int parent, next_sibling;  // offsets, or the code for "not found"
+  u32 phandle;
+  u32 first_property, property_count;
 };
 
 struct Map {
   const void *blob;
   Node *nodes;
+  Property *properties;
   size_t count;
-  u32 last_phandle;  // most references of a tree lead to a few nodes
-  int last_target;
+  size_t last;  // most looks go to the same node as the one before
 };
 
 // Written before relocation, so it may not be zero-initialised data.
 [[gnu::section(".data.flat_tree_map")]] constinit Map map{};
 
-size_t read_nodes(const void *blob, Node *nodes, size_t room) {
-  int ancestors[kDeepest], depth = 0;
-  size_t count = 0;
-  for (int offset = 0; offset >= 0 && depth >= 0; offset = fdt_next_node(blob, offset, &depth)) {
-    if (depth >= kDeepest || count == room) return 0;
-    ancestors[depth] = offset;
-    nodes[count++] = {offset, depth ? ancestors[depth - 1] : -FDT_ERR_NOTFOUND};
+// Reads the tree from front to back, once. A tree that is not entirely in order gets no index, so that libfdt says
+// what is wrong with it.
+class Scanner {
+ public:
+  Scanner(const void *blob, std::span<Node> nodes, std::span<Property> properties)
+      : words_{static_cast<const be32 *>(blob) + fdt_off_dt_struct(blob) / 4, fdt_size_dt_struct(blob) / 4},
+        names_{static_cast<const char *>(blob) + fdt_off_dt_strings(blob), fdt_size_dt_strings(blob)},
+        nodes_{nodes},
+        properties_{properties} {}
+
+  // The number of nodes, 0 when something is wrong.
+  size_t read() {
+    if (names_.empty() || names_.back()) return 0;
+    while (at_ < words_.size()) {
+      size_t tag_at = at_++;
+      switch (words_[tag_at]) {
+        case FDT_BEGIN_NODE:
+          if (!begin_node(int(tag_at * 4))) return 0;
+          break;
+        case FDT_END_NODE:
+          if (--depth_ < 0) return 0;
+          break;
+        case FDT_PROP:
+          if (!read_property()) return 0;
+          break;
+        case FDT_NOP: break;
+        case FDT_END: return depth_ ? 0 : node_count_;
+        default: return 0;
+      }
+    }
+    return 0;
   }
-  return count;
+
+ private:
+  bool begin_node(int offset) {
+    auto *name = reinterpret_cast<const char *>(words_.data() + at_);
+    size_t room = (words_.size() - at_) * 4, length = strnlen(name, room);
+    if (length == room || depth_ == kDeepest || node_count_ == nodes_.size()) return false;
+    if (!depth_ && node_count_) return false;  // a second root
+    at_ += length / 4 + 1;
+
+    if (Node *sibling = last_child_[depth_]) sibling->next_sibling = offset;
+    Node &node = nodes_[node_count_++];
+    node = {offset, depth_ ? ancestors_[depth_ - 1]->offset : -FDT_ERR_NOTFOUND, -FDT_ERR_NOTFOUND, 0, property_count_,
+            0};
+    ancestors_[depth_] = last_child_[depth_] = &node;
+    last_child_[++depth_] = nullptr;
+    return true;
+  }
+
+  bool read_property() {
+    if (words_.size() - at_ < 2 || !depth_) return false;
+    u32 length = words_[at_], name = words_[at_ + 1];
+    at_ += 2;
+    size_t value_words = (size_t{length} + 3) / 4;
+    if (value_words > words_.size() - at_ || name >= names_.size() || property_count_ == properties_.size())
+      return false;
+    Node &node = *ancestors_[depth_ - 1];
+    if (node.first_property + node.property_count != property_count_) return false;  // properties behind subnodes
+    const be32 *value = words_.data() + at_;
+    properties_[property_count_++] = {names_.data() + name, value, int(length)};
+    node.property_count++;
+    if (length == 4 && !strcmp(names_.data() + name, "phandle")) node.phandle = *value;
+    at_ += value_words;
+    return true;
+  }
+
+  std::span<const be32> words_;
+  std::span<const char> names_;
+  std::span<Node> nodes_;
+  std::span<Property> properties_;
+  size_t at_ = 0, node_count_ = 0;
+  u32 property_count_ = 0;
+  int depth_ = 0;
+  Node *ancestors_[kDeepest], *last_child_[kDeepest + 1]{};
+};
+
+const Node *find(const void *blob, int offset) {
+  if (map.blob != blob || !map.count) return nullptr;
+  if (map.nodes[map.last].offset != offset) {
+    const Node *end = map.nodes + map.count;
+    const Node *found = std::lower_bound(map.nodes, const_cast<Node *>(end), offset,
+                                         [](const Node &entry, int wanted) { return entry.offset < wanted; });
+    if (found == end || found->offset != offset) return nullptr;
+    map.last = found - map.nodes;
+  }
+  return &map.nodes[map.last];
 }
 
 }  // namespace
 
 void map_flat_tree(const void *blob) {
   forget_flat_tree_map();
-  size_t room = fdt_size_dt_struct(blob) / kSmallestNode;
-  Node *nodes = static_cast<Node *>(malloc(room * sizeof(Node)));
-  if (nodes) map = {blob, nodes, read_nodes(blob, nodes, room), 0, 0};
+  size_t size = fdt_size_dt_struct(blob), node_room = size / kSmallestNode, property_room = size / kSmallestProperty;
+  auto *nodes = static_cast<Node *>(malloc(node_room * sizeof(Node)));
+  auto *properties = static_cast<Property *>(malloc(property_room * sizeof(Property)));
+  map = {blob, nodes, properties, 0, 0};
+  if (nodes && properties) map.count = Scanner{blob, {nodes, node_room}, {properties, property_room}}.read();
 }
 
 void forget_flat_tree_map() {
   free(map.nodes);
+  free(map.properties);
   map = {};
 }
 
-int flat_parent(const void *blob, int node) {
-  if (map.blob == blob) {
-    const Node *end = map.nodes + map.count;
-    const Node *found = std::lower_bound(map.nodes, const_cast<Node *>(end), node,
-                                         [](const Node &entry, int offset) { return entry.offset < offset; });
-    if (found != end && found->offset == node) return found->parent;
-  }
-  return fdt_parent_offset(blob, node);
+int flat_parent(const void *blob, int offset) {
+  const Node *node = find(blob, offset);
+  return node ? node->parent : fdt_parent_offset(blob, offset);
 }
 
 int flat_node_by_phandle(const void *blob, u32 phandle) {
-  bool mapped = map.blob == blob && phandle;
-  if (mapped && map.last_phandle == phandle) return map.last_target;
-  int target = fdt_node_offset_by_phandle(blob, phandle);
-  if (mapped && target >= 0) {
-    map.last_phandle = phandle;
-    map.last_target = target;
+  if (map.blob == blob && phandle)
+    for (const Node &node : std::span(map.nodes, map.count))
+      if (node.phandle == phandle) return node.offset;
+  return fdt_node_offset_by_phandle(blob, phandle);
+}
+
+const void *flat_property(const void *blob, int offset, const char *name, int *length) {
+  const Node *node = find(blob, offset);
+  if (!node) return fdt_getprop(blob, offset, name, length);
+  for (const Property &property : std::span(map.properties + node->first_property, node->property_count)) {
+    if (*property.name != *name || strcmp(property.name, name)) continue;
+    if (length) *length = property.length;
+    return property.value;
   }
-  return target;
+  if (length) *length = -FDT_ERR_NOTFOUND;
+  return nullptr;
+}
+
+const void *flat_property_at(const void *blob, int offset, int index, const char **name, int *length) {
+  if (const Node *node = find(blob, offset)) {
+    if (u32(index) >= node->property_count) return nullptr;
+    const Property &property = map.properties[node->first_property + index];
+    *name = property.name;
+    *length = property.length;
+    return property.value;
+  }
+  int property = fdt_first_property_offset(blob, offset);
+  while (property >= 0 && index--) property = fdt_next_property_offset(blob, property);
+  return property < 0 ? nullptr : fdt_getprop_by_offset(blob, property, name, length);
+}
+
+u32 flat_phandle(const void *blob, int offset) {
+  const Node *node = find(blob, offset);
+  return node && node->phandle ? node->phandle : fdt_get_phandle(blob, offset);
+}
+
+int flat_first_subnode(const void *blob, int offset) {
+  const Node *node = find(blob, offset);
+  if (!node) return fdt_first_subnode(blob, offset);
+  const Node *next = node + 1;
+  return next < map.nodes + map.count && next->parent == offset ? next->offset : -FDT_ERR_NOTFOUND;
+}
+
+int flat_next_subnode(const void *blob, int offset) {
+  const Node *node = find(blob, offset);
+  return node ? node->next_sibling : fdt_next_subnode(blob, offset);
 }
 
 }  // namespace tarn

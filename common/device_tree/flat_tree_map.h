@@ -1,17 +1,25 @@
-// Which node is whose parent in a flat tree. The format only leads forwards: without a map, each look for a parent
-// walks through the tree from its start, and binding the devices of a large tree looks for hundreds.
+// An index of a flat device tree. The format only leads forwards, byte by byte: without an index each look for a parent,
+// a reference or a property walks through it again, and binding the devices of a large tree takes thousands of looks.
 #pragma once
 
 #include "lib/types.h"
 
 namespace tarn {
 
-// The map serves the functions below until it is forgotten, which must happen before the tree is edited.
+// The index serves the functions below until it is forgotten, which must happen before the tree is edited.
 void map_flat_tree(const void *blob);
 void forget_flat_tree_map();
 
-// As libfdt's fdt_parent_offset and fdt_node_offset_by_phandle.
+// As libfdt's functions fdt_parent_offset, fdt_node_offset_by_phandle, fdt_getprop, fdt_get_phandle, fdt_first_subnode
+// and fdt_next_subnode.
 int flat_parent(const void *blob, int node);
 int flat_node_by_phandle(const void *blob, u32 phandle);
+const void *flat_property(const void *blob, int node, const char *name, int *length);
+u32 flat_phandle(const void *blob, int node);
+int flat_first_subnode(const void *blob, int node);
+int flat_next_subnode(const void *blob, int node);
+
+// The property number `index` of a node, null behind the last.
+const void *flat_property_at(const void *blob, int node, int index, const char **name, int *length);
 
 }  // namespace tarn

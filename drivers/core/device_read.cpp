@@ -93,7 +93,7 @@ void *dev_remap_addr(const udevice *dev) { return dev_read_addr_index_ptr(dev, 0
 
 int dev_read_phandle(const udevice *dev) {
   if (of_live_active()) return int(dev->node_.np->phandle);
-  return int(fdt_get_phandle(gd->fdt_blob, ofnode_to_offset(dev->node_)));
+  return int(flat_phandle(gd->fdt_blob, ofnode_to_offset(dev->node_)));
 }
 
 bool dev_read_enabled(const udevice *dev) { return ofnode_is_enabled(dev->node_); }

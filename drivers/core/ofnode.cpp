@@ -49,7 +49,7 @@ Value read_value(ofnode node, const char *name) {
   if (of_live_active()) {
     value.data = of_get_property(node.np, name, &value.length);
   } else {
-    value.data = fdt_getprop(ofnode_to_fdt(node), ofnode_to_offset(node), name, &value.length);
+    value.data = flat_property(ofnode_to_fdt(node), ofnode_to_offset(node), name, &value.length);
   }
   return value;
 }
@@ -173,12 +173,12 @@ const char *ofnode_conf_read_str(const char *prop) {
 
 ofnode ofnode_first_subnode(ofnode node) {
   if (of_live_active()) return np_to_ofnode(node.np->child);
-  return noffset_to_ofnode(node, fdt_first_subnode(ofnode_to_fdt(node), ofnode_to_offset(node)));
+  return noffset_to_ofnode(node, flat_first_subnode(ofnode_to_fdt(node), ofnode_to_offset(node)));
 }
 
 ofnode ofnode_next_subnode(ofnode node) {
   if (of_live_active()) return np_to_ofnode(node.np->sibling);
-  return noffset_to_ofnode(node, fdt_next_subnode(ofnode_to_fdt(node), ofnode_to_offset(node)));
+  return noffset_to_ofnode(node, flat_next_subnode(ofnode_to_fdt(node), ofnode_to_offset(node)));
 }
 
 ofnode ofnode_find_subnode(ofnode node, const char *name) {

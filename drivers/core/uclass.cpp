@@ -146,8 +146,11 @@ int uclass_post_probe_device(udevice *dev) {
 int uclass_pre_remove_device(udevice *dev) { return call_hook(dev->uclass->uc_drv->pre_remove, dev); }
 
 int uclass_find_next_free_seq(uclass *uc) {
+  // Without aliases the numbers grow with the list.
+  if (!(uc->uc_drv->flags & UCF_SEQ_ALIAS))
+    return list_empty(&uc->dev_head) ? 0 : container_of<&udevice::uclass_node>(uc->dev_head.prev)->seq_ + 1;
   // Numbers that aliases claim are never handed out, even when the aliased device is bound later.
-  int highest = uc->uc_drv->flags & UCF_SEQ_ALIAS ? dev_read_alias_highest_id(uc->uc_drv->name) : -1;
+  int highest = dev_read_alias_highest_id(uc->uc_drv->name);
   for (udevice &dev : devices(uc)) highest = std::max(highest, dev.seq_);
   return highest + 1;
 }
