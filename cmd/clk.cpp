@@ -11,8 +11,6 @@ namespace {
 // Bit n of `last_children` tells whether the ancestor n levels up is the last child of its parent.
 void show_clocks(udevice *dev, int depth, u64 last_children) {
   if (clk *record = dev_get_clk_ptr(dev)) {
-    bool shown_below_parent = depth == -1 && !is_error(clk_get_parent(record));
-    if (shown_below_parent) return;
     ++depth;
     printf(" %-12u  %8lx  %8d        ", u32(clk_get_rate(record)), record->id, record->enable_count);
     for (int level = depth; level >= 0; --level) {
@@ -32,7 +30,11 @@ int do_clk_dump(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   printf(" Rate             Id          Usecnt      Name\n");
   printf("--------------------------------------------------\n");
   udevice *dev;
-  for (uclass_first_device(UCLASS_CLK, &dev); dev; uclass_next_device(&dev)) show_clocks(dev, -1, 0);
+  for (uclass_first_device(UCLASS_CLK, &dev); dev; uclass_next_device(&dev)) {
+    const udevice *parent = dev_get_parent(dev);
+    bool shown_below_parent = parent && device_get_uclass_id(parent) == UCLASS_CLK;
+    if (!shown_below_parent) show_clocks(dev, -1, 0);
+  }
   return CMD_RET_SUCCESS;
 }
 

@@ -2,9 +2,21 @@
 #include "drivers/clk/clk.h"
 
 #include "common/console/log.h"
+#include "drivers/clk/clk_provider.h"
 #include "lib/error_codes.h"
+#include "lib/mmio.h"
 
 namespace tarn {
+
+int clk_register_below(clk *clock, const driver *drv, const char *name, udevice *parent) {
+  if (int err = device_bind(parent, drv, name, nullptr, ofnode_null(), &clock->dev)) {
+    log_err(UCLASS_CLK, "%s: CLK: %s driver bind error [%d]!\n", "clk_register", name, err);
+    return err;
+  }
+  clock->enable_count = 0;
+  dev_set_uclass_priv(clock->dev, clock);
+  return 0;
+}
 
 int clk_register(clk *clock, const char *drv_name, const char *name, const char *parent_name) {
   udevice *parent;
@@ -17,17 +29,16 @@ int clk_register(clk *clock, const char *drv_name, const char *name, const char 
     log_err(UCLASS_CLK, "%s: %s is not a valid driver name\n", __func__, drv_name);
     return -ENOENT;
   }
-  if (int err = device_bind(parent, drv, name, nullptr, ofnode_null(), &clock->dev)) {
-    log_err(UCLASS_CLK, "%s: CLK: %s driver bind error [%d]!\n", __func__, name, err);
-    return err;
-  }
-  clock->enable_count = 0;
-  dev_set_uclass_priv(clock->dev, clock);
-  return 0;
+  return clk_register_below(clock, drv, name, parent);
 }
 
 const char *clk_hw_get_name(const clk *clock) { return clock->dev->name; }
 
 bool clk_dev_binded(const clk *clock) { return clock->dev && clock->dev->flags_ & DEVF_BOUND; }
+
+void clk_write_field(ulong reg, u32 mask, uint shift, u32 value, bool high_mask) {
+  u32 others = high_mask ? mask << (shift + 16) : readl(reg) & ~(mask << shift);
+  writel(others | value << shift, reg);
+}
 
 }  // namespace tarn

@@ -78,6 +78,8 @@ int dm_gpio_requestf(gpio_desc *desc, const char *fmt, ...);
 int dm_gpio_free(udevice *dev, gpio_desc *desc);
 int gpio_free_list(udevice *dev, gpio_desc *desc, int count);
 int gpio_free_list_nodev(gpio_desc *desc, int count);
+// For the pin controller: the line belongs to `label` from now on, whoever had it.
+int gpio_relabel(udevice *dev, uint offset, const char *label);
 
 // "PA3", or a number among all banks.
 int dm_gpio_lookup_name(const char *name, gpio_desc *desc);

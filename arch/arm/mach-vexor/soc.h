@@ -72,5 +72,9 @@ int vexa_rifsc_grant_access(udevice *dev);
 void vexa_rifsc_release_access(udevice *dev);
 int vexa_rifsc_grant_access_by_id(ofnode device_node, u32 id);
 void vexa_rifsc_release_access_by_id(ofnode device_node, u32 id);
+// Whether a peripheral would be granted, without holding it: for who asks about many. `firewall` is the address that the
+// node's "access-controllers" leads to.
+ulong vexa_rifsc_address(ofnode device_node);
+int vexa_rifsc_check_access(ulong firewall, u32 id);
 
 }  // namespace tarn

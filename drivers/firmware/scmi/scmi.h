@@ -6,7 +6,7 @@
 
 namespace tarn {
 
-struct scmi_channel;  // a transport's own record of the way to the server
+struct scmi_channel {};  // what a transport derives its own record from
 
 enum scmi_std_protocol : uint {
   SCMI_PROTOCOL_ID_BASE = 0x10,

@@ -43,15 +43,6 @@ bool held_by_other(Mmio regs) {
   return regs.get(Peripheral::taken) && holder && holder != kOurCid;
 }
 
-int check_access(ulong base, u32 id) {
-  if (Mmio{base}.read(Reg32{kSecureConfiguration.offset + id / 32 * 4}) >> id % 32 & 1) return -EACCES;
-  Mmio regs = peripheral(base, id);
-  if (!regs.get(Peripheral::filtered)) return 0;
-  bool allowed = regs.get(Peripheral::shared) ? regs.get(Peripheral::shared_with_us) && !held_by_other(regs)
-                                              : regs.get(Peripheral::owner) == kOurCid;
-  return allowed ? 0 : -EACCES;
-}
-
 int rifsc_parse_access_controller(ofnode node, ofnode_phandle_args *args) {
   if (int error = ofnode_parse_phandle_with_args(node, "access-controllers", "#access-controller-cells", 0, 0, args))
     return error;
@@ -94,7 +85,7 @@ int vexa_rifsc_bind(udevice *dev) {
     ofnode_phandle_args args;
     if (!ofnode_is_enabled(node) || rifsc_parse_access_controller(node, &args)) continue;
     const char *name = ofnode_get_name(node);
-    if (int error = check_access(base, args.args[0])) {
+    if (int error = vexa_rifsc_check_access(base, args.args[0])) {
       dev_info(dev, "%s not allowed on bus (%d)\n", name, error);
       continue;
     }
@@ -118,11 +109,24 @@ constexpr udevice_id vexa_rifsc_ids[] = {{"zq,vexor25-rifsc"}, {"zq,vexor21-rifs
 
 }  // namespace
 
-int vexa_rifsc_grant_access_by_id(ofnode device_node, u32 id) {
+ulong vexa_rifsc_address(ofnode device_node) {
   ofnode_phandle_args args;
   if (rifsc_parse_access_controller(device_node, &args)) panic("Failed to parse access-controllers property\n");
-  ulong base = ofnode_get_addr(args.node);
-  if (int error = check_access(base, id)) return error;
+  return ofnode_get_addr(args.node);
+}
+
+int vexa_rifsc_check_access(ulong base, u32 id) {
+  if (Mmio{base}.read(Reg32{kSecureConfiguration.offset + id / 32 * 4}) >> id % 32 & 1) return -EACCES;
+  Mmio regs = peripheral(base, id);
+  if (!regs.get(Peripheral::filtered)) return 0;
+  bool allowed = regs.get(Peripheral::shared) ? regs.get(Peripheral::shared_with_us) && !held_by_other(regs)
+                                              : regs.get(Peripheral::owner) == kOurCid;
+  return allowed ? 0 : -EACCES;
+}
+
+int vexa_rifsc_grant_access_by_id(ofnode device_node, u32 id) {
+  ulong base = vexa_rifsc_address(device_node);
+  if (int error = vexa_rifsc_check_access(base, id)) return error;
 
   Mmio regs = peripheral(base, id);
   if (regs.get(Peripheral::filtered) && regs.get(Peripheral::shared) && regs.get(Peripheral::shared_with_us)) {
@@ -137,9 +141,7 @@ int vexa_rifsc_grant_access_by_id(ofnode device_node, u32 id) {
 }
 
 void vexa_rifsc_release_access_by_id(ofnode device_node, u32 id) {
-  ofnode_phandle_args args;
-  if (rifsc_parse_access_controller(device_node, &args)) panic("Failed to parse access-controllers property\n");
-  Mmio regs = peripheral(ofnode_get_addr(args.node), id);
+  Mmio regs = peripheral(vexa_rifsc_address(device_node), id);
   if (regs.get(Peripheral::shared) && regs.get(Peripheral::shared_with_us) && regs.get(Peripheral::taken) &&
       !held_by_other(regs))
     regs.set(Peripheral::taken, false);

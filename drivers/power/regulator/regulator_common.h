@@ -1,0 +1,21 @@
+// What regulators share that a GPIO line switches. The users of such a line are counted.
+#pragma once
+
+#include "drivers/gpio/gpio.h"
+
+namespace tarn {
+
+struct regulator_common_plat {
+  gpio_desc gpio;  // without a device: always on
+  uint startup_delay_us, off_on_delay_us;
+  uint enable_count;
+};
+
+int regulator_common_of_to_plat(udevice *dev, regulator_common_plat *plat, const char *enable_gpio_name);
+int regulator_common_get_enable(const udevice *dev, regulator_common_plat *plat);
+int regulator_common_set_enable(const udevice *dev, regulator_common_plat *plat, bool enable);
+
+// Drives the line by which a regulator is controlled.
+int regulator_set_gpio(const udevice *dev, gpio_desc *gpio, bool value);
+
+}  // namespace tarn

@@ -1,0 +1,74 @@
+// Clocks, reset lines, supplies and pins on the board.
+#include <regex>
+
+#include "tests/board/session.h"
+
+namespace tarn {
+
+namespace {
+
+bool contains(const std::string &text, std::string_view part) { return text.find(part) != text.npos; }
+
+TEST(Clocks, TheConsolesClockComesFromTheSecureFirmware) {
+  Session session = Session::booted();
+  std::string tree = session.run_ok("clk dump");
+  std::regex chain(R"( 64000000 +\w+ +1 +\|-- flexgen_08\n 64000000 +\w+ +1 +\|   \|-- ck_ker_usart2\n)");
+  EXPECT_TRUE(std::regex_search(tree, chain)) << tree;
+  EXPECT_EQ(tree.find("ck_ker_usart2"), tree.rfind("ck_ker_usart2")) << "shown once";
+}
+
+TEST(Clocks, RatesAreSetByTheSecureFirmware) {
+  Session session = Session::booted();
+  EXPECT_EQ(session.run_ok("clk setfreq flexgen_51 100000000"), "set_rate returns 100000000\n");
+  std::regex row(R"( 100000000 .* ck_ker_sdmmc1\n)");
+  EXPECT_TRUE(std::regex_search(session.run_ok("clk dump"), row));
+  EXPECT_EQ(session.run_command("clk setfreq nothing 1"), "clock 'nothing' not found.\n");
+}
+
+TEST(Clocks, WhatTheFirewallKeepsIsNotRegistered) {
+  constexpr uint64_t kFirewall = 0x42080000;
+  // The secure world has i2c1; i2c2 is shared and free, which must not take it.
+  Session session = Session::booted(
+      {.presets = {{kFirewall + 0x10 + 4, 1 << (41 - 32)}, {kFirewall + 0x100 + 8 * 42, 1 << 17 | 1 << 1 | 1}}});
+  std::string tree = session.run_ok("clk dump");
+  EXPECT_FALSE(contains(tree, "ck_ker_i2c1"));
+  EXPECT_TRUE(contains(tree, "ck_ker_i2c2"));
+  EXPECT_EQ(session.board().rifsc.read(0x104 + 8 * 42, 4), 0u);
+}
+
+TEST(Clocks, NobodyIsProbedUnasked) {
+  Session session = Session::booted();
+  std::string tree = session.run_ok("dm tree");
+  for (const char *name : {"protocol@17", "regulator@0", "gpio@44250000", "protocol@16"}) {
+    size_t at = tree.find(std::string("-- ") + name);
+    ASSERT_NE(at, tree.npos) << name;
+    size_t line = tree.rfind('\n', at);
+    EXPECT_TRUE(contains(tree.substr(line, at - line), "[   ]")) << tree.substr(line + 1, at - line + 12);
+  }
+}
+
+TEST(Supplies, AreSwitchedWithinTheirLimits) {
+  Session session = Session::booted();
+  EXPECT_EQ(session.run_ok("regulator dev vddio1"), "dev: vddio1 @ regulator@0\n");
+  session.run_ok("regulator value 1800000");
+  EXPECT_EQ(session.run_ok("regulator value"), "1800000 uV\n");
+  EXPECT_EQ(session.run_command("regulator value 1000000"),
+            "Value exceeds regulator constraint limits 1800000..3300000 uV\n");
+  session.run_ok("regulator disable");
+  EXPECT_FALSE(session.board().scmi->state.supplies[0].on);
+  EXPECT_TRUE(contains(session.run_ok("regulator status -a"), "vddio1               disabled      1800000"));
+}
+
+TEST(Pins, AreListedWithTheirUsers) {
+  Session session = Session::booted();
+  EXPECT_EQ(session.run_ok("gpio status"), "Bank GPIOA:\nGPIOA4: func usart2-0\nGPIOA8: func usart2-0\n");
+  EXPECT_TRUE(contains(session.run_ok("pinmux status GPIOA4"), "alt function 6 push-pull"));
+  EXPECT_EQ(session.run_command("pinmux status GPIOX1"), "GPIOX1 not found\n");
+  EXPECT_EQ(session.run_ok("gpio set gpiob3"), "gpio: pin gpiob3 (gpio 19) value is 1\n");
+  EXPECT_TRUE(contains(session.run_ok("gpio status -a GPIOB3"), "GPIOB3: output: 1 [ ]"));
+  EXPECT_TRUE(contains(session.run_command("gpio set GPIOZ12"), "failed")) << "the package has ten lines of this bank";
+}
+
+}  // namespace
+
+}  // namespace tarn
