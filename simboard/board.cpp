@@ -85,8 +85,10 @@ Board::Board(BoardOptions options)
   firmware.add(std::move(scmi_server));
   firmware.add(std::make_unique<ScmiDoorbell>(*scmi, sram));
   add_secure_os();
+  watchdog.bite = [this] { cpu.end_run(Cpu::Stop::kReset); };
+  clock.set_passing([this] { watchdog.look_at_the_time(); });
   for (Peripheral *peripheral :
-       std::initializer_list<Peripheral *>{&bsec, &tamp, &rifsc, &syscfg, &sram, &rng, &rtc, &ipcc})
+       std::initializer_list<Peripheral *>{&bsec, &tamp, &rifsc, &syscfg, &sram, &rng, &rtc, &watchdog, &ipcc})
     attach(*peripheral);
   for (auto &[name, base] : kUsarts) {
     auto port = std::make_unique<Usart>(name, base, kUsartClock, clock);

@@ -23,6 +23,7 @@
 #include "simboard/soc/gpio.h"
 #include "simboard/soc/i2c.h"
 #include "simboard/soc/ipcc.h"
+#include "simboard/soc/iwdg.h"
 #include "simboard/soc/rifsc.h"
 #include "simboard/soc/rng.h"
 #include "simboard/soc/rtc.h"
@@ -76,6 +77,7 @@ class Board {
   Syscfg syscfg;
   Rng rng{clock};
   Rtc rtc{clock};
+  Iwdg watchdog{clock};
   Ipcc ipcc;
   Sram sram{"sram", 0x0a040000, 0x1000};
   SecureFirmware firmware;

@@ -58,8 +58,12 @@ class Clock {
     state.series_skipped += step;
     skip(step);
     if (what == LookFor::kInput) state.last_look_for_input = state.skipped;
+    if (passing_) passing_();
     if (waiting_) waiting_();
   }
+
+  // Called whenever a wait has taken time, for what happens by itself at some moment.
+  void set_passing(std::function<void()> passing) { passing_ = std::move(passing); }
 
   // Something happened that the firmware may have waited for: the next wait is a new one.
   void end_of_wait() { state.series_skipped = 0; }
@@ -95,7 +99,7 @@ class Clock {
   Nanoseconds last_skip_ = 0;  // of the wall clock
   std::chrono::steady_clock::time_point wall_start_ = std::chrono::steady_clock::now();
   std::function<bool(Nanoseconds)> partner_;
-  std::function<void()> waiting_;
+  std::function<void()> waiting_, passing_;
 };
 
 }  // namespace tarn::simboard
