@@ -1,4 +1,5 @@
 // The program "simboard" as its users see it: exit codes, files, and a console that can be piped into.
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -48,6 +49,21 @@ TEST_F(ProgramTest, ExitCodesTellHowItEnded) {
     EXPECT_EQ(run(std::string(option) + "missing/file", "\n\n"), 1);
     EXPECT_NE(file("err").find("cannot write missing/file"), std::string::npos);
   }
+}
+
+TEST_F(ProgramTest, CardsKeepWhatIsWrittenUntilThePowerGoes) {
+  std::filesystem::resize_file((std::ofstream(folder / "card"), folder / "card"), 1 << 20);
+  std::string write = "\n\nmw.b 90000000 41 1000\nmmc dev DEV\nmmc write 90000000 0 8\n";
+  auto stored = [&] {
+    std::string card = file("card");
+    return std::count(card.begin(), card.end(), 'A');
+  };
+  EXPECT_EQ(run("--limit 60 --power-cut 3 --sd card", write.replace(write.find("DEV"), 3, "0")), 5);
+  EXPECT_EQ(stored(), 3 * 512);
+  EXPECT_EQ(run("--limit 60 --emmc card", write.replace(write.find("dev 0"), 5, "dev 1")), 0);
+  EXPECT_EQ(stored(), 8 * 512);
+  EXPECT_EQ(run("--sd nothing"), 1);
+  EXPECT_NE(file("err").find("nothing"), std::string::npos);
 }
 
 TEST_F(ProgramTest, NothingPipedInIsLost) {
