@@ -1,17 +1,245 @@
-// The environment on an SD card or eMMC. No card is driven yet, so the default environment is used.
+// The environment on an SD card or eMMC: two copies at the end of a partition made for them, or at fixed places.
+#include "drivers/mmc/mmc.h"
+
+#include <cstring>
+
+#include "board/board.h"
+#include "disk/part.h"
+#include "drivers/block/blk.h"
+#include "drivers/core/device.h"
+#include "drivers/core/ofnode.h"
 #include "env/env.h"
+#include "env_private.h"
 #include "lib/error_codes.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
+#include "lib/text/text.h"
+#include "lib/text/uuid.h"
 
 namespace tarn {
 namespace {
 
+constexpr char kPartitionType[] = "3de21764-95bd-54bd-a5c3-4abe786f38a8";
+
+struct FixedPlace {
+  const char *property;
+  int offset;  // negative: from the end of the device
+};
+constexpr FixedPlace kFixedPlaces[] = {{"q-tarn,mmc-env-offset", 0x480000},
+                                       {"q-tarn,mmc-env-offset-redundant", 0x4c0000}};
+
+u8 env_mmc_orig_hwpart;
+
+// The card with its user area selected, as long as this lives.
+struct EnvironmentCard {
+  mmc *card = nullptr;
+  blk_desc *desc = nullptr;
+
+  EnvironmentCard() = default;
+  EnvironmentCard(const EnvironmentCard &) = delete;
+  ~EnvironmentCard() {
+    if (desc) blk_dselect_hwpart(desc, env_mmc_orig_hwpart);
+  }
+  lbaint_t blocks() const { return (kEnvironmentSize + desc->blksz - 1) / desc->blksz; }
+};
+
+// Null when it succeeds.
+const char *init_mmc_for_env(EnvironmentCard *device) {
+  int number = mmc_get_env_dev();
+  device->card = find_mmc_device(number) ? init_mmc_device(number, false) : nullptr;
+  if (!device->card) return "No MMC card found";
+  udevice *bdev;
+  if (blk_get_from_parent(device->card->dev, &bdev)) return "No block device";
+  auto *desc = uclass_plat<blk_desc>(bdev);
+  env_mmc_orig_hwpart = desc->hwpart;
+  if (blk_select_hwpart_devnum(UCLASS_MMC, number, 0)) {
+    printf("MMC partition switch failed\n");
+    return "MMC partition switch failed";
+  }
+  device->desc = desc;
+  return nullptr;
+}
+
+// --- Where the copies are ---
+
+// The first partition that `wanted` accepts, or null.
+template <class Predicate>
+const disk_partition *find_partition(const blk_desc *desc, Predicate wanted) {
+  for (const udevice &child : children(desc->bdev)) {
+    if (device_get_uclass_id(&child) != UCLASS_PARTITION) continue;
+    const disk_partition &info = plat<disk_part>(&child)->gpt_part_info;
+    if (wanted(info)) return &info;
+  }
+  return nullptr;
+}
+
+const disk_partition *find_environment_partition(const blk_desc *desc) {
+  if (const char *name = ofnode_conf_read_str("q-tarn,mmc-env-partition")) {
+    auto is_named = [&](auto &part) { return !strncmp(part.name, name, sizeof part.name - 1); };
+    if (const disk_partition *part = find_partition(desc, is_named)) return part;
+  }
+  return find_partition(desc, [](auto &part) { return !strcasecmp(part.type_guid, kPartitionType); });
+}
+
+struct Places {
+  lbaint_t start[2];
+  bool reserved;  // for the environment, by the card's partition table or by the device tree
+};
+
+bool is_free(const blk_desc *desc, lbaint_t start, lbaint_t count) {
+  return !find_partition(desc,
+                         [&](auto &part) { return start < part.start + part.size && part.start < start + count; });
+}
+
+// The first block of a copy, or a negative number when there is no such place on the card.
+s64 place_in_partition(const EnvironmentCard &device, const disk_partition &part, int copy) {
+  lbaint_t from_end = lbaint_t(copy + 1) * device.blocks();
+  return from_end <= part.size ? s64(part.start + part.size - from_end) : -1;
+}
+
+s64 fixed_place(const EnvironmentCard &device, int copy) {
+  s64 offset = ofnode_conf_read_int(kFixedPlaces[copy].property, kFixedPlaces[copy].offset);
+  if (offset == -1) return -1;
+  if (offset < 0) offset += s64(device.card->capacity);
+  return offset < 0 ? -1 : s64((offset + device.desc->blksz - 1) / device.desc->blksz);
+}
+
+int mmc_get_env_addr(const EnvironmentCard &device, Places *places) {
+  const disk_partition *part = find_environment_partition(device.desc);
+  for (int copy = 0; copy < 2; copy++) {
+    s64 start = part ? place_in_partition(device, *part, copy) : fixed_place(device, copy);
+    if (start < 0 || u64(start) + device.blocks() > device.desc->lba) {
+      printf("Invalid ENV offset in MMC, copy=%d\n", copy);
+      return -ENOENT;
+    }
+    places->start[copy] = lbaint_t(start);
+  }
+  bool configured = ofnode_read_bool(ofnode_path("/config"), kFixedPlaces[0].property);
+  places->reserved = part || configured;
+  return 0;
+}
+
+// --- The copies ---
+
+struct Copies {
+  HeapPtr<environment_s> block[2] = {HeapPtr<environment_s>::zeroed(), HeapPtr<environment_s>::zeroed()};
+  bool read[2] = {};
+
+  explicit operator bool() const { return block[0] && block[1]; }
+  const char *text(int copy) const { return reinterpret_cast<const char *>(block[copy].get()); }
+  const char *readable(int copy) const { return read[copy] ? text(copy) : nullptr; }
+};
+
+void read_copies(const EnvironmentCard &device, const Places &places, Copies *copies) {
+  for (int copy = 0; copy < 2; copy++) {
+    lbaint_t count = device.blocks();
+    copies->read[copy] = blk_dread(device.desc, places.start[copy], count, copies->block[copy].get()) == count;
+  }
+}
+
+// The usual places may belong to a partition of a card that knows nothing of us. Only what is already an environment
+// may be changed there.
+bool may_change(const EnvironmentCard &device, const Places &places, bool holds_environment) {
+  if (places.reserved || holds_environment) return true;
+  if (is_free(device.desc, places.start[0], device.blocks()) && is_free(device.desc, places.start[1], device.blocks()))
+    return true;
+  printf("No partition for the environment, and its usual place belongs to another one\n");
+  return false;
+}
+
+// A card that is ready for a change, with what it holds now.
+struct Target : EnvironmentCard {
+  Places places;
+  Copies copies;
+};
+
+bool prepare_change(Target *target) {
+  if (const char *error = init_mmc_for_env(target)) {
+    printf("%s\n", error);
+    return false;
+  }
+  if (!target->copies || mmc_get_env_addr(*target, &target->places)) return false;
+  read_copies(*target, target->places, &target->copies);
+  bool holds_environment = env_follow_medium(target->copies.readable(0), target->copies.readable(1));
+  return may_change(*target, target->places, holds_environment);
+}
+
+// --- Hooks ---
+
+int load_from_card() {
+  EnvironmentCard device;
+  if (const char *error = init_mmc_for_env(&device)) {
+    env_set_default(error, 0);
+    return -EIO;
+  }
+  Places places;
+  Copies copies;
+  if (!copies || mmc_get_env_addr(device, &places)) {
+    env_set_default(nullptr, 0);
+    return -EIO;
+  }
+  read_copies(device, places, &copies);
+  return env_import_redund(copies.text(0), !copies.read[0], copies.text(1), !copies.read[1], HF_EXTERNAL);
+}
+
 int env_mmc_load() {
-  env_set_default("No MMC card found", 0);
-  return -EIO;
+  mmc_initialize(nullptr);
+  return load_from_card();
+}
+
+int env_mmc_save() {
+  Target target;
+  if (!prepare_change(&target)) return 1;
+  bool second = env_saves_to_second();
+  environment_s *block = target.copies.block[second].get();
+  if (int ret = env_export(block)) return ret;
+  printf("Writing to %sMMC(%d)... ", second ? "redundant " : "", target.desc->devnum);
+  if (blk_dwrite(target.desc, target.places.start[second], target.blocks(), block) != target.blocks()) {
+    printf("failed\n");
+    return 1;
+  }
+  env_saved(second);
+  return 0;
+}
+
+// Cards erase whole groups. What else lies in the group is written back.
+bool erase_copy(const Target &target, lbaint_t start) {
+  blk_desc *desc = target.desc;
+  lbaint_t group = target.card->erase_grp_size, end = start + target.blocks();
+  lbaint_t first = start / group * group, count = (target.blocks() + group - 1) / group * group;
+  if (count > desc->lba - first) count = desc->lba - first;
+  if (end > first + count) end = first + count;
+
+  lbaint_t before = start - first, after = first + count - end;
+  HeapPtr<char> kept;
+  if (before || after) {
+    kept.reset(static_cast<char *>(malloc(count * desc->blksz)));
+    if (!kept || blk_dread(desc, first, count, kept.get()) != count) return false;
+  }
+  lbaint_t erased = blk_derase(desc, first, count);
+  bool good = erased == count;
+  if (before && blk_dwrite(desc, first, before, kept.get()) != before) good = false;
+  if (after && blk_dwrite(desc, end, after, kept.get() + (end - first) * desc->blksz) != after) good = false;
+  printf("%d blocks erased at 0x%x: %s\n", int(erased), uint(first), good ? "OK" : "ERROR");
+  return good;
+}
+
+int env_mmc_erase() {
+  Target target;
+  if (!prepare_change(&target)) return 1;
+  printf("\n");
+  bool first = erase_copy(target, target.places.start[0]), second = erase_copy(target, target.places.start[1]);
+  return first && second ? 0 : 1;
 }
 
 }  // namespace
 
-ENV_DRIVER(mmc) = {.name = "MMC", .location = ENVL_MMC, .load = env_mmc_load};
+ENV_DRIVER(mmc) = {
+    .name = "MMC",
+    .location = ENVL_MMC,
+    .load = env_mmc_load,
+    .save = env_mmc_save,
+    .erase = env_mmc_erase,
+};
 
 }  // namespace tarn

@@ -60,6 +60,21 @@ int env_import(const char *buf, int check, int flags) {
   return -EIO;
 }
 
+env_valid env_current_copy(const char *first, const char *second) {
+  bool first_good = first && is_intact(block_at(first)), second_good = second && is_intact(block_at(second));
+  if (!first_good && !second_good) return ENV_INVALID;
+  bool use_second = second_good && (!first_good || second_is_newer(block_at(first).flags, block_at(second).flags));
+  return use_second ? ENV_REDUND : ENV_VALID;
+}
+
+bool env_follow_medium(const char *first, const char *second) {
+  env_valid current = env_current_copy(first, second);
+  if (current == ENV_INVALID) return false;
+  gd->env_valid = current;
+  env_counter = block_at(current == ENV_VALID ? first : second).flags;
+  return true;
+}
+
 int env_check_redund(const char *buf1, int buf1_read_fail, const char *buf2, int buf2_read_fail) {
   if (buf1_read_fail && buf2_read_fail) {
     puts("*** Error - No Valid Environment Area found\n");
@@ -67,16 +82,8 @@ int env_check_redund(const char *buf1, int buf1_read_fail, const char *buf2, int
   }
   if (buf1_read_fail || buf2_read_fail)
     puts("*** Warning - some problems detected reading environment; recovered successfully\n");
-
-  bool first_good = !buf1_read_fail && is_intact(block_at(buf1));
-  bool second_good = !buf2_read_fail && is_intact(block_at(buf2));
-  if (!first_good && !second_good) {
-    gd->env_valid = ENV_INVALID;
-    return -ENOMSG;
-  }
-  bool use_second = second_good && (!first_good || second_is_newer(block_at(buf1).flags, block_at(buf2).flags));
-  gd->env_valid = use_second ? ENV_REDUND : ENV_VALID;
-  return 0;
+  gd->env_valid = env_current_copy(buf1_read_fail ? nullptr : buf1, buf2_read_fail ? nullptr : buf2);
+  return gd->env_valid == ENV_INVALID ? -ENOMSG : 0;
 }
 
 int env_import_redund(const char *buf1, int buf1_read_fail, const char *buf2, int buf2_read_fail, int flags) {

@@ -139,7 +139,9 @@ Session::End Session::run_until_stop(Nanoseconds patience, const std::function<b
   board_->clock.set_waiting(look);
   End end = End::kStillRunning;
   while (!done() && !expired() && end == End::kStillRunning) {
-    switch (board_->run()) {
+    Cpu::Stop stop = board_->run();
+    if (board_->power.is_cut()) stop = Cpu::Stop::kPowerOff;
+    switch (stop) {
       case Cpu::Stop::kRequested: break;
       case Cpu::Stop::kReset:
         resets_++;

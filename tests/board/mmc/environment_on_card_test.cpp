@@ -1,0 +1,131 @@
+// The environment on cards: where its copies lie, what a power cut leaves of them, and that nobody else's data are
+// hurt.
+#include <algorithm>
+
+#include "simboard/media/emmc.h"
+#include "simboard/media/sd_card.h"
+#include "simboard/soc/tamp.h"
+#include "tests/board/session.h"
+
+namespace tarn {
+namespace {
+
+using simboard::Emmc;
+using simboard::Image;
+using simboard::MemoryCard;
+using simboard::SdCard;
+
+constexpr uint64_t kMiB = 1 << 20;
+constexpr uint32_t kFromSd = 0x1100, kFromEmmc = 0x2200;
+
+// A board that was started from `card`, at its prompt.
+struct CardSession : Session {
+  CardSession(uint32_t context, std::shared_ptr<MemoryCard> card, const char *configuration = "")
+      : Session(options(context, configuration),
+                [&](Board &board) { (context == kFromSd ? board.sd_slot() : board.emmc_slot()).insert(card); }) {
+    boot_to_prompt();
+  }
+  static BoardOptions options(uint32_t context, const char *configuration) {
+    return {.tree = board_tree_with(std::string("config { ") + configuration + " };"),
+            .presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, context}}};
+  }
+};
+
+Bytes blocks_of(MemoryCard &card, uint64_t first, uint64_t count) {
+  Bytes bytes(count * 512);
+  card.image().read(first * 512, bytes);
+  return bytes;
+}
+
+bool holds_settings(MemoryCard &card, uint64_t first) {
+  Bytes bytes = blocks_of(card, first, 16);
+  constexpr std::string_view kVariable = "bootcmd=";
+  return std::ranges::search(bytes, std::as_bytes(std::span(kVariable))).begin() != bytes.end();
+}
+
+TEST(EnvironmentOnCard, APowerCutLeavesOldOrNewSettings) {
+  CardSession session{kFromSd, std::make_shared<SdCard>(Image(16 * kMiB))};
+  session.run_ok("setenv version old; saveenv");
+  for (auto [writing, step] : {std::pair{"Writing to redundant MMC(0)... ", 1}, {"Writing to MMC(0)... ", 5}}) {
+    session.run_command("setenv version new");
+    auto before = session.board().save();
+    int lost = 0;
+    for (unsigned blocks = 1; blocks <= 16; blocks += step) {
+      session.board().restore(*before);
+      session.board().power.cut_after(blocks);
+      session.type("saveenv\r");
+      EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff);
+      session.cycle_power();
+      session.boot_to_prompt();
+      std::string version = session.run_command("echo $version");
+      EXPECT_TRUE(version == "old\n" || version == "new\n") << blocks << version;
+      lost += version == "old\n";
+    }
+    EXPECT_GT(lost, 2);
+    session.board().restore(*before);
+    EXPECT_NE(session.run_ok("saveenv").find(writing), std::string::npos);
+    session.run_ok("setenv version old; saveenv; saveenv");
+  }
+}
+
+TEST(EnvironmentOnCard, LiesWhereItIsExpected) {
+  struct {
+    const char *configuration, *table;
+    uint64_t first, second;
+  } cases[] = {
+      {"", nullptr, 9216, 9728},
+      {"q-tarn,mmc-env-offset = <0xffff0000>;", nullptr, 32768 - 128, 9728},
+      {"", "name=boot,size=1MiB;name=env,size=1MiB,type=3de21764-95bd-54bd-a5c3-4abe786f38a8", 4114, 4098},
+      {"q-tarn,mmc-env-partition = \"mine\";", "name=boot,size=1MiB;name=mine,size=1MiB", 4114, 4098},
+  };
+  for (auto &c : cases) {
+    auto card = std::make_shared<SdCard>(Image(16 * kMiB));
+    CardSession session{kFromSd, card, c.configuration};
+    if (c.table) session.run_ok(std::string("gpt write mmc 0 \"") + c.table + "\"");
+    session.run_ok("saveenv; saveenv");
+    EXPECT_TRUE(holds_settings(*card, c.first)) << c.first;
+    EXPECT_TRUE(holds_settings(*card, c.second)) << c.second;
+    session.run_ok("env erase");
+    EXPECT_FALSE(holds_settings(*card, c.first) || holds_settings(*card, c.second));
+  }
+}
+
+TEST(EnvironmentOnCard, OtherPeoplesPartitionsAreLeftAlone) {
+  auto card = std::make_shared<SdCard>(Image(16 * kMiB));
+  CardSession session{kFromSd, card};
+  session.run_ok("gpt write mmc 0 \"name=files,size=-\"");
+  Bytes before = blocks_of(*card, 0, 32768);
+  EXPECT_NE(session.run_command("saveenv").find("Failed (1)"), std::string::npos);
+  EXPECT_NE(session.run_command("env erase").find("Failed (1)"), std::string::npos);
+  EXPECT_EQ(blocks_of(*card, 0, 32768), before);
+}
+
+TEST(EnvironmentOnCard, SmallPartitionsAreRefused) {
+  auto card = std::make_shared<SdCard>(Image(16 * kMiB));
+  CardSession session{kFromSd, card};
+  session.run_ok("gpt write mmc 0 \"name=env,size=12KiB,type=3de21764-95bd-54bd-a5c3-4abe786f38a8\"");
+  EXPECT_NE(session.run_command("saveenv").find("Invalid ENV offset in MMC, copy=1\n"), std::string::npos);
+}
+
+TEST(EnvironmentOnCard, ErasingKeepsTheRestOfTheGroup) {
+  auto card = std::make_shared<Emmc>(Image(16 * kMiB));
+  constexpr uint64_t kFirst = 9216, kGroups = 3 * 1024;
+  Bytes around(kGroups * 512);
+  for (size_t i = 0; i < around.size(); i++) around[i] = std::byte(uint8_t(i / 512 + i));
+  card->image().write(8192 * 512, around);
+  CardSession session{kFromEmmc, card};
+  session.run_ok("mmc dev 1 1");
+  EXPECT_EQ(session.run_ok("env erase"),
+            "Erasing Environment on MMC... \n1024 blocks erased at 0x2400: OK\n1024 blocks erased at 0x2400: OK\nOK\n");
+  Bytes after = blocks_of(*card, 8192, kGroups);
+  for (uint64_t copy : {kFirst, kFirst + 512}) {
+    auto place = size_t(copy - 8192) * 512;
+    EXPECT_FALSE(std::equal(&after[place], &after[place] + 8192, &around[place]));
+    std::copy_n(&after[place], 8192, &around[place]);
+  }
+  EXPECT_EQ(after, around);
+  EXPECT_NE(session.run_command("mmc info").find("Capacity: 4 MiB\n"), std::string::npos) << "still the boot area";
+}
+
+}  // namespace
+}  // namespace tarn
