@@ -39,7 +39,6 @@ constexpr struct {
   const char *name;
   uint64_t base, size;
 } kPlainBlocks[] = {
-    {"rcc", 0x44200000, 0x10000},
     {"pwr", 0x44210000, 0x1000},
     {"exti1", 0x44220000, 0x1000},
 };
@@ -73,7 +72,7 @@ Board::Board(BoardOptions options)
   auto psci_service = std::make_unique<Psci>(options_.psci);
   psci = psci_service.get();
   rules.set_found([this](std::string &report, std::optional<uint64_t> where) {
-    uint64_t pc = link_address(cpu.accessing_instruction(where));
+    uint64_t pc = link_address(cpu.accessing_instruction(rules.access() ? rules.access() : where));
     if (where) report += ", address " + hex(*where);
     report += ", instruction at " + hex(pc) + " of the program file, return address " + hex(link_address(cpu.x(30)));
     cpu.end_run(Cpu::Stop::kViolation);
@@ -82,13 +81,14 @@ Board::Board(BoardOptions options)
   firmware.add(std::make_unique<FuseService>(bsec));
   auto scmi_server = std::make_unique<ScmiServer>();
   scmi = scmi_server.get();
+  supply.set_firmware(*scmi);
   firmware.add(std::move(scmi_server));
   firmware.add(std::make_unique<ScmiDoorbell>(*scmi, sram));
   add_secure_os();
   watchdog.bite = [this] { cpu.end_run(Cpu::Stop::kReset); };
   clock.set_passing([this] { watchdog.look_at_the_time(); });
   for (Peripheral *peripheral :
-       std::initializer_list<Peripheral *>{&bsec, &tamp, &rifsc, &syscfg, &sram, &rng, &rtc, &watchdog, &ipcc})
+       std::initializer_list<Peripheral *>{&bsec, &tamp, &rifsc, &rcc, &syscfg, &sram, &rng, &rtc, &watchdog, &ipcc})
     attach(*peripheral);
   for (auto &[name, base] : kUsarts) {
     auto port = std::make_unique<Usart>(name, base, kUsartClock, clock);
@@ -138,6 +138,7 @@ void Board::add_secure_os() {
 void Board::attach(Peripheral &peripheral) {
   peripheral.rules = &rules;
   peripheral.wiring = wiring_of(peripheral.name);
+  if (peripheral.wiring) peripheral.supply = &supply;
   cpu.attach(peripheral);
   peripherals_.push_back(&peripheral);
 }

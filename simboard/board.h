@@ -24,11 +24,13 @@
 #include "simboard/soc/i2c.h"
 #include "simboard/soc/ipcc.h"
 #include "simboard/soc/iwdg.h"
+#include "simboard/soc/rcc.h"
 #include "simboard/soc/rifsc.h"
 #include "simboard/soc/rng.h"
 #include "simboard/soc/rtc.h"
 #include "simboard/soc/sdmmc.h"
 #include "simboard/soc/sram.h"
+#include "simboard/soc/supply.h"
 #include "simboard/soc/syscfg.h"
 #include "simboard/soc/tamp.h"
 #include "simboard/soc/usart.h"
@@ -74,6 +76,8 @@ class Board {
   Bsec bsec;
   Tamp tamp;
   Rifsc rifsc;
+  Rcc rcc{rifsc};
+  Supply supply{rcc, rifsc};
   Syscfg syscfg;
   Rng rng{clock};
   Rtc rtc{clock};

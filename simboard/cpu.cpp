@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "simboard/load_store.h"
+#include "simboard/soc/supply.h"
 
 namespace tarn::simboard {
 
@@ -45,13 +46,24 @@ void check(uc_err error, const char *what) {
   if (error != UC_ERR_OK) throw std::runtime_error(std::string(what) + ": " + uc_strerror(error));
 }
 
+struct RegisterAccess {
+  RegisterAccess(Peripheral &peripheral, uint64_t offset) : peripheral(peripheral) {
+    peripheral.rules->set_access(peripheral.base + offset);
+  }
+  ~RegisterAccess() { peripheral.rules->set_access({}); }
+  bool reaches() const { return !peripheral.supply || peripheral.supply->reaches(peripheral); }
+  Peripheral &peripheral;
+};
+
 uint64_t mmio_read(uc_engine *, uint64_t offset, unsigned width, void *peripheral) {
   uint64_t mask = width >= 8 ? ~uint64_t(0) : (uint64_t(1) << (width * 8)) - 1;
-  return static_cast<Peripheral *>(peripheral)->read(uint32_t(offset), width) & mask;
+  RegisterAccess access(*static_cast<Peripheral *>(peripheral), offset);
+  return access.reaches() ? access.peripheral.read(uint32_t(offset), width) & mask : 0;
 }
 
 void mmio_write(uc_engine *, uint64_t offset, unsigned width, uint64_t value, void *peripheral) {
-  static_cast<Peripheral *>(peripheral)->write(uint32_t(offset), width, uint32_t(value));
+  RegisterAccess access(*static_cast<Peripheral *>(peripheral), offset);
+  if (access.reaches()) access.peripheral.write(uint32_t(offset), width, uint32_t(value));
 }
 
 }  // namespace
@@ -146,6 +158,7 @@ void Cpu::start(int level, uint64_t pc, uint64_t x0, uint64_t x2) {
   check(uc_context_restore(uc_, pristine_), "processor state");
   forget_translations();
   ended_.reset();
+  hanging_since_.reset();
   mmu_was_on_ = false;
   region_ = pc;
   constexpr uint64_t kSctlrAfterReset[] = {0, 0x30d00800, 0x30c50830, 0x30c50830};  // MMU and caches off
@@ -219,6 +232,13 @@ void Cpu::block_attention(uint64_t address) {
     if (periodic_check_) periodic_check_();
   }
   check_at_ = next_periodic_;
+  // A branch to itself is the firmware's way to give up: nothing but a reset ends it, so only time passes.
+  constexpr uint32_t kBranchToItself = 0x14000000;
+  if (block_size_ == 4 && instruction_at(address) == kBranchToItself) {
+    if (!hanging_since_) hanging_since_ = clock_.now();
+    clock_.firmware_waits();
+    check_at_ = 0;
+  }
   if (stop_requested_) uc_emu_stop(uc_);
 }
 
@@ -487,6 +507,7 @@ void Cpu::restore(const Saved &saved) {
   next_periodic_ = check_at_ = 0;
   stop_requested_ = handover_ = false;
   ended_.reset();
+  hanging_since_.reset();
 }
 
 }  // namespace tarn::simboard

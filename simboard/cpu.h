@@ -56,6 +56,9 @@ class Cpu {
   // The instruction that is being executed: the one in the current block that touches `address`, if given.
   uint64_t accessing_instruction(std::optional<uint64_t> address) const;
 
+  // How long the firmware has been in an endless loop that does nothing.
+  Nanoseconds hangs_for() const { return hanging_since_ ? clock_.now() - *hanging_since_ : 0; }
+
   uint64_t x(unsigned index) const;
   void set_x(unsigned index, uint64_t value);
   uint64_t sp() const;
@@ -134,6 +137,7 @@ class Cpu {
   uint64_t next_periodic_ = 0;
   bool stop_requested_ = false, handover_ = false, entering_ = false;
   std::optional<Stop> ended_;
+  std::optional<Nanoseconds> hanging_since_;
   uint64_t block_ = 0;
   uint32_t block_size_ = 0;
   uint32_t exception_kind_ = 0;

@@ -64,12 +64,14 @@ void insert_media(Board &board, const Options &options) {
 ExitCode run(Board &board, Terminal &terminal, const Options &options) {
   constexpr Nanoseconds kPatience = 5 * kSecond;
   const Nanoseconds limit = options.limit ? Nanoseconds(*options.limit * kSecond) : ~Nanoseconds(0);
-  bool gave_up = false, input_over = false;
+  constexpr Nanoseconds kLongestWatchdog = 130 * kSecond;
+  bool gave_up = false, input_over = false, hangs = false;
   auto look = [&] {
     gave_up = board.clock.now() >= limit;
     input_over = terminal.left() || terminal.output_failed() ||
                  (terminal.at_end() && board.console().waited_for_input() >= kPatience);
-    if (gave_up || input_over) board.cpu.request_stop();
+    hangs = terminal.at_end() && board.cpu.hangs_for() >= kLongestWatchdog;
+    if (gave_up || input_over || hangs) board.cpu.request_stop();
   };
   board.cpu.set_periodic_check([&] {
     terminal.flush();
@@ -96,6 +98,11 @@ ExitCode run(Board &board, Terminal &terminal, const Options &options) {
         if (terminal.output_failed()) throw std::runtime_error("cannot write the console to standard output");
         if (board.power.is_cut()) return kPowerCut;
         if (input_over) return kDone;
+        if (hangs) {
+          terminal.flush();
+          std::cerr << "\r\nsimboard: the firmware hangs, and no watchdog resets the board\r\n";
+          return kLimitReached;
+        }
         if (gave_up) {
           terminal.flush();
           std::cerr << "\r\nsimboard: the time limit is reached\r\n";

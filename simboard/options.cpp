@@ -27,6 +27,7 @@ const char kUsage[] =
   --trace FILE         write the addresses of the last basic blocks executed at the end
   --profile FILE       write how many instructions each basic block executed (see scripts/profile)
 
+Ends with 3 when the firmware has given up in an endless loop and nobody can type.
 Ends with 4 and a report when the firmware breaks a rule of the hardware.
 Ends with 0 after a power-off by the firmware, when the leave key is pressed, or when standard input is at its end and
 the firmware has waited for input for 5 virtual seconds. Waiting takes no real time, unless somebody may still type.

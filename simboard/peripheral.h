@@ -40,6 +40,7 @@ class Peripheral {
   // Set when it joins the board.
   const Wiring *wiring = nullptr;
   Rules *rules = nullptr;
+  const class Supply *supply = nullptr;  // null when it is always on, and free
 
  protected:
   // The firmware did what the hardware's rules forbid. The run ends here with a report; the access has no effect.

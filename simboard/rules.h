@@ -14,12 +14,17 @@ class Rules {
   // `where` is the address touched, if there is one. Only the first breach counts: what follows is its consequence.
   void violation(const std::string &who, const std::string &what, std::optional<uint64_t> where = {}) {
     if (report_) return;
+    if (!where) where = access_;
     report_ = who + ": " + what;
     if (found_) found_(*report_, where);
   }
 
   const std::optional<std::string> &report() const { return report_; }
   void forget() { report_.reset(); }
+
+  // The register that the processor is using at the moment.
+  void set_access(std::optional<uint64_t> address) { access_ = address; }
+  const std::optional<uint64_t> &access() const { return access_; }
 
   // The board completes the report and stops.
   void set_found(std::function<void(std::string &report, std::optional<uint64_t> where)> found) {
@@ -28,6 +33,7 @@ class Rules {
 
  private:
   std::optional<std::string> report_;
+  std::optional<uint64_t> access_;
   std::function<void(std::string &, std::optional<uint64_t>)> found_;
 };
 

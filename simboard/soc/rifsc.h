@@ -39,6 +39,17 @@ class Rifsc : public StatefulPeripheral<RifscState> {
 
   void reset(Reset) override { state = {}; }
 
+  // Whether the loader may use a peripheral; with a semaphore, whether it holds or at least can have it.
+  bool grants(unsigned id, bool holding) const {
+    constexpr uint32_t kLoader = 1;
+    uint32_t rules = state.compartment.at(id), semaphore = state.semaphore.at(id);
+    if (state.secure[id / 32] >> (id % 32) & 1) return false;
+    if (!(rules & 1)) return true;
+    if (!(rules & 2)) return (rules >> 4 & 7) == kLoader;
+    if (!(rules >> (16 + kLoader) & 1)) return false;
+    return semaphore & 1 ? (semaphore >> 4 & 7) == kLoader : !holding;
+  }
+
   // Another processor takes or, with compartment 0, returns the semaphore of a peripheral.
   void hold(unsigned id, unsigned compartment) { state.semaphore.at(id) = compartment ? 1 | compartment << 4 : 0; }
 

@@ -50,24 +50,32 @@ uint32_t Usart::status() {
   value |= kReceiverReady;
   // Bytes take time on the line: a firmware that empties the receiver in one go finds it empty after each byte.
   if (std::exchange(state.between_bytes, false)) return value;
-  // A loop that does hardly anything else waits for input; one with a longer pause between its looks (a delay that a
-  // key may end) does not.
-  constexpr Nanoseconds kHardlyAnything = 20 * kMicrosecond;
-  state.pause = clock_.state.skipped - state.last_look;
-  if (!state.waiting || state.pause > kHardlyAnything) {
-    state.waiting = true;
-    state.waiting_since = clock_.now();
-  }
+  note_look();
   if (peer_ && peer_->has_byte()) {
     state.waiting = false;
-    state.last_look = clock_.state.skipped;
+    state.last_look = clock_.now();
     state.errors |= state.error_on_next_byte;
     state.error_on_next_byte = 0;
     return value | state.errors | kReceiveNotEmpty;
   }
   clock_.firmware_waits(Clock::LookFor::kInput);
-  state.last_look = clock_.state.skipped;
+  state.last_look = clock_.now();
   return value;
+}
+
+// A loop that does hardly anything else waits for input; one that always does something between its looks (computes, or
+// delays until a key ends it) does not. A single interruption, by a periodic function, only takes its time.
+void Usart::note_look() {
+  constexpr Nanoseconds kHardlyAnything = 20 * kMicrosecond;
+  Nanoseconds pause = clock_.now() - state.last_look;
+  state.interruptions = pause > kHardlyAnything ? state.interruptions + 1 : 0;
+  state.long_pauses = pause >= kMillisecond ? state.long_pauses + 1 : 0;
+  if (!state.waiting || state.interruptions > 1) {
+    state.waiting = true;
+    state.waiting_since = clock_.now();
+  } else if (state.interruptions) {
+    state.waiting_since += pause;
+  }
 }
 
 uint32_t Usart::read(uint32_t offset, unsigned) {

@@ -31,8 +31,9 @@ struct UsartState {
   // How long the firmware has done nothing but ask for a character that does not come.
   Nanoseconds waiting_since = 0;
   bool waiting = false;
-  // When it last looked for a character, and how long it had waited before that, in time skipped.
-  Nanoseconds last_look = 0, pause = 0;
+  // When it last looked for a character, and how many looks in a row came after something else or after a long pause.
+  Nanoseconds last_look = 0;
+  unsigned interruptions = 0, long_pauses = 0;
 };
 
 class Usart : public StatefulPeripheral<UsartState> {
@@ -49,8 +50,8 @@ class Usart : public StatefulPeripheral<UsartState> {
   bool enabled() const { return state.cr1 & 1; }
   uint32_t divisor_register() const { return state.brr; }
   uint32_t baud_rate() const;
-  // A firmware that lets much time pass between its looks offers a choice: a countdown, a menu.
-  bool offers_choice() const { return state.pause >= kMillisecond; }
+  // A firmware that lets much time pass between its looks, again and again, offers a choice: a countdown, a menu.
+  bool offers_choice() const { return state.long_pauses > 2; }
   Nanoseconds waited_for_input() const { return state.waiting ? clock_.now() - state.waiting_since : 0; }
 
   enum LineError : uint32_t { kParity = 1, kFraming = 2, kNoise = 4, kOverrun = 8 };
@@ -59,6 +60,7 @@ class Usart : public StatefulPeripheral<UsartState> {
 
  private:
   uint32_t status();
+  void note_look();
 
   const uint32_t kernel_clock_;
   Clock &clock_;

@@ -9,6 +9,7 @@ namespace tarn::simboard {
 namespace {
 
 constexpr int kNone = Wiring::kNone;
+constexpr uint32_t kByFirmware = Wiring::kByFirmware;
 
 // Bit 0 of each register holds the peripheral in reset, bit 1 lets its bus and kernel clocks run.
 // Further bits:
@@ -125,22 +126,22 @@ constexpr Wiring kWiring[] = {
     {"ospi2", 0x8cc, 75, 102},
     {"ospiiom", 0x8d4, 111, 94},
     {"is2m", 0x58c, kNone, 41},
-    // Switched by the secure firmware, on request through its message server.
-    {"gpioa", 0x52c, kNone, kNone},
-    {"gpiob", 0x530, kNone, kNone},
-    {"gpioc", 0x534, kNone, kNone},
-    {"gpiod", 0x538, kNone, kNone},
-    {"gpioe", 0x53c, kNone, kNone},
-    {"gpiof", 0x540, kNone, kNone},
-    {"gpiog", 0x544, kNone, kNone},
-    {"gpioh", 0x548, kNone, kNone},
-    {"gpioi", 0x54c, kNone, kNone},
-    {"gpioj", 0x550, kNone, kNone},
-    {"gpiok", 0x554, kNone, kNone},
-    {"gpioz", 0x558, kNone, kNone},
-    {"ipcc1", 0x570, 118, kNone},
-    {"fmc", 0x508, 119, kNone},
-    {"rtc", 0x504, kNone, kNone},
+    // Their clocks are switched by the secure firmware, on request through its message server.
+    {"gpioa", kByFirmware, kNone, kNone},
+    {"gpiob", kByFirmware, kNone, kNone},
+    {"gpioc", kByFirmware, kNone, kNone},
+    {"gpiod", kByFirmware, kNone, kNone},
+    {"gpioe", kByFirmware, kNone, kNone},
+    {"gpiof", kByFirmware, kNone, kNone},
+    {"gpiog", kByFirmware, kNone, kNone},
+    {"gpioh", kByFirmware, kNone, kNone},
+    {"gpioi", kByFirmware, kNone, kNone},
+    {"gpioj", kByFirmware, kNone, kNone},
+    {"gpiok", kByFirmware, kNone, kNone},
+    {"gpioz", kByFirmware, kNone, kNone},
+    {"ipcc1", kByFirmware, 118, kNone},
+    {"fmc", kByFirmware, 119, kNone},
+    {"rtc", kByFirmware, kNone, kNone},
 };
 
 }  // namespace

@@ -14,9 +14,10 @@ namespace tarn::simboard {
 
 struct Wiring {
   static constexpr int kNone = -1;
+  static constexpr uint32_t kByFirmware = 0;  // the secure firmware has a clock of the same name
 
   std::string_view name;
-  uint32_t rcc_register;  // offset in the clock controller
+  uint32_t rcc_register;  // offset in the clock controller, or kByFirmware
   int firewall_id;
   int reset_number;
   uint8_t gate_bit = 1, reset_bit = 0;
