@@ -64,6 +64,7 @@ Bytes read_file(const std::filesystem::path &path) {
 Board::Board(BoardOptions options)
     : memory(options.ram),
       psci(nullptr),
+      secure_watchdog(nullptr),
       scmi(nullptr),
       cpu(clock, memory, firmware),
       caches(memory, cpu, rules),
@@ -71,6 +72,10 @@ Board::Board(BoardOptions options)
       options_(std::move(options)) {
   auto psci_service = std::make_unique<Psci>(options_.psci);
   psci = psci_service.get();
+  auto watchdog_service = std::make_unique<WatchdogService>(clock);
+  secure_watchdog = watchdog_service.get();
+  firmware.add(std::move(watchdog_service));
+  clock.set_alarm([this] { return look_at_watchdogs(); });
   rules.set_found([this](std::string &report, std::optional<uint64_t> where) {
     uint64_t pc = link_address(cpu.accessing_instruction(rules.access() ? rules.access() : where));
     if (where) report += ", address " + hex(*where);
@@ -85,8 +90,6 @@ Board::Board(BoardOptions options)
   firmware.add(std::move(scmi_server));
   firmware.add(std::make_unique<ScmiDoorbell>(*scmi, sram));
   add_secure_os();
-  watchdog.bite = [this] { cpu.end_run(Cpu::Stop::kReset); };
-  clock.set_passing([this] { watchdog.look_at_the_time(); });
   for (Peripheral *peripheral :
        std::initializer_list<Peripheral *>{&bsec, &tamp, &rifsc, &rcc, &syscfg, &sram, &rng, &rtc, &watchdog, &ipcc})
     attach(*peripheral);
@@ -135,6 +138,14 @@ void Board::add_secure_os() {
   firmware.add(std::move(os));
 }
 
+Nanoseconds Board::look_at_watchdogs() {
+  Nanoseconds next = std::min(watchdog.bites_at(), secure_watchdog->bites_at());
+  if (clock.now() < next) return next;
+  milestone("watchdog");
+  cpu.end_run(Cpu::Stop::kReset);
+  return Iwdg::kNever;
+}
+
 void Board::attach(Peripheral &peripheral) {
   peripheral.rules = &rules;
   peripheral.wiring = wiring_of(peripheral.name);
@@ -181,6 +192,7 @@ void Board::start(Reset kind) {
   }
   rules.forget();
   caches.forget_all();
+  clock.alarm_changed();
   for (Peripheral *peripheral : peripherals_) peripheral->reset(kind);
   firmware.reset();
 
@@ -247,6 +259,7 @@ void Board::restore(const Snapshot &snapshot) {
   cpu.restore(*snapshot.cpu);
   caches.restore(snapshot.caches);
   clock.state = snapshot.clock;
+  clock.alarm_changed();
   power.state = snapshot.power;
   for (size_t i = 0; i < peripherals_.size(); i++) peripherals_[i]->restore(snapshot.peripherals.at(i));
   firmware.restore(snapshot.firmware);

@@ -15,6 +15,7 @@
 #include "simboard/firmware/secure_firmware.h"
 #include "simboard/firmware/secure_os.h"
 #include "simboard/firmware/trusted_services.h"
+#include "simboard/firmware/watchdog_service.h"
 #include "simboard/media/power_supply.h"
 #include "simboard/memory.h"
 #include "simboard/rules.h"
@@ -81,11 +82,12 @@ class Board {
   Syscfg syscfg;
   Rng rng{clock};
   Rtc rtc{clock};
-  Iwdg watchdog{clock};
+  Iwdg watchdog{"iwdg1", 0x44010000, clock};
   Ipcc ipcc;
   Sram sram{"sram", 0x0a040000, 0x1000};
   SecureFirmware firmware;
   Psci *psci;  // owned by `firmware`
+  WatchdogService *secure_watchdog;
   ScmiServer *scmi;
   SecureOs *secure_os;
   DeviceEnumeration *device_enumeration;
@@ -126,6 +128,7 @@ class Board {
  private:
   void attach(Peripheral &peripheral);
   void add_secure_os();
+  Nanoseconds look_at_watchdogs();
   void load(uint64_t address, std::span<const std::byte> bytes);
 
   BoardOptions options_;

@@ -58,18 +58,23 @@ class Clock {
     state.series_skipped += step;
     skip(step);
     if (what == LookFor::kInput) state.last_look_for_input = state.skipped;
-    if (passing_) passing_();
     if (waiting_) waiting_();
+    look_at_alarm();
   }
-
-  // Called whenever a wait has taken time, for what happens by itself at some moment.
-  void set_passing(std::function<void()> passing) { passing_ = std::move(passing); }
 
   // Something happened that the firmware may have waited for: the next wait is a new one.
   void end_of_wait() { state.series_skipped = 0; }
 
   // Called at every step of a wait, to look whether it should go on.
   void set_waiting(std::function<void()> waiting) { waiting_ = std::move(waiting); }
+
+  // For what happens by itself at some time, such as a watchdog's bite. `ring` does what is due and returns when the
+  // next is; who changes that time says so. It is looked at once in a millisecond, or after each step of a wait.
+  void set_alarm(std::function<Nanoseconds()> ring) { ring_ = std::move(ring); }
+  void alarm_changed() { alarm_ = 0; }
+  void look_at_alarm() {
+    if (ring_ && now() >= alarm_) alarm_ = ring_();
+  }
 
   // Lets a live partner (a person at the terminal, a program on a pipe) keep up. It is given the time by which the
   // board would run ahead of the wall clock, may return early when there is input, and tells whether it is still there.
@@ -99,7 +104,9 @@ class Clock {
   Nanoseconds last_skip_ = 0;  // of the wall clock
   std::chrono::steady_clock::time_point wall_start_ = std::chrono::steady_clock::now();
   std::function<bool(Nanoseconds)> partner_;
-  std::function<void()> waiting_, passing_;
+  std::function<void()> waiting_;
+  std::function<Nanoseconds()> ring_;
+  Nanoseconds alarm_ = 0;
 };
 
 }  // namespace tarn::simboard

@@ -230,6 +230,7 @@ void Cpu::block_attention(uint64_t address) {
   if (clock_.state.instructions >= next_periodic_) {
     next_periodic_ = clock_.state.instructions + 1'000'000;
     if (periodic_check_) periodic_check_();
+    clock_.look_at_alarm();
   }
   check_at_ = next_periodic_;
   // A branch to itself is the firmware's way to give up: nothing but a reset ends it, so only time passes.

@@ -1,0 +1,98 @@
+// What the board refuses to forgive, and its watchdogs. The processor's accesses come from programs of a few
+// instructions.
+#include <cstring>
+
+#include <gtest/gtest.h>
+
+#include "simboard/board.h"
+
+namespace tarn::simboard {
+
+namespace {
+
+constexpr uint32_t kHang = 0x14000000;
+
+// At the start x0 is the device tree's address; the program loads its operands from behind its code.
+class RulesTest : public testing::Test {
+ protected:
+  // Stores 32-bit values, then hangs.
+  Board &run(std::initializer_list<std::pair<uint64_t, uint32_t>> writes, std::function<void(Board &)> prepare = {}) {
+    std::vector<uint32_t> code;
+    auto constant = [&](uint32_t reg, uint32_t value) {
+      code.push_back(0x52800000 | (value & 0xffff) << 5 | reg);  // mov, movk
+      code.push_back(0x72a00000 | (value >> 16) << 5 | reg);
+    };
+    for (auto [address, value] : writes) {
+      constant(1, uint32_t(address));
+      constant(2, value);
+      code.push_back(0xb9000022);  // str w2, [x1]
+    }
+    code.push_back(kHang);
+    Bytes image(code.size() * 4);
+    memcpy(image.data(), code.data(), image.size());
+    board = std::make_unique<Board>(BoardOptions{.image = image, .tree_place = TreePlace::kInX2});
+    board->start(Reset::kPowerOn);
+    if (prepare) prepare(*board);
+    board->clock.set_waiting([this] {
+      if (board->clock.now() > 200 * kSecond) board->cpu.request_stop();
+    });
+    stop = board->run();
+    return *board;
+  }
+  std::string report() const { return board->rules.report().value_or("nothing"); }
+
+  std::unique_ptr<Board> board;
+  Cpu::Stop stop{};
+};
+
+constexpr uint64_t kI2c1 = 0x40120000, kI2c1Clock = Rcc::kBase + 0x7a4;
+
+TEST_F(RulesTest, PeripheralsNeedClockAndReleaseFromReset) {
+  run({{kI2c1, 0}});
+  EXPECT_EQ(stop, Cpu::Stop::kViolation);
+  EXPECT_EQ(report().find("i2c1: used while its clock is off, address 0x40120000, instruction at 0x89800010"), 0u)
+      << report();
+  run({{kI2c1Clock, 3}, {kI2c1, 0}});
+  EXPECT_EQ(report().find("i2c1: used while it is held in reset"), 0u) << report();
+  run({{kI2c1Clock, 2}, {kI2c1, 0}});
+  EXPECT_EQ(stop, Cpu::Stop::kRequested) << report();
+  run({{0x44240000, 0}});
+  EXPECT_EQ(report().find("gpioa: used while its clock is off"), 0u) << report();
+}
+
+TEST_F(RulesTest, TheFirewallIsObeyed) {
+  constexpr uint64_t kI2c1Rules = Rifsc::kBase + 0x100 + 8 * 41;
+  auto owned_by = [](uint32_t rules) { return [=](Board &board) { board.preset(kI2c1Rules, rules); }; };
+  run({{kI2c1Clock, 2}}, owned_by(0x21));
+  EXPECT_EQ(report().find("rcc: changes clock or reset of i2c1"), 0u) << report();
+  run({{kI2c1Clock, 2}, {kI2c1, 0}}, owned_by(0x20003));
+  EXPECT_EQ(report().find("i2c1: used although the firewall"), 0u) << "its semaphore was not taken: " << report();
+  run({{kI2c1Rules + 4, 1}, {kI2c1Clock, 2}, {kI2c1, 0}}, owned_by(0x20003));
+  EXPECT_EQ(stop, Cpu::Stop::kRequested) << report();
+}
+
+TEST_F(RulesTest, ResetRegistersSetAndClear) {
+  run({{Rcc::kBase + 0x470, 1 << 18}, {Rcc::kBase + 0x470, 1 << 3}, {Rcc::kBase + 0x474, 1 << 18}});
+  EXPECT_EQ(board->rcc.read(0x470, 4), 1u << 3);
+  EXPECT_EQ(board->rcc.read(0x474, 4), 1u << 3);
+}
+
+constexpr uint64_t kWatchdog = 0x44010000;
+constexpr std::pair<uint64_t, uint32_t> kClockOn{Rcc::kBase + 0x884, 2};
+
+TEST_F(RulesTest, AWatchdogLeftAloneBites) {
+  run({kClockOn, {kWatchdog, 0x5555}, {kWatchdog + 4, 6}, {kWatchdog + 8, 1249}, {kWatchdog, 0xcccc}});
+  EXPECT_EQ(stop, Cpu::Stop::kReset);
+  EXPECT_NEAR(double(board->clock.now()), 10e9, 0.1e9);
+  run({kClockOn, {kWatchdog + 4, 6}});
+  EXPECT_EQ(report().find("iwdg1: written without the key"), 0u) << report();
+  run({}, [](Board &board) { board.secure_watchdog->start(20); });
+  EXPECT_EQ(stop, Cpu::Stop::kReset);
+  EXPECT_NEAR(double(board->clock.now()), 20e9, 0.1e9);
+  board->start(Reset::kSystem);
+  EXPECT_EQ(board->run(), Cpu::Stop::kRequested) << "a reset stops it";
+}
+
+}  // namespace
+
+}  // namespace tarn::simboard
