@@ -121,20 +121,10 @@ int mmc_get_env_addr(const EnvironmentCard &device, Places *places) {
 
 // --- The copies ---
 
-struct Copies {
-  HeapPtr<environment_s> block[2] = {HeapPtr<environment_s>::zeroed(), HeapPtr<environment_s>::zeroed()};
-  bool read[2] = {};
-
-  explicit operator bool() const { return block[0] && block[1]; }
-  const char *text(int copy) const { return reinterpret_cast<const char *>(block[copy].get()); }
-  const char *readable(int copy) const { return read[copy] ? text(copy) : nullptr; }
-};
-
-void read_copies(const EnvironmentCard &device, const Places &places, Copies *copies) {
-  for (int copy = 0; copy < 2; copy++) {
-    lbaint_t count = device.blocks();
-    copies->read[copy] = blk_dread(device.desc, places.start[copy], count, copies->block[copy].get()) == count;
-  }
+void read_copies(const EnvironmentCard &device, const Places &places, EnvironmentCopies *copies) {
+  copies->read([&](int copy, environment_s *block) {
+    return blk_dread(device.desc, places.start[copy], device.blocks(), block) == device.blocks();
+  });
 }
 
 // The usual places may belong to a partition of a card that knows nothing of us. Only what is already an environment
@@ -150,7 +140,7 @@ bool may_change(const EnvironmentCard &device, const Places &places, bool holds_
 // A card that is ready for a change, with what it holds now.
 struct Target : EnvironmentCard {
   Places places;
-  Copies copies;
+  EnvironmentCopies copies;
 };
 
 bool prepare_change(Target *target) {
@@ -160,7 +150,7 @@ bool prepare_change(Target *target) {
   }
   if (!target->copies || mmc_get_env_addr(*target, &target->places)) return false;
   read_copies(*target, target->places, &target->copies);
-  bool holds_environment = env_follow_medium(target->copies.readable(0), target->copies.readable(1));
+  bool holds_environment = target->copies.follow();
   return may_change(*target, target->places, holds_environment);
 }
 
@@ -173,13 +163,13 @@ int load_from_card() {
     return -EIO;
   }
   Places places;
-  Copies copies;
+  EnvironmentCopies copies;
   if (!copies || mmc_get_env_addr(device, &places)) {
     env_set_default(nullptr, 0);
     return -EIO;
   }
   read_copies(device, places, &copies);
-  return env_import_redund(copies.text(0), !copies.read[0], copies.text(1), !copies.read[1], HF_EXTERNAL);
+  return copies.import();
 }
 
 int env_mmc_load() {
@@ -190,7 +180,7 @@ int env_mmc_load() {
 int env_mmc_save() {
   Target target;
   if (!prepare_change(&target)) return 1;
-  bool second = env_saves_to_second();
+  bool second = EnvironmentCopies::saves_to_second();
   environment_s *block = target.copies.block[second].get();
   if (int ret = env_export(block)) return ret;
   printf("Writing to %sMMC(%d)... ", second ? "redundant " : "", target.desc->devnum);
@@ -198,7 +188,7 @@ int env_mmc_save() {
     printf("failed\n");
     return 1;
   }
-  env_saved(second);
+  EnvironmentCopies::saved(second);
   return 0;
 }
 

@@ -1,4 +1,5 @@
 // The block in which the environment is stored: made from the table, checked, chosen among two copies and read back.
+#include <cstring>
 
 #include "common/console/console.h"
 #include "common/console/log.h"
@@ -60,18 +61,29 @@ int env_import(const char *buf, int check, int flags) {
   return -EIO;
 }
 
-env_valid env_current_copy(const char *first, const char *second) {
-  bool first_good = first && is_intact(block_at(first)), second_good = second && is_intact(block_at(second));
+env_valid env_current_copy(const environment_s *first, const environment_s *second) {
+  bool first_good = first && is_intact(*first), second_good = second && is_intact(*second);
   if (!first_good && !second_good) return ENV_INVALID;
-  bool use_second = second_good && (!first_good || second_is_newer(block_at(first).flags, block_at(second).flags));
+  bool use_second = second_good && (!first_good || second_is_newer(first->flags, second->flags));
   return use_second ? ENV_REDUND : ENV_VALID;
 }
 
-bool env_follow_medium(const char *first, const char *second) {
-  env_valid current = env_current_copy(first, second);
+HeapPtr<environment_s> EnvironmentCopies::allocate() {
+  HeapPtr block{static_cast<environment_s *>(memalign(64, sizeof(environment_s)))};
+  if (block) memset(static_cast<void *>(block.get()), 0, sizeof(environment_s));
+  return block;
+}
+
+int EnvironmentCopies::import() const {
+  auto text = [&](int copy) { return reinterpret_cast<const char *>(block[copy].get()); };
+  return env_import_redund(text(0), !readable[0], text(1), !readable[1], HF_EXTERNAL);
+}
+
+bool EnvironmentCopies::follow() const {
+  env_valid current = env_current_copy(readable[0] ? block[0].get() : nullptr, readable[1] ? block[1].get() : nullptr);
   if (current == ENV_INVALID) return false;
   gd->env_valid = current;
-  env_counter = block_at(current == ENV_VALID ? first : second).flags;
+  env_counter = block[current == ENV_REDUND]->flags;
   return true;
 }
 
@@ -82,7 +94,8 @@ int env_check_redund(const char *buf1, int buf1_read_fail, const char *buf2, int
   }
   if (buf1_read_fail || buf2_read_fail)
     puts("*** Warning - some problems detected reading environment; recovered successfully\n");
-  gd->env_valid = env_current_copy(buf1_read_fail ? nullptr : buf1, buf2_read_fail ? nullptr : buf2);
+  gd->env_valid =
+      env_current_copy(buf1_read_fail ? nullptr : &block_at(buf1), buf2_read_fail ? nullptr : &block_at(buf2));
   return gd->env_valid == ENV_INVALID ? -ENOMSG : 0;
 }
 
