@@ -123,6 +123,10 @@ int repair_mark(u8 flag, const Sector &sector) {
 }
 
 int env_flash_load() {
+  if (!is_flash_available()) {
+    env_set_default("no flash found", 0);
+    return -ENODEV;
+  }
   if (gd->env_addr == reinterpret_cast<ulong>(other.copy()->data)) std::swap(current, other);
   HeapPtr<environment_s> block = read_copy(current), old = read_copy(other);
   if (!block || !old) {
@@ -157,6 +161,7 @@ int write_environment(const environment_s *block) {
 }
 
 int env_flash_save() {
+  if (!is_flash_available()) return -ENODEV;
   Unprotected open_current{current}, open_other{other};
   if (!open_current || !open_other) return 1;
   HeapPtr<environment_s> block = EnvironmentCopies::allocate();

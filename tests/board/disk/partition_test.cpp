@@ -23,8 +23,7 @@ TEST(PartitionTable, SurvivesPowerCuts) {
     session.run_ok("mmc dev 0");
     session.board().power.cut_after(cut);
     session.type("gpt write mmc 0 'name=new,size=16M;name=more,size=-'\r");
-    session.expect(Session::kPrompt);
-    EXPECT_TRUE(session.board().power.is_cut());
+    EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff);
     session.cycle_power();
     session.boot_to_prompt();
     session.run_ok("gpt enumerate mmc 0");
