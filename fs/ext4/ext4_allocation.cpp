@@ -98,7 +98,7 @@ bool Allocation::open() {
   descriptors_ = BlockBuffer{table_blocks() * fs.blksz};
   verified_ = static_cast<u8 *>(calloc(fs.no_blkgrp, 1));
   if (!descriptors_ || !verified_ || !transaction_.superblock() ||
-      !ext4fs_read_blocks(fs.sb.first_data_block + 1, 0, table_blocks() * fs.blksz, descriptors_.data)) {
+      !ext4fs_read_blocks(fs.gdtable_blkno, 0, table_blocks() * fs.blksz, descriptors_.data)) {
     puts("Error in getting the block group descriptor table\n");
     return false;
   }
@@ -133,7 +133,7 @@ bool Allocation::close() {
     u8 *descriptor = reinterpret_cast<u8 *>(group(i));
     group(i)->bg_checksum = ext4fs_checksum_update(i, descriptor);
     u32 per_block = fs.blksz / fs.gdsize;
-    u8 *block = transaction_.edit(u64(fs.sb.first_data_block) + 1 + i / per_block);
+    u8 *block = transaction_.edit(fs.gdtable_blkno + i / per_block);
     if (!block) return false;
     memcpy(block + i % per_block * fs.gdsize, descriptor, fs.gdsize);
   }

@@ -26,6 +26,7 @@ bool take_geometry(ext_filesystem &fs) {
   bool wide = !first_revision && sb.feature_incompat & INCOMPAT_64BIT;
   fs.blksz = 1024u << sb.log2_block_size;
   fs.sect_perblk = u32(fs.blksz / fs.dev_desc->blksz);
+  fs.gdtable_blkno = EXT2_SUPERBLOCK_OFFSET / fs.blksz + 1;
   fs.inodesz = first_revision ? 128 : u32(sb.inode_size);
   fs.gdsize = wide ? u16(sb.descriptor_size) : 32;
   fs.total_blocks = join(wide ? u32(sb.total_blocks_high) : 0, sb.total_blocks);
@@ -53,7 +54,7 @@ void forget(ext_block_cache &cache) { tarn::free(std::exchange(cache.buf, nullpt
 bool read_group(u32 index, ext2_block_group *group) {
   const ext_filesystem &fs = *ext4fs_root;
   u32 per_block = fs.blksz / fs.gdsize;
-  const u8 *table = cached_block(ext4fs_root->descriptors, u64(fs.sb.first_data_block) + 1 + index / per_block);
+  const u8 *table = cached_block(ext4fs_root->descriptors, fs.gdtable_blkno + index / per_block);
   if (!table) return false;
   *group = {};
   memcpy(static_cast<void *>(group), table + index % per_block * fs.gdsize,

@@ -35,7 +35,8 @@ struct ext_filesystem {
   u32 blksz;        // of the file system
   u32 sect_perblk;  // device blocks in it
   u32 inodesz;
-  u16 gdsize;  // group descriptor
+  u16 gdsize;         // group descriptor
+  u32 gdtable_blkno;  // first block of the group descriptors
   u64 total_blocks;
   u32 no_blkgrp;
   ext_block_cache descriptors, inodes;

@@ -1,0 +1,124 @@
+#include "ext4_card.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <unistd.h>
+
+#include <gtest/gtest.h>
+
+#include "platform.h"
+
+namespace tarn {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr u8 kNeighbour = 0xa5;  // also what lay on the card before the volume was made
+
+std::string temporary(const char *pattern) {
+  std::string name = pattern;
+  close(mkstemp(name.data()));
+  return name;
+}
+
+}  // namespace
+
+Ext4Card::Ext4Card(const std::string &mke2fs_options, const Files &files, lbaint_t blocks)
+    : disk{"mmc", 0, blocks + 2 * kStart}, image_{temporary("/tmp/ext4XXXXXX")} {
+  std::ranges::fill(disk.data, kNeighbour);
+  std::string folder = image_ + ".files/";
+  fs::create_directory(folder);
+  for (const auto &[path, data] : files) {
+    bool symlink = path.starts_with('@');
+    std::string name = folder + path.substr(symlink);
+    fs::create_directories(fs::path(name).parent_path());
+    if (symlink) fs::create_symlink(data, name);
+    else std::ofstream{name, std::ios::binary} << data;
+  }
+  int status;
+  std::string output =
+      tool("mke2fs -q -F -E nodiscard,root_owner=0:0 " + mke2fs_options + " -d " + folder + " {}", &status);
+  EXPECT_EQ(status, 0) << output;
+  fs::remove_all(folder);
+}
+
+Ext4Card::Ext4Card(const std::string &image)
+    : disk{"mmc", 0, fs::file_size(image) / 512 + 2 * kStart}, image_{temporary("/tmp/ext4XXXXXX")} {
+  std::ranges::fill(disk.data, kNeighbour);
+  std::ifstream{image, std::ios::binary}.read(reinterpret_cast<char *>(volume().data()),
+                                              std::streamsize(volume().size()));
+}
+
+Ext4Card::~Ext4Card() {
+  ext4fs_close();
+  unlink(image_.c_str());
+  EXPECT_TRUE(neighbours_untouched());
+}
+
+bool Ext4Card::neighbours_untouched() const {
+  auto own = [](u8 byte) { return byte == kNeighbour; };
+  return std::all_of(disk.data.begin(), disk.data.begin() + kStart * 512, own) &&
+         std::all_of(disk.data.end() - kStart * 512, disk.data.end(), own);
+}
+
+std::string Ext4Card::tool(const std::string &command, int *status) {
+  auto bytes = reinterpret_cast<char *>(volume().data());
+  std::ofstream{image_, std::ios::binary}.write(bytes, std::streamsize(volume().size()));
+  std::string line = command;
+  for (size_t at; (at = line.find("{}")) != line.npos;) line.replace(at, 2, image_);
+  FILE *pipe = popen(("export PATH=$PATH:/usr/sbin:/sbin; (" + line + ") 2>&1").c_str(), "r");
+  std::string output;
+  for (int c; (c = fgetc(pipe)) != EOF;) output += char(c);
+  int result = pclose(pipe);
+  if (status) *status = result;
+  std::ifstream{image_, std::ios::binary}.read(bytes, std::streamsize(volume().size()));
+  return output;
+}
+
+std::string Ext4Card::complaints() {
+  int status;
+  std::string output = tool("e2fsck -fn {}", &status);
+  return status ? output : "";
+}
+
+bool Ext4Card::select() {
+  blkcache_invalidate(-1, 0);  // tools and tests change the blocks behind it
+  disk_partition partition{.start = kStart, .size = volume().size() / 512, .blksz = 512};
+  return ext4fs_probe(&disk.device, &partition) == 0;
+}
+
+std::string Ext4Card::read(const std::string &path, loff_t offset, loff_t size) {
+  loff_t whole = 0, done = 0;
+  if (!select() || ext4fs_size(path.c_str(), &whole)) return "(none)";
+  std::string data(size ? size_t(size) : size_t(std::max<loff_t>(whole - offset, 0)), 0);
+  int error = ext4_read_file(path.c_str(), data.data(), offset, size, &done);
+  ext4fs_close();
+  data.resize(size_t(done));
+  return error ? "(unreadable)" : data;
+}
+
+int Ext4Card::write(const std::string &path, const std::string &data) {
+  if (!select()) return -1;
+  std::string copy = data;
+  loff_t done;
+  int error = ext4_write_file(path.c_str(), copy.data(), 0, loff_t(copy.size()), &done);
+  ext4fs_close();
+  EXPECT_EQ(done, error ? 0 : loff_t(data.size()));
+  return error;
+}
+
+int Ext4Card::link(const std::string &path, const std::string &text) {
+  int error = select() ? ext4fs_create_link(text.c_str(), path.c_str()) : -1;
+  ext4fs_close();
+  return error;
+}
+
+std::string Ext4Card::list(const std::string &path) {
+  console_output.clear();
+  if (select()) ext4fs_ls(path.c_str());
+  ext4fs_close();
+  return console_output;
+}
+
+}  // namespace tarn

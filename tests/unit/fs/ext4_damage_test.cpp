@@ -1,0 +1,109 @@
+// Volumes whose structures were changed by chance or with intent. Nothing may crash or run on for ever, and a write
+// that is refused must not have touched what is in use.
+#include <algorithm>
+#include <cstring>
+#include <random>
+
+#include <gtest/gtest.h>
+
+#include "ext4_card.h"
+#include "platform.h"
+
+namespace tarn {
+namespace {
+
+constexpr size_t kBlock = 1024;
+constexpr ulong kMostReads = 30'000;  // device blocks for one operation on a card of 6,000
+
+// A volume of one block group, so that its only bitmap tells all that is in use.
+struct Victim {
+  explicit Victim(const char *options)
+      : card{options,
+             {{"boot/kernel", sample_text(300'000, 1)}, {"boot/other", "x"}, {"sparse", holes()}},
+             3 * MiB / 512},
+        sound{card.disk.data} {
+    std::span<const u8> volume = card.volume();
+    auto number = [&](size_t at) { return volume[at] | volume[at + 1] << 8 | volume[at + 2] << 16; };
+    bitmap = number(2 * kBlock) * kBlock;
+    for (size_t block : {1, 2, number(2 * kBlock), number(2 * kBlock + 4)}) structures.push_back(block);
+    for (size_t i = 0; i < 6; i++) structures.push_back(number(2 * kBlock + 8) + i);
+    // Directories, extent blocks and the journal's superblock are known by what they contain.
+    for (size_t block = 3; block < volume.size() / kBlock; block++) {
+      const u8 *data = &volume[block * kBlock];
+      bool directory = memmem(data, kBlock, "kernel", 6) || memmem(data, kBlock, "sparse", 6);
+      bool extents = data[0] == 0x0a && data[1] == 0xf3, journal = data[0] == 0xc0 && data[1] == 0x3b;
+      if (directory || extents || journal) structures.push_back(block);
+    }
+  }
+
+  static std::string holes() {
+    std::string text(400'000, 0);
+    for (size_t at = 0; at < text.size(); at += 20'000) text[at] = 'x';
+    return text;
+  }
+
+  // A byte that lies in a block in use differs from before.
+  bool touched(const std::vector<u8> &before) {
+    std::span<const u8> volume = card.volume();
+    const u8 *old = &before[Ext4Card::kStart * 512], *used = &sound[Ext4Card::kStart * 512 + bitmap];
+    for (size_t block = 1; block < volume.size() / kBlock; block++) {
+      bool in_use = used[(block - 1) / 8] >> (block - 1) % 8 & 1;
+      if (in_use && memcmp(&volume[block * kBlock], old + block * kBlock, kBlock)) return true;
+    }
+    return false;
+  }
+
+  Ext4Card card;
+  std::vector<u8> sound;
+  size_t bitmap;
+  std::vector<size_t> structures;
+};
+
+TEST(Ext4Damage, IsSurvivedAndNeverSpread) {
+  for (const char *options : {"-t ext2 -b 1024", "-t ext4 -b 1024 -J size=1 -O ^metadata_csum",
+                              "-t ext4 -b 1024 -J size=1 -O ^metadata_csum,^64bit,uninit_bg"}) {
+    Victim victim{options};
+    Ext4Card &card = victim.card;
+    std::mt19937 random{11};
+    std::vector<char> buffer(1'000'000);
+    int refused = 0;
+    for (int round = 0; round < 60; round++) {
+      SCOPED_TRACE(std::string{options} + ", round " + std::to_string(round));
+      card.disk.data = victim.sound;
+      for (int changes = 1 + int(random() % 3); changes--;) {
+        size_t block = victim.structures[random() % victim.structures.size()];
+        // What counts is mostly at the start of a structure, and small or extreme numbers do the most harm.
+        size_t at = random() % 2 ? random() % kBlock : random() % 128;
+        const u8 values[] = {0, 1, 0x7f, 0x80, 0xff, u8(random())};
+        card.volume()[block * kBlock + at] = values[random() % 6];
+      }
+      const std::vector<u8> damaged = card.disk.data;
+
+      auto bounded = [&](auto operation) {
+        card.disk.blocks_read = 0;
+        if (card.select()) operation();
+        ext4fs_close();
+        ASSERT_LT(card.disk.blocks_read, kMostReads);
+      };
+      loff_t done;
+      for (const char *path : {"/", "/boot"}) bounded([&] { ext4fs_ls(path); });
+      for (const char *path : {"/boot/kernel", "/sparse"}) {
+        bounded([&] { ext4_read_file(path, buffer.data(), 0, loff_t(buffer.size()), &done); });
+      }
+      ASSERT_TRUE(card.disk.data == damaged) << "reading wrote";
+      for (const char *path : {"/boot/kernel", "/sparse", "/boot/new"}) {
+        const std::vector<u8> before = card.disk.data;
+        int error = 0;
+        bounded([&] { error = ext4_write_file(path, buffer.data(), 0, 50'000, &done); });
+        if (!error) break;
+        refused++;
+        ASSERT_FALSE(victim.touched(before)) << path << console_output;
+      }
+      console_output.clear();
+    }
+    EXPECT_GT(refused, 5);
+  }
+}
+
+}  // namespace
+}  // namespace tarn

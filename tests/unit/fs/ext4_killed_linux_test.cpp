@@ -1,0 +1,66 @@
+// Volumes on which Linux was writing when its power went (tests/linux/make_killed). The loader reads and writes them
+// before any other system sees them again.
+#include <filesystem>
+#include <fstream>
+
+#include <gtest/gtest.h>
+
+#include "ext4_card.h"
+#include "linux_case.h"
+#include "platform.h"
+
+namespace tarn {
+namespace {
+
+// Afterwards Linux goes on with the volume.
+const char *kLinuxScript = R"(
+mount -o loop $1 /mnt || exit
+cd /mnt
+md5sum $(find kept new* -type f | sort)
+cp -r kept work/copy && rm -r work/copy
+cd /
+umount /mnt
+e2fsck -fn $1 >/tmp/complaints 2>&1 || cat /tmp/complaints
+)";
+
+TEST(Ext4KilledLinux, LoaderAndLinuxGoOnWithItsVolumes) {
+  const std::string folder = BUILD_DIRECTORY "/linux/killed/";
+  if (!std::filesystem::exists(folder + "kept")) GTEST_SKIP() << "needs tests/linux/make_killed";
+  Files kept;
+  for (const auto &file : std::filesystem::directory_iterator{folder + "kept"}) {
+    std::ifstream in{file.path(), std::ios::binary};
+    kept["kept/" + file.path().filename().string()] = {std::istreambuf_iterator<char>{in}, {}};
+  }
+  for (const auto &file : std::filesystem::directory_iterator{folder}) {
+    if (file.path().extension() != ".img") continue;
+    SCOPED_TRACE(file.path().filename());
+    Ext4Card card{file.path().string()};
+    for (const auto &[path, data] : kept) {
+      if (!data.empty()) EXPECT_TRUE(card.read("/" + path) == data) << path;
+    }
+    Files after = kept;
+    for (const char *path : {"new", "kept/5", "new_2"}) {
+      after[path] = sample_text(200'000, unsigned(path[0]));
+      console_output.clear();
+      ASSERT_EQ(card.write(std::string{"/"} + path, after[path]), 0) << console_output;
+      bool first = path == std::string{"new"};
+      EXPECT_EQ(console_output.find("Journal Recovery Completed\n") != std::string::npos, first) << console_output;
+    }
+    // Files that Linux was just working on.
+    for (int i = 0; i < 7; i++) {
+      std::string directory = "/work/" + std::to_string(i);
+      for (int j = 0; j < 40; j += 7) {
+        std::string path = directory + "/file" + std::to_string(j);
+        if (card.read(path) != "(none)") EXPECT_EQ(card.write(path, "replaced"), 0) << console_output;
+      }
+    }
+    for (const auto &[path, data] : after) {
+      if (!data.empty()) EXPECT_TRUE(card.read("/" + path) == data) << path;
+    }
+    LinuxCase{"ext4_killed_" + file.path().stem().string(), kLinuxScript, {md5_listing(after)}}.add("disk",
+                                                                                                    card.volume());
+  }
+}
+
+}  // namespace
+}  // namespace tarn

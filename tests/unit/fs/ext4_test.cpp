@@ -1,0 +1,171 @@
+// Volumes come from mke2fs in all the ways cards are formatted, and e2fsck looks at what the loader makes of them.
+#include <gtest/gtest.h>
+
+#include "ext4_card.h"
+#include "platform.h"
+
+namespace tarn {
+namespace {
+
+struct Kind {
+  const char *name, *options;
+};
+
+class Ext4Kinds : public testing::TestWithParam<Kind> {};
+INSTANTIATE_TEST_SUITE_P(
+    , Ext4Kinds,
+    testing::Values(Kind{"ext2", "-t ext2 -b 1024"}, Kind{"first_revision", "-t ext2 -r 0 -b 1024"},
+                    Kind{"ext3", "-t ext3 -b 2048"}, Kind{"ext3_large_blocks", "-t ext3 -b 4096 -I 128 -O ^filetype"},
+                    Kind{"ext4", "-t ext4 -b 4096 -O ^metadata_csum"},
+                    Kind{"ext4_small_blocks", "-t ext4 -b 1024 -O ^metadata_csum"},
+                    Kind{"lazy_groups", "-t ext4 -b 1024 -g 8192 -O ^metadata_csum,^64bit,^flex_bg,uninit_bg"},
+                    Kind{"tables_and_groups",
+                         "-t ext4 -b 2048 -O ^metadata_csum,^extents,^64bit,uninit_bg,sparse_super2"}),
+    [](const auto &info) { return std::string{info.param.name}; });
+
+const std::string kLarge = sample_text(2'300'001, 1), kSmall = sample_text(777, 2), kOther = sample_text(100'000, 3);
+
+std::string sparse() {
+  std::string text(3'000'000, 0);
+  for (size_t at : {0, 70'000, 1'500'000, 2'900'000}) text.replace(at, 3000, sample_text(3000, unsigned(at)));
+  return text;
+}
+
+Files some_files() {
+  return {
+      {"large", kLarge},        {"small", kSmall},          {"other", kOther},
+      {"sparse", sparse()},     {"boot/deep/file", kOther}, {"@link", "small"},
+      {"@boot/up", "../large"}, {"@all", "/boot/deep"},     {"@far", "/boot/" + std::string(60, '/') + "deep/file"}};
+}
+
+TEST_P(Ext4Kinds, FilesComeBackByteForByte) {
+  Ext4Card card{GetParam().options, some_files()};
+  bool has_extents = card.tool("dumpe2fs -h {}").find("extent") != std::string::npos;
+  // Reserved blocks still hold what somebody deleted.
+  if (has_extents) card.tool("debugfs -w -R 'fallocate /other 98 140' {}; debugfs -w -R 'sif /other size 140000' {}");
+  const struct {
+    const char *path;
+    std::string content;
+  } expected[] = {{"/large", kLarge},
+                  {"small", kSmall},
+                  {"/sparse", sparse()},
+                  {"//boot//deep/file", kOther},
+                  {"/link", kSmall},
+                  {"/boot/up", kLarge},
+                  {"/all/file", kOther},
+                  {"/far", kOther},
+                  {"/boot/../boot/./up", kLarge},
+                  {"/boot", "(none)"},
+                  {"/small/x", "(none)"},
+                  {"/missing", "(none)"},
+                  {"/other", has_extents ? kOther + std::string(40'000, 0) : kOther}};
+  for (const auto &[path, content] : expected) EXPECT_TRUE(card.read(path) == content) << path;
+
+  for (auto [offset, size] : {std::pair{0, 1}, {1023, 2}, {5000, 70'000}, {2'300'000, 1}, {12345, 2'000'001}}) {
+    EXPECT_TRUE(card.read("/large", offset, size) == kLarge.substr(size_t(offset), size_t(size))) << offset;
+  }
+  EXPECT_EQ(card.read("/large", 2'300'001), "(unreadable)");
+}
+
+TEST_P(Ext4Kinds, EveryWriteLeavesACleanVolume) {
+  Ext4Card card{GetParam().options, some_files()};
+  card.tool("debugfs -w -R 'ln /other /boot/second_name' {}; debugfs -w -R 'sif /other links_count 2' {}");
+  ASSERT_EQ(card.complaints(), "");
+  const struct {
+    const char *path;
+    const std::string &content;
+  } writes[] = {{"/new", kLarge},    {"/boot/new", kSmall}, {"/large", kOther}, {"/other", kLarge},
+                {"/sparse", kLarge}, {"/link", kSmall},     {"/far", kOther},   {"/new", kSmall}};
+  for (const auto &[path, content] : writes) {
+    ASSERT_EQ(card.write(path, content), 0) << path << console_output;
+    ASSERT_EQ(card.complaints(), "") << path;
+    EXPECT_TRUE(card.read(path) == content) << path;
+  }
+  for (size_t length : {1, 59, 60, 200}) {
+    std::string name = "/link" + std::to_string(length), text(length, '/');
+    text.replace(length - 1, 1, "");
+    ASSERT_EQ(card.link(name, text + "small"), 0);
+    ASSERT_EQ(card.complaints(), "") << name;
+    EXPECT_TRUE(card.read(name) == kSmall) << name;
+  }
+  EXPECT_TRUE(card.read("/boot/second_name") == kOther);
+  EXPECT_TRUE(card.read("/small") == kSmall);
+  EXPECT_TRUE(card.read("/boot/deep/file") == kOther);
+}
+
+TEST(Ext4, RefusedWritesChangeNothing) {
+  const struct {
+    const char *options, *path, *message;
+  } cases[] = {
+      {"-t ext4", "/new", "Unsupported feature metadata_csum found, not writing.\n"},
+      {"-t ext4 -O ^metadata_csum,bigalloc", "/new", "Unsupported feature found, not writing.\n"},
+      {"-t ext4 -O ^metadata_csum,inline_data", "/new", "Unsupported feature found, not writing.\n"},
+      {"-t ext4 -O ^metadata_csum,meta_bg,^resize_inode", "/new", "Unsupported feature found, not writing.\n"},
+      {"-t ext3", "new", "Please supply Absolute path\n"},
+      {"-t ext3", "/boot", "It is a Directory\n"},
+      {"-t ext3", "/", "It is a Directory\n"},
+      {"-t ext3", "/missing/new", "Invalid path\n"},
+      {"-t ext3", "/all/new", "Invalid path\n"},
+      {"-t ext3", "/small/new", "Invalid path\n"},
+  };
+  for (const auto &[options, path, message] : cases) {
+    SCOPED_TRACE(std::string{options} + " " + path);
+    Ext4Card card{options, some_files(), 8 * MiB / 512};
+    auto before = card.disk.data;
+    console_output.clear();
+    EXPECT_NE(card.write(path, kSmall), 0);
+    EXPECT_NE(console_output.find(message), std::string::npos) << console_output;
+    EXPECT_TRUE(card.disk.data == before);
+  }
+
+  Ext4Card card{"-t ext3", some_files()};
+  auto before = card.disk.data;
+  EXPECT_NE(card.write("/" + std::string(256, 'x'), kSmall), 0);
+  EXPECT_NE(card.write("/other", std::string(30'000'000, 0)), 0);
+  EXPECT_NE(console_output.find("Not enough space on partition !!!\n"), std::string::npos);
+  EXPECT_TRUE(card.disk.data == before);
+}
+
+TEST(Ext4, AFileThatNeedsItsOwnPlaceIsReplacedToo) {
+  std::string most = sample_text(9'000'000, 7);
+  Ext4Card card{"-t ext4 -O ^metadata_csum", {{"image", sample_text(9'000'000, 6)}}};
+  ASSERT_EQ(card.write("/image", most), 0) << console_output;
+  EXPECT_EQ(card.complaints(), "");
+  EXPECT_TRUE(card.read("/image") == most);
+}
+
+// Directories as long as files can make them here, in each of the ways they are mapped.
+TEST(Ext4, DirectoriesFillUp) {
+  const struct {
+    const char *options, *message;
+  } cases[] = {{"-t ext2 -b 1024", "Directory exceeds limit\n"},
+               {"-t ext4 -b 1024 -O ^metadata_csum", "Directory uses extents\n"}};
+  for (const auto &[options, message] : cases) {
+    Ext4Card card{options, {{"directory/first", kSmall}}};
+    int files = 0;
+    console_output.clear();
+    while (files < 200 && !card.write("/directory/" + std::to_string(files) + std::string(200, 'n'), "x")) files++;
+    EXPECT_NE(console_output.find(message), std::string::npos) << files;
+    EXPECT_GT(files, 2);
+    EXPECT_EQ(card.complaints(), "");
+    EXPECT_EQ(card.write("/directory/first", kOther), 0) << "an entry that exists needs no room";
+    EXPECT_TRUE(card.read("/directory/first") == kOther);
+  }
+}
+
+TEST(Ext4, ListsDirectories) {
+  Ext4Card card{"-t ext4", {{"boot/kernel", kOther}, {"boot/deep/x", "x"}, {"@boot/link", "kernel"}}};
+  std::string listing = card.list("/boot");
+  for (const char *line :
+       {"<DIR>       1024 .\n", "          100000 kernel\n", "<SYM>          6 link\n", "<DIR>       1024 deep\n"}) {
+    EXPECT_NE(listing.find(line), std::string::npos) << line << listing;
+  }
+  EXPECT_EQ(card.list("/boot/kernel"), "** Can not find directory. **\n");
+  char uuid[37];
+  ASSERT_TRUE(card.select());
+  EXPECT_EQ(ext4fs_uuid(uuid), 0);
+  EXPECT_NE(card.tool("dumpe2fs -h {}").find(uuid), std::string::npos);
+}
+
+}  // namespace
+}  // namespace tarn

@@ -1,0 +1,20 @@
+// Files for the volumes of the file-system tests.
+#pragma once
+
+#include <map>
+#include <random>
+#include <string>
+
+namespace tarn {
+
+using Files = std::map<std::string, std::string>;  // by path
+
+// Bytes that differ in every block and from every other seed.
+inline std::string sample_text(size_t size, unsigned seed) {
+  std::mt19937 random{seed};
+  std::string text(size, 0);
+  for (char &c : text) c = char(random());
+  return text;
+}
+
+}  // namespace tarn
