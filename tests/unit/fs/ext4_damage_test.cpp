@@ -18,9 +18,7 @@ constexpr ulong kMostReads = 30'000;  // device blocks for one operation on a ca
 // A volume of one block group, so that its only bitmap tells all that is in use.
 struct Victim {
   explicit Victim(const char *options)
-      : card{options,
-             {{"boot/kernel", sample_text(300'000, 1)}, {"boot/other", "x"}, {"sparse", holes()}},
-             3 * MiB / 512},
+      : card{options, {{"boot/kernel", sample(300'000, 1)}, {"boot/other", "x"}, {"sparse", holes()}}, 3 * MiB / 512},
         sound{card.disk.data} {
     std::span<const u8> volume = card.volume();
     auto number = [&](size_t at) { return volume[at] | volume[at + 1] << 8 | volume[at + 2] << 16; };

@@ -40,7 +40,7 @@ TEST(Ext4KilledLinux, LoaderAndLinuxGoOnWithItsVolumes) {
     }
     Files after = kept;
     for (const char *path : {"new", "kept/5", "new_2"}) {
-      after[path] = sample_text(200'000, unsigned(path[0]));
+      after[path] = sample(200'000, unsigned(path[0]));
       console_output.clear();
       ASSERT_EQ(card.write(std::string{"/"} + path, after[path]), 0) << console_output;
       bool first = path == std::string{"new"};

@@ -45,9 +45,9 @@ INSTANTIATE_TEST_SUITE_P(, Ext4PowerCuts,
                          [](const auto &info) { return std::string{info.param.name}; });
 
 TEST_P(Ext4PowerCuts, LeaveTheOldOrTheNewState) {
-  const std::string old = sample_text(20'000, 1), next = sample_text(17'000, 2), large = sample_text(900'000, 3);
-  const Files before{{"boot/kernel", old}, {"other", sample_text(5000, 4)}, {"large", large}};
-  const std::string larger = sample_text(950'000, 5);
+  const std::string old = sample(20'000, 1), next = sample(17'000, 2), large = sample(900'000, 3);
+  const Files before{{"boot/kernel", old}, {"other", sample(5000, 4)}, {"large", large}};
+  const std::string larger = sample(950'000, 5);
   struct {
     const char *what, *path;
     const std::string &data;

@@ -23,11 +23,11 @@ INSTANTIATE_TEST_SUITE_P(
                          "-t ext4 -b 2048 -O ^metadata_csum,^extents,^64bit,uninit_bg,sparse_super2"}),
     [](const auto &info) { return std::string{info.param.name}; });
 
-const std::string kLarge = sample_text(2'300'001, 1), kSmall = sample_text(777, 2), kOther = sample_text(100'000, 3);
+const std::string kLarge = sample(2'300'001, 1), kSmall = sample(777, 2), kOther = sample(100'000, 3);
 
 std::string sparse() {
   std::string text(3'000'000, 0);
-  for (size_t at : {0, 70'000, 1'500'000, 2'900'000}) text.replace(at, 3000, sample_text(3000, unsigned(at)));
+  for (size_t at : {0, 70'000, 1'500'000, 2'900'000}) text.replace(at, 3000, sample(3000, unsigned(at)));
   return text;
 }
 
@@ -127,8 +127,8 @@ TEST(Ext4, RefusedWritesChangeNothing) {
 }
 
 TEST(Ext4, AFileThatNeedsItsOwnPlaceIsReplacedToo) {
-  std::string most = sample_text(9'000'000, 7);
-  Ext4Card card{"-t ext4 -O ^metadata_csum", {{"image", sample_text(9'000'000, 6)}}};
+  std::string most = sample(9'000'000, 7);
+  Ext4Card card{"-t ext4 -O ^metadata_csum", {{"image", sample(9'000'000, 6)}}};
   ASSERT_EQ(card.write("/image", most), 0) << console_output;
   EXPECT_EQ(card.complaints(), "");
   EXPECT_TRUE(card.read("/image") == most);

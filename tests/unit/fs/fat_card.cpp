@@ -4,7 +4,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
-#include <random>
 #include <unistd.h>
 
 #include <gtest/gtest.h>
@@ -15,13 +14,6 @@ namespace {
 constexpr u8 kNeighbour = 0xa5;
 
 }  // namespace
-
-std::string sample(size_t size, unsigned seed) {
-  std::mt19937 random{seed};
-  std::string text(size, 0);
-  for (char &c : text) c = char(random());
-  return text;
-}
 
 std::string describe(const Files &files) {
   std::string text;

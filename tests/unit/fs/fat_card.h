@@ -2,16 +2,15 @@
 // it must never change.
 #pragma once
 
-#include <map>
 #include <string>
 
 #include "fake_disk.h"
 #include "fs/fat/fat.h"
+#include "sample_files.h"
 
 namespace tarn {
 
-using Files = std::map<std::string, std::string>;  // by path
-std::string describe(const Files &files);          // one short line each, for messages
+std::string describe(const Files &files);  // one short line each, for messages
 
 class FatCard {
  public:
@@ -42,8 +41,5 @@ class FatCard {
   lbaint_t blocks_;
   std::string image_;
 };
-
-// Text that differs in every sector and from every other seed.
-std::string sample(size_t size, unsigned seed);
 
 }  // namespace tarn

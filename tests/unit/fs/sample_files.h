@@ -10,7 +10,7 @@ namespace tarn {
 using Files = std::map<std::string, std::string>;  // by path
 
 // Bytes that differ in every block and from every other seed.
-inline std::string sample_text(size_t size, unsigned seed) {
+inline std::string sample(size_t size, unsigned seed) {
   std::mt19937 random{seed};
   std::string text(size, 0);
   for (char &c : text) c = char(random());
