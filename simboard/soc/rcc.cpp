@@ -27,8 +27,7 @@ constexpr struct {
 // Debug blocks and the switch's message memories, which have a gate each.
 constexpr uint32_t kFurtherGates[] = {0x560, 0x564, 0x568, 0x56c, 0x574, 0x81c, 0x820};
 
-// The console, and the slots where it looks for the loader.
-constexpr std::string_view kLeftOn[] = {"usart2", "sdmmc1", "sdmmc2", "sdmmc3"};
+constexpr std::string_view kLeftOn[] = {"usart2"};
 
 }  // namespace
 
