@@ -46,26 +46,6 @@ void check(uc_err error, const char *what) {
   if (error != UC_ERR_OK) throw std::runtime_error(std::string(what) + ": " + uc_strerror(error));
 }
 
-struct RegisterAccess {
-  RegisterAccess(Peripheral &peripheral, uint64_t offset) : peripheral(peripheral) {
-    peripheral.rules->set_access(peripheral.base + offset);
-  }
-  ~RegisterAccess() { peripheral.rules->set_access({}); }
-  bool reaches() const { return !peripheral.supply || peripheral.supply->reaches(peripheral); }
-  Peripheral &peripheral;
-};
-
-uint64_t mmio_read(uc_engine *, uint64_t offset, unsigned width, void *peripheral) {
-  uint64_t mask = width >= 8 ? ~uint64_t(0) : (uint64_t(1) << (width * 8)) - 1;
-  RegisterAccess access(*static_cast<Peripheral *>(peripheral), offset);
-  return access.reaches() ? access.peripheral.read(uint32_t(offset), width) & mask : 0;
-}
-
-void mmio_write(uc_engine *, uint64_t offset, unsigned width, uint64_t value, void *peripheral) {
-  RegisterAccess access(*static_cast<Peripheral *>(peripheral), offset);
-  if (access.reaches()) access.peripheral.write(uint32_t(offset), width, uint32_t(value));
-}
-
 }  // namespace
 
 struct Cpu::Saved {
@@ -92,6 +72,7 @@ Cpu::Cpu(Clock &clock, Memory &memory, SecureFirmware &firmware) : clock_(clock)
   hook(UC_HOOK_MEM_UNMAPPED, &Cpu::on_unmapped);
   hook(UC_HOOK_INSN, &Cpu::on_mrs, UC_ARM64_INS_MRS);
   hook(UC_HOOK_INSN, &Cpu::on_sys, UC_ARM64_INS_SYS);
+  hook(UC_HOOK_INSN, &Cpu::on_msr, UC_ARM64_INS_MSR);
   check(uc_context_alloc(uc_, &pristine_), "processor state");
   check(uc_context_save(uc_, pristine_), "processor state");
 }
@@ -101,10 +82,36 @@ Cpu::~Cpu() {
   uc_close(uc_);
 }
 
+// One access of the processor to a peripheral's register.
+struct RegisterAccess {
+  RegisterAccess(void *door, uint64_t offset, unsigned width)
+      : peripheral(static_cast<Cpu::Door *>(door)->peripheral), refused(false) {
+    uint64_t address = peripheral.base + offset;
+    refused = static_cast<Cpu::Door *>(door)->cpu.refuses_access(address, width);
+    peripheral.rules->set_access(address);
+  }
+  ~RegisterAccess() { peripheral.rules->set_access({}); }
+  bool reaches() const { return !refused && (!peripheral.supply || peripheral.supply->reaches(peripheral)); }
+
+  static uint64_t read(uc_engine *, uint64_t offset, unsigned width, void *door) {
+    uint64_t mask = width >= 8 ? ~uint64_t(0) : (uint64_t(1) << (width * 8)) - 1;
+    RegisterAccess access(door, offset, width);
+    return access.reaches() ? access.peripheral.read(uint32_t(offset), width) & mask : 0;
+  }
+  static void write(uc_engine *, uint64_t offset, unsigned width, uint64_t value, void *door) {
+    RegisterAccess access(door, offset, width);
+    if (access.reaches()) access.peripheral.write(uint32_t(offset), width, uint32_t(value));
+  }
+
+  Peripheral &peripheral;
+  bool refused;
+};
+
 void Cpu::attach(Peripheral &peripheral) {
   constexpr uint64_t kPage = 4096;
   uint64_t size = (peripheral.size + kPage - 1) / kPage * kPage;
-  check(uc_mmio_map(uc_, peripheral.base, size, mmio_read, &peripheral, mmio_write, &peripheral),
+  Door *door = &doors_.emplace_back(*this, peripheral);
+  check(uc_mmio_map(uc_, peripheral.base, size, RegisterAccess::read, door, RegisterAccess::write, door),
         peripheral.name.c_str());
 }
 
@@ -158,7 +165,9 @@ void Cpu::start(int level, uint64_t pc, uint64_t x0, uint64_t x2) {
   check(uc_context_restore(uc_, pristine_), "processor state");
   forget_translations();
   ended_.reset();
+  misaligned_.reset();
   hanging_since_.reset();
+  watch_alignment(true);
   mmu_was_on_ = false;
   region_ = pc;
   constexpr uint64_t kSctlrAfterReset[] = {0, 0x30d00800, 0x30c50830, 0x30c50830};  // MMU and caches off
@@ -289,6 +298,62 @@ uint32_t Cpu::on_sys(uc_engine *, uc_arm64_reg, const uc_arm64_cp_reg *operation
     case 0x0e2: caches->maintain_everything(); break;
   }
   return 0;
+}
+
+// ---------------------------------------------------------------------------------------------------- alignment
+
+// Without the MMU all memory is device memory. To look at each access costs much, also later where the engine has
+// translated code meanwhile; so it is done from a reset until the MMU is switched on for the first time.
+void Cpu::watch_alignment(bool wanted) {
+  if (wanted == watches_alignment_) return;
+  watches_alignment_ = wanted;
+  if (wanted)
+    check(uc_hook_add(uc_, &alignment_watch_, UC_HOOK_MEM_READ | UC_HOOK_MEM_WRITE,
+                      reinterpret_cast<void *>(&Cpu::on_access), this, kRamBase, kRamBase + memory_.size() - 1),
+          "hook");
+  else check(uc_hook_del(uc_, alignment_watch_), "hook");
+}
+
+uint32_t Cpu::on_msr(uc_engine *uc, uc_arm64_reg, const uc_arm64_cp_reg *reg, void *self) {
+  Cpu &cpu = *static_cast<Cpu *>(self);
+  bool is_control = reg->crn == 1 && reg->crm == 0 && reg->op2 == 0;
+  if (!cpu.watches_alignment_ || !is_control || !(reg->val & kMmuOn)) return 0;
+  cpu.watch_alignment(false);
+  cpu.resume_ = true;  // the engine forgets the hook between two runs
+  uc_emu_stop(uc);
+  return 0;
+}
+
+void Cpu::on_access(uc_engine *, uc_mem_type type, uint64_t address, int size, int64_t, void *self) {
+  Cpu &cpu = *static_cast<Cpu *>(self);
+  if (address % uint64_t(size) == 0 || !cpu.watches_alignment_) return;
+  cpu.misaligned(cpu.accessing_instruction(address), address, type == UC_MEM_WRITE);
+}
+
+void Cpu::misaligned(uint64_t pc, uint64_t address, bool write) {
+  if (misaligned_) return;
+  misaligned_.emplace(pc, address, write);
+  for (unsigned i = 0; i < misaligned_->x.size(); i++) misaligned_->x[i] = x(i);
+  misaligned_->sp = sp();
+  uc_reg_read(uc_, UC_ARM64_REG_PSTATE, &misaligned_->pstate);
+  uc_emu_stop(uc_);
+}
+
+// The instruction at work is one of the current block, and its registers are untouched. Others in the block may seem to
+// make the same access, since their registers have changed; so an aligned one is believed first.
+bool Cpu::refuses_access(uint64_t address, unsigned width) {
+  if (misaligned_) return true;
+  auto general = [this](unsigned index) { return index == 31 ? sp() : x(index); };
+  std::optional<std::pair<uint64_t, MemoryAccess>> found;
+  for (uint64_t pc = block_; pc < block_ + block_size_; pc += 4) {
+    auto access = decode_access(instruction_at(pc), pc, general);
+    if (!access || address + width <= access->address || address >= access->address + access->length) continue;
+    if (access->address % access->alignment == 0) return false;
+    if (!found) found.emplace(pc, *access);
+  }
+  if (!found) return false;
+  misaligned(found->first, found->second.address, found->second.write);
+  return true;
 }
 
 bool Cpu::on_unmapped(uc_engine *, uc_mem_type type, uint64_t address, int size, int64_t, void *self) {
@@ -466,6 +531,15 @@ Cpu::Stop Cpu::run() {
     exception_kind_ = 0;
     uc_err error = uc_emu_start(uc_, pc_, kNowhere, 0, 0);
     if (ended_) continue;
+    if (misaligned_) {
+      Misaligned access = *std::exchange(misaligned_, std::nullopt);
+      write_pstate(access.pstate);
+      for (unsigned i = 0; i < access.x.size(); i++) set_x(i, access.x[i]);
+      uc_reg_write(uc_, UC_ARM64_REG_SP, &access.sp);
+      pc_ = access.pc;
+      take_exception({syndrome(kDataAbortClass, kAlignment | (access.write ? kWriteAccess : 0)), access.address, true});
+      continue;
+    }
     if (exception_kind_) {
       if (exception_kind_ == kDataAbort && manages_dirty_state_) {
         Fault fault = describe(kDataAbort);
@@ -476,6 +550,7 @@ Cpu::Stop Cpu::run() {
       take_exception(external_abort());
     } else if (error == UC_ERR_OK) {
       uc_reg_read(uc_, UC_ARM64_REG_PC, &pc_);
+      if (std::exchange(resume_, false)) continue;
       if (!stop_requested_) clock_.firmware_waits();  // WFI: nothing will interrupt, time passes
     } else {
       throw std::runtime_error(std::string("processor engine: ") + uc_strerror(error));
@@ -506,8 +581,10 @@ void Cpu::restore(const Saved &saved) {
   mmu_was_on_ = saved.mmu_was_on;
   region_ = saved.region;
   next_periodic_ = check_at_ = 0;
-  stop_requested_ = handover_ = false;
+  stop_requested_ = handover_ = resume_ = false;
+  watch_alignment(!(sctlr() & kMmuOn));
   ended_.reset();
+  misaligned_.reset();
   hanging_since_.reset();
 }
 

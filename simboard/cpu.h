@@ -2,6 +2,8 @@
 // firmware's vectors, turns accesses to nowhere into external aborts, starts at any exception level, and keeps time.
 #pragma once
 
+#include <array>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -40,6 +42,9 @@ class Cpu {
   Cpu &operator=(const Cpu &) = delete;
 
   void attach(Peripheral &peripheral);
+  // Device memory takes aligned accesses only. The engine splits others up; here is the first piece of one. True when
+  // the access is none, but an exception.
+  bool refuses_access(uint64_t address, unsigned width);
 
   // Puts the core into its reset state and lets the earlier stage enter the loader.
   void start(int exception_level, uint64_t pc, uint64_t x0, uint64_t x2);
@@ -112,6 +117,11 @@ class Cpu {
   static uint32_t on_sys(uc_engine *, uc_arm64_reg, const uc_arm64_cp_reg *operation, void *self);
   static bool on_unmapped(uc_engine *, uc_mem_type type, uint64_t address, int size, int64_t value, void *self);
 
+  static uint32_t on_msr(uc_engine *, uc_arm64_reg, const uc_arm64_cp_reg *reg, void *self);
+  static void on_access(uc_engine *, uc_mem_type type, uint64_t address, int size, int64_t value, void *self);
+
+  void watch_alignment(bool wanted);
+  void misaligned(uint64_t pc, uint64_t address, bool write);
   void block_attention(uint64_t address);
   bool left_loader(uint64_t address);
   void secure_call();
@@ -148,6 +158,25 @@ class Cpu {
     unsigned length;
     uc_mem_type type;
   } unmapped_{};
+
+  struct Door {
+    Cpu &cpu;
+    Peripheral &peripheral;
+  };
+  friend struct RegisterAccess;
+  std::deque<Door> doors_;
+
+  // A misaligned access, and the registers before it: the engine finishes the block first.
+  struct Misaligned {
+    uint64_t pc, address;
+    bool write;
+    std::array<uint64_t, 31> x;
+    uint64_t sp;
+    uint32_t pstate;
+  };
+  std::optional<Misaligned> misaligned_;
+  uc_hook alignment_watch_ = 0;
+  bool watches_alignment_ = false, resume_ = false;
 
   bool manages_dirty_state_ = false;
   bool watch_handover_ = false, mmu_was_on_ = false;

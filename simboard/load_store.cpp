@@ -38,7 +38,7 @@ std::optional<MemoryAccess> decode_access(uint32_t word, uint64_t pc, const std:
   unsigned base = bits(word, 9, 5);
   bool load = bits(word, 22, 22);
 
-  if (group == 0 && vector) return MemoryAccess{x(base), 64, !load};                        // structures
+  if (group == 0 && vector) return MemoryAccess{x(base), 64, !load, 1};                     // structures
   if (group == 0) return MemoryAccess{x(base), (1u << size) << bits(word, 21, 21), !load};  // exclusive and ordered
   if (group == 1 && bits(word, 24, 24) == 0) {                                              // literal
     uint64_t address = pc + uint64_t(sign_extend(bits(word, 23, 5), 19) * 4);
@@ -47,7 +47,7 @@ std::optional<MemoryAccess> decode_access(uint32_t word, uint64_t pc, const std:
   if (group == 2) {  // pairs
     unsigned shift = vector ? 2 + size : 2 + (size >> 1);
     int64_t offset = bits(word, 24, 23) == 1 ? 0 : sign_extend(bits(word, 21, 15), 7) * (int64_t(1) << shift);
-    return MemoryAccess{x(base) + uint64_t(offset), 2u << shift, !load};
+    return MemoryAccess{x(base) + uint64_t(offset), 2u << shift, !load, 1u << shift};
   }
   if (group != 3) return {};
 

@@ -12,6 +12,7 @@ struct MemoryAccess {
   uint64_t address;
   unsigned length;
   bool write;
+  unsigned alignment = length;  // that device memory asks for
 };
 
 // `x` gives a general register's value (31 is the stack pointer). Nothing for other instructions.

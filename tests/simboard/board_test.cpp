@@ -41,6 +41,8 @@ TEST_P(ExceptionTest, AreDeliveredAtEveryLevel) {
             "96000050 00000054 50000010 \n"  // write to nothing
             "f2000123 00000058 50000010 \n"  // breakpoint
             "96000010 0000005c 400dffe0 \n"
+            "96000021 00000064 400e001d \n"
+            "96000061 0000006c 897ffffd \n"
             "00000000 ");  // x9 did not survive the secure call
   EXPECT_GE(board.clock.now(), 3 * kSecond);
   EXPECT_LT(board.clock.now(), 3 * kSecond + kSecond / 5);  // waiting loops are overshot a little, no more

@@ -28,6 +28,10 @@ undefined:
 b:	str	x6, [x5, x2, lsl #3]
 c:	brk	#0x123
 	ldp	q0, q1, [x20, #-32]		// two instructions could have made the same access: the first did
+	add	x5, x20, #1
+	ldr	w6, [x5, #0x1c]			// not aligned, in a peripheral
+	adr	x5, _start
+	stur	w6, [x5, #-3]			// and in RAM, which is device memory while the MMU is off
 	ldr	x0, =0x82001003			// registers that a secure call may destroy
 	mov	x1, #4
 	mov	x2, #9
