@@ -1,4 +1,6 @@
-// Devices that an operating system can be started from. Each medium's driver binds one beside its block device.
+// Boot devices: each stands for a medium that may hold a system, such as a card or a network interface. The driver of
+// the medium binds one beside its block device, or below itself; hunters start those parts of the board that are only
+// looked at when nothing else boots.
 #pragma once
 
 #include "drivers/core/uclass.h"
@@ -7,10 +9,13 @@
 
 namespace tarn {
 
+struct blk_desc;
+struct bootflow;
+struct bootflow_iter;
 struct driver;
 struct udevice;
 
-// The order in which boot devices are searched: fast ones that are built in first.
+// The order in which devices are tried when nobody names them.
 enum bootdev_prio_t : int {
   BOOTDEVP_0_NONE,
   BOOTDEVP_1_PRE_SCAN,
@@ -23,23 +28,46 @@ enum bootdev_prio_t : int {
   BOOTDEVP_COUNT,
 };
 
-// The class's platform data of a boot device.
+// The class's data of every boot device; the driver sets the priority when the device is bound.
 struct bootdev_uc_plat {
   list_head bootflow_head;
   bootdev_prio_t prio;
 };
 
-// Finds the media of a class when its turn comes.
+// Without `get_bootflow` the partitions of the block device beside the boot device are searched.
+struct bootdev_ops {
+  int (*get_bootflow)(udevice *dev, bootflow_iter *iter, bootflow *bflow);
+};
+
 struct bootdev_hunter {
   bootdev_prio_t prio;
-  uclass_id uclass;
+  tarn::uclass_id uclass;  // of the media that it finds
   const driver *drv;
-  int (*hunt)(const bootdev_hunter *info, bool show);  // null: they are found without help
+  int (*hunt)(const bootdev_hunter *hunter, bool show);  // null: they are bound anyway
 };
 LINKER_LIST(bootdev_hunter, bootdev_hunter)
 #define BOOTDEV_HUNTER(entry) LINKER_LIST_ENTRY(::tarn::bootdev_hunter, bootdev_hunter, entry)
 
-// Binds the boot device of a block device, beside it, unless there is one.
+// For the drivers of media. The last two bind nothing when there is a boot device already.
+int bootdev_bind(udevice *parent, const char *drv_name, const char *name, udevice **devp);
+int bootdev_setup_for_dev(udevice *parent, const char *drv_name);
 int bootdev_setup_for_sibling_blk(udevice *blk, const char *drv_name);
+
+int bootdev_get_sibling_blk(udevice *dev, udevice **blkp);
+int bootdev_find_in_blk(udevice *dev, udevice *blk, bootflow_iter *iter, bootflow *bflow);
+int bootdev_get_bootflow(udevice *dev, bootflow_iter *iter, bootflow *bflow);
+int bootdev_add_bootflow(const bootflow *bflow);  // takes over what the bootflow owns
+void bootdev_clear_bootflows(udevice *dev);
+
+// Labels name devices as "boot_targets" does: "mmc1", "usb", "pxe".
+int bootdev_find_by_label(const char *label, udevice **devp, int *method_flagsp);
+int bootdev_hunt_and_find_by_label(const char *label, udevice **devp, int *method_flagsp);
+int bootdev_hunt(const char *spec, bool show);  // null: all hunters
+int bootdev_hunt_prio(bootdev_prio_t prio, bool show);
+
+// Steps of a scan. The first one starts with the device given; null means the beginning.
+int bootdev_next_prio(bootflow_iter *iter, udevice **devp);
+int bootdev_next_label(bootflow_iter *iter, udevice **devp, int *method_flagsp);
+int bootdev_setup_iter(bootflow_iter *iter, udevice **devp, int *method_flagsp);
 
 }  // namespace tarn

@@ -35,7 +35,11 @@ struct boot_os_entry {
   int os;
   boot_os_fn *function;
 };
-constinit const boot_os_entry boot_os[] = {{IH_OS_LINUX, do_bootm_linux}};
+constinit const boot_os_entry boot_os[] = {
+    {IH_OS_QTARN, do_bootm_standalone}, {IH_OS_LINUX, do_bootm_linux}, {IH_OS_NETBSD, do_bootm_netbsd},
+    {IH_OS_RTEMS, do_bootm_rtems},      {IH_OS_PLAN9, do_bootm_plan9}, {IH_OS_VXWORKS, do_bootm_vxworks},
+    {IH_OS_EFI, do_bootm_efi},
+};
 
 int start(bootm_headers *images) {
   *images = {};
@@ -85,7 +89,9 @@ int find_legacy_kernel(const cmd_tbl *cmdtp, const legacy_img_hdr *hdr, bootm_he
       images->os.image_len = hdr->ih_size;
       break;
     case IH_TYPE_MULTI: image_multi_getimg(hdr, 0, &images->os.image_start, &images->os.image_len); break;
-    default: printf("Wrong Image Type for %s command\n", cmdtp ? cmdtp->name : "bootm"); return refuse("", 5);
+    default:
+      printf("Wrong Image Type for %s command\n", cmdtp && cmdtp->name ? cmdtp->name : "bootm");
+      return refuse("", 5);
   }
   images->legacy_hdr_os_copy = *hdr;
   images->legacy_hdr_os = hdr;
@@ -204,7 +210,7 @@ int find_os(const cmd_tbl *cmdtp, int argc, char *const argv[], bootm_headers *i
           android_image_get_kernel(container, nullptr, images->verify, &images->os.image_start, &images->os.image_len);
       break;
     default:
-      printf("Wrong Image Format for %s command\n", cmdtp ? cmdtp->name : "bootm");
+      printf("Wrong Image Format for %s command\n", cmdtp && cmdtp->name ? cmdtp->name : "bootm");
       bootstage_error_name(BOOTSTAGE_ID_FIT_KERNEL_INFO, "boot_get_kernel");
   }
   if (failed || !images->os.image_len) {

@@ -89,10 +89,13 @@ int bootm_maybe_autostart(const cmd_tbl *cmdtp, const char *cmd);
 // Keeps copies of the names in the record: arguments are gone when the next command of a stepwise boot runs.
 int image_keep_names(bootm_headers *images, const char *config, const char *subimage);
 
+// The commands, for those who boot what they have loaded.
 int do_bootm(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
+int do_booti(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 
 // The processor's end of it.
-boot_os_fn do_bootm_linux;
+boot_os_fn do_bootm_linux, do_bootm_standalone, do_bootm_netbsd, do_bootm_rtems, do_bootm_plan9, do_bootm_vxworks,
+    do_bootm_efi;
 int arch_fixup_fdt(void *blob);
 int booti_setup(ulong image, ulong *relocated_addr, ulong *size, bool force_reloc);
 // The memory that an arm64 kernel takes, with the part that it clears behind its file; 0 for anything else.

@@ -210,6 +210,14 @@ int fit_config_check_sig(const void *fit, int noffset, int conf_noffset, const v
   return -1;
 }
 
+bool fit_requires_signature(const char *kind) {
+  const void *key_blob = gd->fdt_blob;
+  int keys = find_keys(key_blob), key;
+  if (keys < 0) return false;
+  fdt_for_each_subnode(key, key_blob, keys) if (is_required(key_blob, key, kind)) return true;
+  return false;
+}
+
 int fit_config_verify(const void *fit, int conf_noffset) {
   const void *key_blob = gd->fdt_blob;
   const char *name = fit_node_name(fit, conf_noffset);

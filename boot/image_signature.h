@@ -57,6 +57,9 @@ int fit_config_verify(const void *fit, int conf_noffset);
 int fit_image_verify_required_sigs(const void *fit, int image_noffset, const void *data, size_t size,
                                    const void *key_blob, int *no_sigsp);
 
+// Whether a key asks for signatures of this kind, "conf" or "image".
+bool fit_requires_signature(const char *kind);
+
 // One signature; a failure leaves its reason in `err_msgp`.
 int fit_image_check_sig(const void *fit, int noffset, const void *data, size_t size, const void *key_blob,
                         int required_keynode, const char **err_msgp);

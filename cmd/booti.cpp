@@ -70,16 +70,6 @@ int prepare_image(int flag, int argc, char *const argv[]) {
   return bootm_find_images(flag, argc, argv, destination, size);
 }
 
-int do_booti(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
-  argc--;
-  argv++;
-  if (do_bootm_states(cmdtp, flag, argc, argv, BMST_START, &images, 0) || prepare_image(flag, argc, argv)) return 1;
-  bootm_disable_interrupts();
-  images.os.os = IH_OS_LINUX;
-  images.os.arch = IH_ARCH_ARM64;
-  return do_bootm_states(cmdtp, flag, argc, argv, kTail, &images, 0);
-}
-
 int prepare_zimage(int flag, int argc, char *const argv[]) {
   ulong image = argc ? hextoul(argv[0], nullptr) : image_load_addr;
   ulong start, end;
@@ -101,6 +91,16 @@ int do_bootz(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
 }
 
 }  // namespace
+
+int do_booti(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
+  argc--;
+  argv++;
+  if (do_bootm_states(cmdtp, flag, argc, argv, BMST_START, &images, 0) || prepare_image(flag, argc, argv)) return 1;
+  bootm_disable_interrupts();
+  images.os.os = IH_OS_LINUX;
+  images.os.arch = IH_ARCH_ARM64;
+  return do_bootm_states(cmdtp, flag, argc, argv, kTail, &images, 0);
+}
 
 COMMAND(booti) = {.name = "booti",
                   .maxargs = 16,

@@ -4,7 +4,6 @@
 
 #include "common/console/console.h"
 #include "common/global_data.h"
-#include "common/memory/lmb.h"
 #include "common/shell/command.h"
 #include "common/startup/init.h"
 #include "disk/part.h"
@@ -18,11 +17,8 @@ namespace {
 
 u8 *at(const char *address) { return reinterpret_cast<u8 *>(hextoul(address, nullptr)); }
 
-// How much memory follows an address until something is reached that is in use, such as the running loader.
 ulong free_memory_at(ulong address) {
-  struct lmb lmb;
-  lmb_init_and_reserve(&lmb, gd->bd, gd->fdt_blob);
-  ulong free = lmb_get_free_size(&lmb, address);
+  ulong free = free_ram_at(address);
   return dram_make_usable(address, free) ? free : 0;
 }
 

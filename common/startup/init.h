@@ -36,6 +36,10 @@ bool memory_exists(phys_addr_t start, phys_size_t size);
 inline bool ram_exists(phys_addr_t start, phys_size_t size) {
   return start >= gd->ram_base && memory_exists(start, size);
 }
+// How much RAM from an address on is not in use, by the running loader or by anybody else.
+phys_size_t free_ram_at(phys_addr_t start);
+// Whether a file may be put there. It can be written at once then.
+bool ram_is_free(phys_addr_t start, phys_size_t size);
 phys_size_t get_effective_memsize();
 phys_addr_t board_get_usable_ram_top(phys_size_t total_size);
 int initf_malloc();

@@ -80,6 +80,16 @@ bool memory_exists(phys_addr_t start, phys_size_t size) {
   return false;
 }
 
+phys_size_t free_ram_at(phys_addr_t start) {
+  struct lmb lmb;
+  lmb_init_and_reserve(&lmb, gd->bd, gd->fdt_blob);
+  return lmb_get_free_size(&lmb, start);
+}
+
+bool ram_is_free(phys_addr_t start, phys_size_t size) {
+  return size <= free_ram_at(start) && dram_make_usable(start, size);
+}
+
 // Finds a free block below every reserved region; the program moves to its end and places its data below itself.
 phys_addr_t board_get_usable_ram_top(phys_size_t total_size) {
   if (!total_size) return gd->ram_top;

@@ -1,0 +1,310 @@
+// The class of boot devices: creating them beside their media, finding them by label or priority, and searching the
+// partitions of block devices.
+#include "boot/bootdev.h"
+
+#include <cstring>
+#include <string_view>
+
+#include "boot/bootmeth.h"
+#include "boot/bootstd.h"
+#include "common/console/log.h"
+#include "disk/part.h"
+#include "drivers/core/device.h"
+#include "fs/fs.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
+
+namespace tarn {
+namespace {
+
+constexpr int kMostPartitions = 30;
+constexpr int kPartitionsWithoutFirst = 3;
+constexpr std::string_view kBlockEnding = ".blk", kBootdevEnding = ".bootdev";
+
+bootdev_uc_plat *class_plat(udevice *dev) { return uclass_plat<bootdev_uc_plat>(dev); }
+
+std::string_view without(std::string_view name, std::string_view ending) {
+  if (name.ends_with(ending)) name.remove_suffix(ending.size());
+  return name;
+}
+
+int bind_named(udevice *parent, const char *drv_name, const char *name, udevice **devp) {
+  HeapPtr<char> copy{strdup(name)};
+  if (!copy) return -ENOMEM;
+  udevice *dev;
+  if (int error = device_bind_driver(parent, drv_name, copy.get(), &dev)) return error;
+  copy.release();
+  device_set_name_alloced(dev);
+  if (devp) *devp = dev;
+  return 0;
+}
+
+// A label is the name of a class of media, and perhaps the number of one of them.
+struct Label {
+  std::string_view medium;
+  int number;  // -1: any
+};
+
+Label read_label(const char *text) {
+  const char *end = text + strlen(text), *digits = end;
+  while (digits > text && digits[-1] >= '0' && digits[-1] <= '9') digits--;
+  return {{text, size_t(digits - text)}, digits == end ? -1 : int(simple_strtoul(digits, nullptr, 10))};
+}
+
+uclass_id class_of(std::string_view medium) { return uclass_get_by_namelen(medium.data(), int(medium.size())); }
+
+int run_hunter(size_t index, bool show) {
+  bootstd_priv *std;
+  if (int error = bootstd_get_priv(&std)) return error;
+  const bootdev_hunter &hunter = bootdev_hunter_entries()[index];
+  if (std->hunters_used & 1u << index) return 0;
+  if (show) printf("Hunting with: %s\n", uclass_get_name(hunter.uclass));
+  if (hunter.hunt) {
+    if (int error = hunter.hunt(&hunter, show)) return error;
+  }
+  std->hunters_used |= 1u << index;
+  return 0;
+}
+
+// The boot device of a medium, below it or beside its block device.
+udevice *bootdev_of(udevice *medium, uclass_id id) {
+  udevice *dev, *blk;
+  if (!device_find_first_child_by_uclass(medium, UCLASS_BOOTDEV, &dev)) return dev;
+  if (blk_find_device(id, dev_seq(medium), &blk)) return nullptr;
+  char name[50];
+  std::string_view stem = without(blk->name, kBlockEnding);
+  snprintf(name, sizeof name, "%.*s.bootdev", int(stem.size()), stem.data());
+  return device_find_child_by_name(dev_get_parent(blk), name, &dev) ? nullptr : dev;
+}
+
+int post_bind(udevice *dev) {
+  INIT_LIST_HEAD(&class_plat(dev)->bootflow_head);
+  return 0;
+}
+
+int pre_unbind(udevice *dev) {
+  bootdev_clear_bootflows(dev);
+  return 0;
+}
+
+}  // namespace
+
+int bootdev_bind(udevice *parent, const char *drv_name, const char *name, udevice **devp) {
+  char full_name[30];
+  snprintf(full_name, sizeof full_name, "%s.%s", parent->name, name);
+  return bind_named(parent, drv_name, full_name, devp);
+}
+
+int bootdev_setup_for_dev(udevice *parent, const char *drv_name) {
+  udevice *dev;
+  if (!device_find_first_child_by_uclass(parent, UCLASS_BOOTDEV, &dev)) return 0;
+  return bootdev_bind(parent, drv_name, "bootdev", &dev);
+}
+
+int bootdev_setup_for_sibling_blk(udevice *blk, const char *drv_name) {
+  udevice *parent = dev_get_parent(blk), *dev;
+  std::string_view stem = without(blk->name, kBlockEnding);
+  char name[50];
+  snprintf(name, sizeof name, "%.*s.bootdev", int(stem.size()), stem.data());
+  if (!device_find_child_by_name(parent, name, &dev)) return 0;
+  return bind_named(parent, drv_name, name, nullptr);
+}
+
+int bootdev_get_sibling_blk(udevice *dev, udevice **blkp) {
+  if (device_get_uclass_id(dev) != UCLASS_BOOTDEV) return -EINVAL;
+  udevice *parent = dev_get_parent(dev), *blk;
+  std::string_view stem = without(dev->name, kBootdevEnding);
+  int error = device_find_child_by_namelen(parent, stem.data(), int(stem.size()), &blk);
+  if (error || device_get_uclass_id(blk) != UCLASS_BLK) {
+    char name[50];
+    snprintf(name, sizeof name, "%.*s.blk", int(stem.size()), stem.data());
+    if ((error = device_find_child_by_name(parent, name, &blk))) return error;
+  }
+  if ((error = device_probe(blk))) return error;
+  *blkp = blk;
+  return 0;
+}
+
+int bootdev_find_in_blk(udevice *dev, udevice *blk, bootflow_iter *iter, bootflow *bflow) {
+  if (iter->part >= kMostPartitions) return -ESHUTDOWN;
+  char part_name[16] = "whole", name[60];
+  if (iter->part) snprintf(part_name, sizeof part_name, "part_%x", iter->part);
+  snprintf(name, sizeof name, "%s.%s", dev->name, part_name);
+  bflow->name = strdup(name);
+  if (!bflow->name) return -ENOMEM;
+  bflow->blk = blk;
+  bflow->part = iter->part;
+  if (int error = bootmeth_check(bflow->method, iter)) return error;
+
+  auto *desc = uclass_plat<blk_desc>(blk);
+  disk_partition info{};
+  int error = part_get_info(desc, iter->part, &info);
+  if (error == -EOPNOTSUPP) return -ESHUTDOWN;
+  // A disk without a table is still a disk.
+  if (!iter->part && (error == -ENOENT || error == -EPROTONOSUPPORT)) error = 0;
+  bflow->state = BOOTFLOWST_MEDIA;
+  if (error) {
+    if (iter->part != 1) return error;
+    iter->max_part = kPartitionsWithoutFirst;
+    return -ENOENT;
+  }
+  iter->max_part = kMostPartitions;
+
+  if (!iter->part) {
+    iter->first_bootable = part_get_bootable(desc);
+  } else {
+    bool wanted = iter->first_bootable ? info.bootable : iter->part == 1;
+    if (!wanted) return -EINVAL;
+    bflow->state = BOOTFLOWST_PART;
+    if ((error = fs_set_blk_dev_with_part(desc, iter->part))) return error;
+    fs_close();
+    bflow->state = BOOTFLOWST_FS;
+  }
+  return bootmeth_read_bootflow(bflow->method, bflow);
+}
+
+int bootdev_get_bootflow(udevice *dev, bootflow_iter *iter, bootflow *bflow) {
+  bootflow_init(bflow, dev, iter->method);
+  auto *ops = driver_ops<bootdev_ops>(dev);
+  if (ops && ops->get_bootflow) return ops->get_bootflow(dev, iter, bflow);
+  udevice *blk;
+  int error = bootdev_get_sibling_blk(dev, &blk);
+  if (error) return error == -EOPNOTSUPP ? -ESHUTDOWN : error;
+  return bootdev_find_in_blk(dev, blk, iter, bflow);
+}
+
+int bootdev_add_bootflow(const bootflow *bflow) {
+  bootstd_priv *std;
+  if (int error = bootstd_get_priv(&std)) return error;
+  auto copy = HeapPtr<bootflow>::zeroed();
+  if (!copy) return -ENOMEM;
+  *copy = *bflow;
+  list_add_tail(&copy->glob_node, &std->glob_head);
+  if (copy->dev) list_add_tail(&copy->bm_node, &class_plat(copy->dev)->bootflow_head);
+  copy.release();
+  return 0;
+}
+
+void bootdev_clear_bootflows(udevice *dev) {
+  list_head &list = class_plat(dev)->bootflow_head;
+  while (!list_empty(&list)) bootflow_remove(container_of<&bootflow::bm_node>(list.next));
+}
+
+int bootdev_find_by_label(const char *label, udevice **devp, int *method_flagsp) {
+  auto [medium, number] = read_label(label);
+  if (medium.empty()) return -EINVAL;
+  int method_flags = 0;
+  uclass_id id = class_of(medium);
+  if (id == UCLASS_INVALID) {
+    if (medium == "pxe") method_flags = BOOTFLOW_METHF_PXE_ONLY;
+    else if (medium == "dhcp") method_flags = BOOTFLOW_METHF_DHCP_ONLY;
+    else return -EPFNOSUPPORT;
+    id = UCLASS_ETH;
+  }
+  if (id == UCLASS_USB) id = UCLASS_MASS_STORAGE;
+
+  uclass *uc;
+  if (int error = uclass_get(id, &uc)) return error;
+  for (udevice &candidate : devices(uc)) {
+    if (number != -1 && dev_seq(&candidate) != number) continue;
+    if (udevice *dev = bootdev_of(&candidate, id)) {
+      *devp = dev;
+      if (method_flagsp) *method_flagsp = method_flags;
+      return 0;
+    }
+  }
+  return -ENOENT;
+}
+
+int bootdev_hunt(const char *spec, bool show) {
+  std::string_view medium = spec ? read_label(spec).medium : "";
+  bool network = spec && (!strcmp(spec, "dhcp") || !strcmp(spec, "pxe"));
+  int result = 0;
+  auto hunters = bootdev_hunter_entries();
+  for (size_t i = 0; i < hunters.size(); i++) {
+    uclass_id id = hunters[i].uclass;
+    if (spec && medium != uclass_get_name(id) && !(network && id == UCLASS_ETH)) continue;
+    if (int error = run_hunter(i, show)) result = error;
+  }
+  return result;
+}
+
+int bootdev_hunt_prio(bootdev_prio_t prio, bool show) {
+  int result = 0;
+  auto hunters = bootdev_hunter_entries();
+  for (size_t i = 0; i < hunters.size(); i++) {
+    if (hunters[i].prio != prio) continue;
+    int error = run_hunter(i, show);
+    if (error && error != -ENOENT) result = error;
+  }
+  return result;
+}
+
+int bootdev_hunt_and_find_by_label(const char *label, udevice **devp, int *method_flagsp) {
+  if (int error = bootdev_hunt(label, false)) return error;
+  return bootdev_find_by_label(label, devp, method_flagsp);
+}
+
+int bootdev_next_label(bootflow_iter *iter, udevice **devp, int *method_flagsp) {
+  while (const char *label = iter->labels[++iter->cur_label]) {
+    int error = bootdev_hunt_and_find_by_label(label, devp, method_flagsp);
+    if (!error) return 0;
+    if (!(iter->flags & BOOTFLOWIF_SHOW)) continue;
+    if (error == -EPFNOSUPPORT) log_warning(UCLASS_BOOTSTD, "Unknown uclass '%s' in label\n", label);
+    else if (error == -ENOENT && read_label(label).number == 0)
+      log_warning(UCLASS_BOOTSTD, "No bootdevs for '%s'\n", label);
+  }
+  iter->cur_label--;  // stays at the end however often it is asked
+  return -ENODEV;
+}
+
+int bootdev_next_prio(bootflow_iter *iter, udevice **devp) {
+  for (udevice *dev = *devp;;) {
+    if (dev) uclass_find_next_device(&dev);
+    else uclass_find_first_device(UCLASS_BOOTDEV, &dev);
+    if (!dev) {
+      if (iter->cur_prio == BOOTDEVP_7_NET_FALLBACK) return -ENODEV;
+      iter->cur_prio = bootdev_prio_t(iter->cur_prio + 1);
+      if (iter->flags & BOOTFLOWIF_HUNT) {
+        if (int error = bootdev_hunt_prio(iter->cur_prio, iter->flags & BOOTFLOWIF_SHOW)) return error;
+      }
+    } else if (class_plat(dev)->prio == iter->cur_prio && !device_probe(dev)) {
+      *devp = dev;
+      return 0;
+    }
+  }
+}
+
+int bootdev_setup_iter(bootflow_iter *iter, udevice **devp, int *method_flagsp) {
+  udevice *std, *dev = nullptr;
+  if (int error = uclass_first_device_err(UCLASS_BOOTSTD, &std)) {
+    log_err(UCLASS_BOOTSTD, "Missing bootstd device\n");
+    return error;
+  }
+  if (iter->flags & BOOTFLOWIF_HUNT) {
+    if (int error = bootdev_hunt_prio(BOOTDEVP_1_PRE_SCAN, iter->flags & BOOTFLOWIF_SHOW)) return error;
+  }
+  bool ok;
+  iter->labels = bootstd_get_bootdev_order(std, &ok);
+  if (!ok) return -ENOMEM;
+  *method_flagsp = 0;
+  iter->cur_label = -1;
+  iter->cur_prio = BOOTDEVP_0_NONE;
+  int error = iter->labels ? bootdev_next_label(iter, &dev, method_flagsp) : bootdev_next_prio(iter, &dev);
+  if (error) return -ENOENT;
+  if ((error = device_probe(dev))) return error;
+  *devp = dev;
+  return 0;
+}
+
+UCLASS_DRIVER(bootdev) = {
+    .name = "bootdev",
+    .id = UCLASS_BOOTDEV,
+    .post_bind = post_bind,
+    .pre_unbind = pre_unbind,
+    .per_device_plat_auto = sizeof(bootdev_uc_plat),
+    .flags = UCF_SEQ_ALIAS,
+};
+
+}  // namespace tarn

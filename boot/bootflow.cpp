@@ -1,0 +1,142 @@
+// The scan for bootable things: every method on every partition of every device, until something is found.
+#include "boot/bootflow.h"
+
+#include "boot/bootmeth.h"
+#include "common/memory/heap.h"
+#include "drivers/core/device.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
+
+namespace tarn {
+namespace {
+
+void set_device(bootflow_iter *iter, udevice *dev, int method_flags) {
+  iter->dev = dev;
+  iter->method_flags = method_flags;
+}
+
+// From the global methods to the first device.
+int leave_global_phase(bootflow_iter *iter) {
+  iter->num_methods = iter->first_glob_method;
+  iter->doing_global = false;
+  udevice *dev;
+  int method_flags;
+  if (bootdev_setup_iter(iter, &dev, &method_flags)) return -ENODEV;
+  set_device(iter, dev, method_flags);
+  return 0;
+}
+
+int next_device(bootflow_iter *iter) {
+  iter->part = iter->max_part = iter->first_bootable = 0;
+  if (iter->flags & BOOTFLOWIF_SINGLE_DEV) return -ENODEV;
+  udevice *dev = iter->dev;
+  int method_flags = 0;
+  int error = iter->labels ? bootdev_next_label(iter, &dev, &method_flags) : bootdev_next_prio(iter, &dev);
+  if (error || device_probe(dev)) return -ENODEV;
+  set_device(iter, dev, method_flags);
+  return 0;
+}
+
+// Moves on to what comes after the last step.
+int advance(bootflow_iter *iter) {
+  if (iter->err == -ENODEV) return -ENODEV;
+  bool device_is_done = iter->err == -ESHUTDOWN, had_no_device = false;
+  if (!device_is_done && iter->cur_method + 1 < iter->num_methods) {
+    iter->method = iter->method_order[++iter->cur_method];
+    return 0;
+  }
+  if (iter->doing_global) {
+    if (int error = leave_global_phase(iter)) return error;
+    had_no_device = true;
+  }
+  if (!iter->num_methods) return -ENODEV;
+  iter->cur_method = 0;
+  iter->method = iter->method_order[0];
+  if (had_no_device) return 0;
+  if (!device_is_done && ++iter->part <= iter->max_part) return 0;
+  return next_device(iter);
+}
+
+int check(bootflow_iter *iter, bootflow *bflow) {
+  if (!iter->doing_global) return bootdev_get_bootflow(iter->dev, iter, bflow);
+  set_device(iter, nullptr, 0);
+  return bootmeth_get_bootflow(iter->method, bflow);
+}
+
+// Steps on until there is something to tell.
+int search(bootflow_iter *iter, bootflow *bflow) {
+  for (;;) {
+    iter->err = check(iter, bflow);
+    if (!iter->err) return 0;
+    if (iter->flags & BOOTFLOWIF_ALL && iter->err != -ESHUTDOWN && iter->err != -ENOSYS) return iter->err;
+    bootflow_free(bflow);
+    if (int error = advance(iter)) {
+      iter->err = error;
+      return error;
+    }
+  }
+}
+
+}  // namespace
+
+void bootflow_init(bootflow *bflow, udevice *dev, udevice *method) { *bflow = {.dev = dev, .method = method}; }
+
+void bootflow_free(bootflow *bflow) {
+  for (char **text : {&bflow->name, &bflow->subdir, &bflow->fname, &bflow->buf, &bflow->os_name, &bflow->fdt_fname}) {
+    free(*text);
+    *text = nullptr;
+  }
+}
+
+void bootflow_remove(bootflow *bflow) {
+  if (bflow->dev) list_del(&bflow->bm_node);
+  list_del(&bflow->glob_node);
+  bootflow_free(bflow);
+  free(bflow);
+}
+
+void bootflow_iter_init(bootflow_iter *iter, int flags) { *iter = {.flags = flags, .first_glob_method = -1}; }
+
+void bootflow_iter_uninit(bootflow_iter *iter) { free(iter->method_order); }
+
+int bootflow_scan_first(udevice *dev, const char *label, bootflow_iter *iter, int flags, bootflow *bflow) {
+  if (dev || label) flags |= BOOTFLOWIF_SKIP_GLOBAL;
+  bootflow_iter_init(iter, flags);
+  if (bootmeth_setup_iter_order(iter, !(flags & BOOTFLOWIF_SKIP_GLOBAL))) return -ENODEV;
+  iter->method = iter->method_order[iter->cur_method];
+  if (!iter->doing_global) {
+    int method_flags;
+    if (bootdev_setup_iter(iter, &dev, &method_flags)) return -ENODEV;
+    set_device(iter, dev, method_flags);
+  }
+  return search(iter, bflow);
+}
+
+int bootflow_scan_next(bootflow_iter *iter, bootflow *bflow) {
+  if (int error = advance(iter)) return error;
+  return search(iter, bflow);
+}
+
+int bootflow_boot(bootflow *bflow) {
+  if (bflow->state != BOOTFLOWST_READY) return -EPROTO;
+  int error = bootmeth_boot(bflow->method, bflow);
+  return error ? error : -EFAULT;  // a system that starts does not come back
+}
+
+int bootflow_run_boot(bootflow_iter *, bootflow *bflow) {
+  printf("** Booting bootflow '%s' with %s\n", bflow->name, bflow->method->name);
+  int error = bootflow_boot(bflow);
+  printf("Boot failed (err=%d)\n", error);
+  return error;
+}
+
+int bootflow_iter_check_blk(const bootflow_iter *iter) {
+  uclass_id id = device_get_uclass_id(dev_get_parent(iter->dev));
+  return id == UCLASS_ETH || id == UCLASS_BOOTSTD || id == UCLASS_QFW ? -EPROTONOSUPPORT : 0;
+}
+
+int bootflow_iter_check_net(const bootflow_iter *iter) {
+  return device_get_uclass_id(dev_get_parent(iter->dev)) == UCLASS_ETH ? 0 : -EPROTONOSUPPORT;
+}
+
+}  // namespace tarn

@@ -1,0 +1,90 @@
+// Bootflows: bootable things, each found by one method in one place, and the scan that looks for them.
+#pragma once
+
+#include "boot/bootdev.h"
+#include "lib/types.h"
+
+namespace tarn {
+
+enum bootflow_state_t : int {
+  BOOTFLOWST_BASE,
+  BOOTFLOWST_MEDIA,
+  BOOTFLOWST_PART,
+  BOOTFLOWST_FS,
+  BOOTFLOWST_FILE,
+  BOOTFLOWST_READY,
+};
+
+// How far the search came, and what it found. bootflow_free() gives back the texts and the buffer.
+struct bootflow {
+  list_head bm_node;    // in the list of its boot device
+  list_head glob_node;  // in the list of all
+  udevice *dev;         // null for a global method
+  udevice *blk;
+  int part;  // 0 is the whole device
+  udevice *method;
+  char *name;
+  bootflow_state_t state;
+  char *subdir;
+  char *fname;
+  char *buf;  // the boot file, with a zero byte behind it
+  int size;
+  int err;
+  char *os_name;
+  char *fdt_fname;
+  int fdt_size;
+  ulong fdt_addr;
+};
+
+enum bootflow_iter_flags_t : int {
+  BOOTFLOWIF_SHOW = 0x2,  // print progress
+  BOOTFLOWIF_ALL = 0x4,   // return what failed, too
+  BOOTFLOWIF_HUNT = 0x8,
+  BOOTFLOWIF_SINGLE_DEV = 0x10000,
+  BOOTFLOWIF_SKIP_GLOBAL = 0x20000,
+};
+
+// What a label allows.
+enum bootflow_meth_flags_t : int {
+  BOOTFLOW_METHF_DHCP_ONLY = 0x1,
+  BOOTFLOW_METHF_PXE_ONLY = 0x2,
+};
+
+// Where a scan stands. The method changes with every step, the partition after all methods, then the device.
+struct bootflow_iter {
+  int flags;
+  udevice *dev;
+  int part;
+  udevice *method;
+  int max_part;
+  int first_bootable;  // partition; 0 when none is marked
+  int err;             // of the last step
+  const char *const *labels;
+  int cur_label;
+  int num_methods, cur_method;
+  int first_glob_method;  // -1: none
+  bootdev_prio_t cur_prio;
+  udevice **method_order;
+  bool doing_global;
+  int method_flags;
+};
+
+void bootflow_init(bootflow *bflow, udevice *dev, udevice *method);
+void bootflow_free(bootflow *bflow);
+void bootflow_remove(bootflow *bflow);
+
+void bootflow_iter_init(bootflow_iter *iter, int flags);
+void bootflow_iter_uninit(bootflow_iter *iter);
+// 0 with a bootflow; -ENODEV at the end; with BOOTFLOWIF_ALL any other error with the bootflow that failed.
+int bootflow_scan_first(udevice *dev, const char *label, bootflow_iter *iter, int flags, bootflow *bflow);
+int bootflow_scan_next(bootflow_iter *iter, bootflow *bflow);
+
+// These come back only when the boot failed.
+int bootflow_boot(bootflow *bflow);
+int bootflow_run_boot(bootflow_iter *iter, bootflow *bflow);
+
+// For the `check` of methods: whether the current device holds blocks, or is a network interface.
+int bootflow_iter_check_blk(const bootflow_iter *iter);
+int bootflow_iter_check_net(const bootflow_iter *iter);
+
+}  // namespace tarn

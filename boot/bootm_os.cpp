@@ -1,0 +1,183 @@
+// Boot functions of systems other than Linux.
+#include <cstring>
+
+#include <libfdt.h>
+
+#include "arch/arm/cpu/armv8/cpu.h"
+#include "boot/bootm.h"
+#include "common/console/console.h"
+#include "common/device_tree/fdt_support.h"
+#include "common/global_data.h"
+#include "common/startup/bootstage.h"
+#include "common/startup/init.h"
+#include "env/env.h"
+#include "lib/efi_loader/efi_loader.h"
+#include "lib/foreign_call.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
+
+namespace tarn {
+namespace {
+
+void copy_args(char *dest, int argc, char *const argv[], char delim) {
+  for (int i = 0; i < argc; i++) {
+    if (i) *dest++ = delim;
+    size_t length = strlen(argv[i]);
+    dest = static_cast<char *>(memcpy(dest, argv[i], length)) + length;
+  }
+  *dest = 0;
+}
+
+size_t room_for_args(int argc, char *const argv[]) {
+  size_t room = 1;
+  for (int i = 0; i < argc; i++) room += strlen(argv[i]) + 1;
+  return room;
+}
+
+// These systems know the legacy image only.
+bool goes_now(int state, const bootm_headers *images) { return state == BMST_GO && images->legacy_hdr_valid; }
+
+void announce(const char *system, const char *function, ulong entry) {
+  printf("## Transferring control to %s (at address %08lx) ...\n", system, entry);
+  bootstage_mark_name(BOOTSTAGE_ID_RUN_OS, function);
+  flush();
+}
+
+template <class... Arguments>
+void enter(ulong address, Arguments... arguments) {
+  call_foreign(reinterpret_cast<ulong (*)(Arguments...)>(address), arguments...);
+}
+
+// Flags of the boot line, "f=0x1", tell whether the system takes a tree as Linux does.
+bool vxworks_wants_standard_tree() {
+  const char *text = env_get("bootargs");
+  if (!text) return false;
+  for (const char *at = text; (at = strstr(at, "f=")); at += 2)
+    if (hextoul(at + 2, nullptr) & 1) return true;
+  return false;
+}
+
+bool vxworks_failed(int error) {
+  printf("## ERROR: %s : %s\n", "do_bootvx_fdt", fdt_strerror(error));
+  return false;
+}
+
+bool prepare_vxworks_tree(bootm_headers *images) {
+  ulong size = images->ft_len;
+  boot_fdt_add_mem_rsv_regions(&images->lmb, images->ft_addr);
+  if (boot_relocate_fdt(&images->lmb, &images->ft_addr, &size)) return false;
+  void *tree = images->ft_addr;
+  fdt_fixup_ethernet(tree);
+  int error = fdt_add_subnode(tree, 0, "chosen");
+  if (error < 0 && error != -FDT_ERR_EXISTS) return vxworks_failed(error);
+  const char *arguments = env_get("bootargs");
+  if (!arguments) return true;
+  error = fdt_find_and_setprop(tree, "/chosen", "bootargs", arguments, int(strlen(arguments) + 1), 1);
+  return !error || vxworks_failed(error);
+}
+
+void boot_prep_vxworks(bootm_headers *images) {
+  if (images->ft_addr && fdt_path_offset(images->ft_addr, "/memory") >= 0 && arch_fixup_fdt(images->ft_addr))
+    puts("## WARNING: fixup memory failed!\n");
+}
+
+void boot_jump_vxworks(bootm_headers *images) { enter(images->ep, images->ft_addr); }
+
+int efi_failed(const char *action, efi_status_t status) {
+  printf("## Failed to %s: r = %lu\n", action, ulong(status & ~EFI_ERROR_BIT));
+  return 1;
+}
+
+}  // namespace
+
+// Runs the program once, or leaves it where it is and tells its size.
+int do_bootm_standalone(int state, int argc, char *const argv[], bootm_headers *images) {
+  if (state != BMST_GO) return 0;
+  if (!env_get_autostart()) {
+    env_set_hex("filesize", images->os.image_len);
+    return 0;
+  }
+  enter(images->ep, argc, argv);
+  return 0;
+}
+
+int do_bootm_netbsd(int state, int argc, char *const argv[], bootm_headers *images) {
+  if (state != BMST_GO) return 0;
+  if (!goes_now(state, images)) return 1;
+  const legacy_img_hdr *header = nullptr;
+  if (images->legacy_hdr_os_copy.ih_type == IH_TYPE_MULTI) {
+    ulong data, length;
+    image_multi_getimg(images->legacy_hdr_os, 1, &data, &length);
+    if (length) header = images->legacy_hdr_os;
+  }
+  HeapPtr<char> joined;
+  const char *line = env_get("bootargs");
+  if (argc > 0) {
+    joined.reset(static_cast<char *>(malloc(room_for_args(argc, argv))));
+    if (!joined) {
+      puts("Out of memory\n");
+      return 1;
+    }
+    copy_args(joined.get(), argc, argv, ' ');
+    line = joined.get();
+  }
+  announce("NetBSD stage-2 loader", "do_bootm_netbsd", images->ep);
+  enter(images->ep, gd->bd, header, "", line ? line : "");
+  return 1;
+}
+
+int do_bootm_rtems(int state, int, char *const[], bootm_headers *images) {
+  if (state != BMST_GO) return 0;
+  if (!goes_now(state, images)) return 1;
+  announce("RTEMS", "do_bootm_rtems", images->ep);
+  enter(images->ep, gd->bd);
+  return 1;
+}
+
+int do_bootm_plan9(int state, int argc, char *const argv[], bootm_headers *images) {
+  if (state != BMST_GO) return 0;
+  if (!goes_now(state, images)) return 1;
+  if (ulong address = env_get_hex("confaddr", 0)) {
+    char *configuration = reinterpret_cast<char *>(address);
+    const char *arguments = env_get("bootargs");
+    size_t room = argc > 0 ? room_for_args(argc, argv) : arguments ? strlen(arguments) + 1 : 0;
+    if (!ram_is_free(address, room)) {
+      printf("There is no free memory at 0x%lx\n", address);
+      return 1;
+    }
+    if (argc > 0) copy_args(configuration, argc, argv, '\n');
+    else if (arguments) strcpy(configuration, arguments);
+  }
+  announce("Plan 9", "do_bootm_plan9", images->ep);
+  enter(images->ep);
+  return 1;
+}
+
+int do_bootm_vxworks(int state, int argc, char *const argv[], bootm_headers *images) {
+  bool standard = vxworks_wants_standard_tree();
+  if (state == BMST_PREP) puts(standard ? "   Using standard DTB\n" : "   !!! WARNING !!! Using legacy DTB\n");
+  if (standard) return do_bootm_linux(state, argc, argv, images);
+  if (state != BMST_GO) return 0;
+  if (!images->legacy_hdr_valid || (images->ft_addr && !prepare_vxworks_tree(images))) return 1;
+  boot_prep_vxworks(images);
+  bootstage_mark_name(BOOTSTAGE_ID_RUN_OS, "do_bootvx_fdt");
+  printf("## Starting vxWorks at 0x%08lx, device tree at 0x%08lx ...\n", images->ep, ulong(images->ft_addr));
+  flush();
+  cleanup_before_linux();
+  boot_jump_vxworks(images);
+  puts("## vxWorks terminated\n");
+  return 1;
+}
+
+int do_bootm_efi(int state, int argc, char *const argv[], bootm_headers *images) {
+  if (state != BMST_GO) return 0;
+  if (int error = bootm_find_images(BMST_GO, argc, argv, 0, 0)) return error;
+  if (efi_status_t status = efi_init_obj_list()) return efi_failed("initialize UEFI sub-system", status);
+  if (efi_status_t status = efi_install_fdt(images->ft_len ? images->ft_addr : nullptr))
+    return efi_failed("install device tree", status);
+  announce("EFI", "do_bootm_efi", images->ep);
+  images->os.type = IH_TYPE_STANDALONE;  // may return
+  return efi_run_image(reinterpret_cast<void *>(images->ep), images->os.image_len) ? 1 : 0;
+}
+
+}  // namespace tarn

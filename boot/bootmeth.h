@@ -1,0 +1,39 @@
+// Boot methods: ways to find and start a system.
+#pragma once
+
+#include "boot/bootflow.h"
+
+namespace tarn {
+
+constexpr ulong kLargestBootFile = 1 * GiB;
+constexpr int BOOTMETHF_GLOBAL = 0x1;  // needs no boot device
+
+// The class's data of every method, set by its driver when the method is bound.
+struct bootmeth_uc_plat {
+  const char *desc;
+  int flags;
+};
+
+struct bootmeth_ops {
+  int (*get_state_desc)(udevice *dev, char *buf, int maxsize);
+  int (*check)(udevice *dev, bootflow_iter *iter);
+  int (*read_bootflow)(udevice *dev, bootflow *bflow);
+  int (*read_file)(udevice *dev, bootflow *bflow, const char *file_path, ulong addr, ulong *sizep);
+  int (*boot)(udevice *dev, bootflow *bflow);
+};
+
+int bootmeth_check(udevice *dev, bootflow_iter *iter);
+int bootmeth_read_bootflow(udevice *dev, bootflow *bflow);
+int bootmeth_read_file(udevice *dev, bootflow *bflow, const char *file_path, ulong addr, ulong *sizep);
+int bootmeth_boot(udevice *dev, bootflow *bflow);
+int bootmeth_get_bootflow(udevice *dev, bootflow *bflow);
+int bootmeth_setup_iter_order(bootflow_iter *iter, bool include_global);
+
+// For methods that read files from a partition.
+int bootmeth_setup_fs(const bootflow *bflow, blk_desc *desc);
+int bootmeth_try_file(bootflow *bflow, blk_desc *desc, const char *prefix, const char *fname);
+int bootmeth_alloc_file(bootflow *bflow, uint size_limit, uint align);
+// `sizep` takes the room at the address and gives the size of the file.
+int bootmeth_common_read_file(udevice *dev, bootflow *bflow, const char *file_path, ulong addr, ulong *sizep);
+
+}  // namespace tarn

@@ -1,0 +1,151 @@
+// Starts the UEFI application that removable media carry for this processor, or the one that DHCP offers.
+#include <cstring>
+
+#include "boot/bootmeth.h"
+#include "boot/image.h"
+#include "boot/pxe_utils.h"
+#include "common/global_data.h"
+#include "common/memory/heap.h"
+#include "common/shell/cli.h"
+#include "common/shell/command.h"
+#include "drivers/block/blk.h"
+#include "drivers/core/device.h"
+#include "env/env.h"
+#include "fs/fs.h"
+#include "lib/efi_loader/efi_loader.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
+#include "net/net.h"
+
+namespace tarn {
+namespace {
+
+constexpr char kApplication[] = "efi/boot/bootaa64.efi";
+constexpr int kPxeArchitecture = 0xb;  // 64-bit Arm UEFI
+constexpr ulong kLargestTree = 4 * MiB;
+constexpr size_t kLongestPath = 200;
+
+bool is_network(const udevice *bootdev) { return device_get_uclass_id(dev_get_parent(bootdev)) == UCLASS_ETH; }
+
+char *tree_name(const char *prefix, const char *file) {
+  char path[kLongestPath];
+  snprintf(path, sizeof path, "%s/%s", prefix, file);
+  return strdup(path);
+}
+
+int distro_efi_check(udevice *, bootflow_iter *iter) {
+  if (bootflow_iter_check_blk(iter) && bootflow_iter_check_net(iter)) return -EPROTONOSUPPORT;
+  return iter->method_flags & BOOTFLOW_METHF_PXE_ONLY ? -EPROTONOSUPPORT : 0;
+}
+
+// Without a tree the loader's own one serves.
+int find_tree(udevice *dev, bootflow *bflow) {
+  const char *file = env_get("fdtfile");
+  if (!file) return 0;
+  ulong address = env_get_hex("fdt_addr_r", 0);
+  for (const char *prefix : {"/dtb", "", "/dtb/current"}) {
+    free(bflow->fdt_fname);
+    bflow->fdt_fname = tree_name(prefix, file);
+    if (!bflow->fdt_fname) return -ENOMEM;
+    ulong size = kLargestTree;
+    int error = bootmeth_common_read_file(dev, bflow, bflow->fdt_fname, address, &size);
+    if (error) continue;
+    bflow->fdt_size = int(size);
+    bflow->fdt_addr = address;
+    return 0;
+  }
+  return 0;
+}
+
+int distro_efi_try_bootflow_files(udevice *dev, bootflow *bflow) {
+  if (!bflow->part) return -ENOENT;
+  if (int error = bootmeth_try_file(bflow, uclass_plat<blk_desc>(bflow->blk), nullptr, kApplication)) return error;
+  bflow->state = BOOTFLOWST_READY;  // read only when it boots
+  return find_tree(dev, bflow);
+}
+
+int distro_efi_read_bootflow_net(bootflow *bflow) {
+  char vendor_class[40];
+  snprintf(vendor_class, sizeof vendor_class, "PXEClient:Arch:%05x:UNDI:003000", kPxeArchitecture);
+  if (int error = env_set("bootp_vci", vendor_class)) return error;
+  if (int error = env_set_hex("bootp_arch", kPxeArchitecture)) return error;
+  ulong address = env_get_hex("kernel_addr_r", image_load_addr), size;
+  env_set("bootfile", nullptr);
+  if (int error = dhcp_run(address, nullptr, true)) return error;
+  if (pxe_get_file_size(&size) || !size) return -EINVAL;
+  bflow->size = int(size);
+  efi_set_bootdev("Net", "", bflow->fname ? bflow->fname : "", reinterpret_cast<void *>(address), size);
+
+  ulong tree_address = env_get_hex("fdt_addr_r", 0);
+  const char *file = env_get("fdtfile");
+  if (!tree_address) return -EINVAL;
+  if (!file) return -ENOENT;
+  bflow->fdt_fname = tree_name("/dtb", file);
+  if (!bflow->fdt_fname) return -ENOMEM;
+  char command[] = "tftp", address_text[20];
+  snprintf(address_text, sizeof address_text, "%lx", tree_address);
+  char *const arguments[] = {command, address_text, bflow->fdt_fname, nullptr};
+  cmd_tbl entry{};
+  if (!do_tftpb(&entry, 0, 3, arguments) && !pxe_get_file_size(&size)) {
+    bflow->fdt_size = int(size);
+    bflow->fdt_addr = tree_address;
+  }
+  bflow->state = BOOTFLOWST_READY;
+  return 0;
+}
+
+int distro_efi_read_bootflow(udevice *dev, bootflow *bflow) {
+  return is_network(bflow->dev) ? distro_efi_read_bootflow_net(bflow) : distro_efi_try_bootflow_files(dev, bflow);
+}
+
+int load_application(udevice *dev, bootflow *bflow, ulong address) {
+  ulong size = ulong(bflow->size);
+  if (int error = bootmeth_common_read_file(dev, bflow, bflow->fname, address, &size)) return error;
+  const udevice *medium = dev_get_parent(bflow->dev);
+  bool usb = device_get_uclass_id(medium) == UCLASS_MASS_STORAGE;
+  char place[24];
+  snprintf(place, sizeof place, "%x:%x", bflow->blk ? uclass_plat<blk_desc>(bflow->blk)->devnum : dev_seq(medium),
+           bflow->part);
+  efi_set_bootdev(usb ? "usb" : dev_get_uclass_name(medium), place, bflow->fname, reinterpret_cast<void *>(address),
+                  size);
+  return 0;
+}
+
+int distro_efi_boot(udevice *dev, bootflow *bflow) {
+  ulong kernel = env_get_hex("kernel_addr_r", 0), tree;
+  if (is_network(bflow->dev)) {
+    tree = env_get_hex("fdt_addr_r", 0);
+  } else {
+    if (int error = load_application(dev, bflow, kernel)) return error;
+    tree = bflow->fdt_addr ? bflow->fdt_addr : ulong(gd->fdt_blob);
+  }
+  char command[60];
+  snprintf(command, sizeof command, "bootefi %lx %lx", kernel, tree);
+  return run_command(command, 0) ? -EINVAL : 0;
+}
+
+int bind(udevice *dev) {
+  uclass_plat<bootmeth_uc_plat>(dev)->desc = "EFI";
+  return 0;
+}
+
+constexpr bootmeth_ops kOps = {
+    .check = distro_efi_check,
+    .read_bootflow = distro_efi_read_bootflow,
+    .read_file = bootmeth_common_read_file,
+    .boot = distro_efi_boot,
+};
+
+constexpr udevice_id kIds[] = {{"q-tarn,distro-efi"}, {}};
+
+}  // namespace
+
+DRIVER(bootmeth_2efi) = {
+    .name = "bootmeth_efi",
+    .id = UCLASS_BOOTMETH,
+    .of_match = kIds,
+    .bind = bind,
+    .ops = &kOps,
+};
+
+}  // namespace tarn

@@ -1,0 +1,112 @@
+// Boots from "extlinux/extlinux.conf" on a partition.
+#include <cstring>
+#include <string_view>
+
+#include "boot/bootmeth.h"
+#include "boot/bootstd.h"
+#include "common/shell/command.h"
+#include "common/startup/init.h"
+#include "drivers/block/blk.h"
+#include "drivers/core/device.h"
+#include "env/env.h"
+#include "extlinux.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
+
+namespace tarn {
+namespace {
+
+constexpr uint kLargestConfiguration = 64 * KiB;
+constexpr size_t kLongestLine = 199;
+
+// The last label names the system.
+int read_os_name(bootflow *bflow) {
+  for (std::string_view rest = bflow->buf; !rest.empty();) {
+    size_t length = 0;
+    while (length < rest.size() && u8(rest[length]) >= ' ') length++;
+    if (length == rest.size() || length >= kLongestLine) return 0;
+    std::string_view line = rest.substr(0, length), prefix = "label ";
+    rest.remove_prefix(length + 1);
+    if (!line.starts_with(prefix)) continue;
+    free(bflow->os_name);
+    bflow->os_name = strndup(line.data() + prefix.size(), line.size() - prefix.size());
+    if (!bflow->os_name) return -ENOMEM;
+  }
+  return 0;
+}
+
+int extlinux_get_state_desc(udevice *, char *buf, int maxsize) {
+  if (maxsize > 0) *buf = 0;
+  return 0;
+}
+
+int extlinux_check(udevice *, bootflow_iter *iter) { return bootflow_iter_check_blk(iter); }
+
+int extlinux_read_bootflow(udevice *, bootflow *bflow) {
+  udevice *std;
+  if (int error = uclass_first_device_err(UCLASS_BOOTSTD, &std)) return error;
+  if (bflow->blk && !bflow->part) return -ENOENT;
+  blk_desc *desc = bflow->blk ? uclass_plat<blk_desc>(bflow->blk) : nullptr;
+  int error = -ENOENT;
+  for (const char *const *prefix = bootstd_get_prefixes(std); error && *prefix; prefix++)
+    error = bootmeth_try_file(bflow, desc, *prefix, EXTLINUX_FNAME);
+  if (error) return error;
+  if ((error = bootmeth_alloc_file(bflow, kLargestConfiguration, 1))) return error;
+  return read_os_name(bflow);
+}
+
+int extlinux_getfile(pxe_context *ctx, const char *file_path, char *file_addr, ulong *sizep) {
+  auto *info = static_cast<extlinux_info *>(ctx->userdata);
+  *sizep = kLargestBootFile;
+  return bootmeth_read_file(info->dev, info->bflow, file_path, hextoul(file_addr, nullptr), sizep);
+}
+
+int extlinux_boot(udevice *dev, bootflow *bflow) {
+  cmd_tbl command{};
+  extlinux_info info{dev, bflow};
+  pxe_context ctx;
+  if (pxe_setup_ctx(&ctx, &command, extlinux_getfile, &info, true, bflow->fname, false)) return -EINVAL;
+  int error = extlinux_process(bflow, &ctx);
+  pxe_destroy_ctx(&ctx);
+  return error;
+}
+
+int bind(udevice *dev) {
+  uclass_plat<bootmeth_uc_plat>(dev)->desc = "extlinux";
+  return 0;
+}
+
+constexpr bootmeth_ops kOps = {
+    .get_state_desc = extlinux_get_state_desc,
+    .check = extlinux_check,
+    .read_bootflow = extlinux_read_bootflow,
+    .read_file = bootmeth_common_read_file,
+    .boot = extlinux_boot,
+};
+
+constexpr udevice_id kIds[] = {{"q-tarn,extlinux"}, {}};
+
+}  // namespace
+
+int extlinux_process(const bootflow *bflow, pxe_context *ctx) {
+  // Included files come behind the text: there is room for them at the address that is meant for it.
+  ulong address = env_get_hex("pxefile_addr_r", 0);
+  if (ram_is_free(address, ulong(bflow->size) + 1)) {
+    memcpy(reinterpret_cast<void *>(address), bflow->buf, size_t(bflow->size) + 1);
+  } else {
+    address = ulong(bflow->buf);
+  }
+  return pxe_process(ctx, address, false) ? -EINVAL : 0;
+}
+
+// The name puts it first among the methods.
+DRIVER(bootmeth_1extlinux) = {
+    .name = "bootmeth_extlinux",
+    .id = UCLASS_BOOTMETH,
+    .of_match = kIds,
+    .bind = bind,
+    .ops = &kOps,
+};
+
+}  // namespace tarn

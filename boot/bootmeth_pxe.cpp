@@ -1,0 +1,100 @@
+// Boots from the configuration that a network server keeps for the board.
+#include <cstring>
+
+#include "boot/bootmeth.h"
+#include "common/memory/heap.h"
+#include "common/shell/command.h"
+#include "drivers/core/device.h"
+#include "env/env.h"
+#include "extlinux.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
+#include "net/net.h"
+
+namespace tarn {
+namespace {
+
+constexpr size_t kLongestPath = 200;
+
+int extlinux_pxe_check(udevice *, bootflow_iter *iter) {
+  if (int error = bootflow_iter_check_net(iter)) return error;
+  return iter->method_flags & BOOTFLOW_METHF_DHCP_ONLY ? -EPROTONOSUPPORT : 0;
+}
+
+int extlinux_pxe_read_bootflow(udevice *, bootflow *bflow) {
+  const char *address_text = env_get("pxefile_addr_r");
+  if (!address_text) return -EPERM;
+  ulong address = hextoul(address_text, nullptr), size;
+  char *bootfile;
+  if (int error = pxe_get(address, &bootfile, &size, false)) return error;
+  bflow->size = int(size);
+
+  if (const char *slash = bootfile ? strrchr(bootfile, '/') : nullptr) {
+    bflow->subdir = strndup(bootfile, size_t(slash + 1 - bootfile));
+    if (!bflow->subdir) return -ENOMEM;
+  }
+  char path[kLongestPath];
+  snprintf(path, sizeof path, "%s%s", bflow->subdir ? bflow->subdir : "", EXTLINUX_FNAME);
+  bflow->fname = strdup(path);
+  bflow->buf = static_cast<char *>(malloc(size + 1));
+  if (!bflow->fname || !bflow->buf) return -ENOMEM;
+  memcpy(bflow->buf, reinterpret_cast<const void *>(address), size + 1);
+  bflow->state = BOOTFLOWST_READY;
+  return 0;
+}
+
+int extlinux_pxe_read_file(udevice *, bootflow *, const char *file_path, ulong addr, ulong *sizep) {
+  char command[] = "tftp", address[20];
+  snprintf(address, sizeof address, "%lx", addr);
+  char *const arguments[] = {command, address, const_cast<char *>(file_path), nullptr};
+  cmd_tbl entry{};
+  if (do_tftpb(&entry, 0, 3, arguments)) return -ENOENT;
+  ulong size;
+  if (int error = pxe_get_file_size(&size)) return error;
+  if (size > *sizep) return -ENOSPC;
+  *sizep = size;
+  return 0;
+}
+
+int extlinux_pxe_getfile(pxe_context *ctx, const char *file_path, char *file_addr, ulong *sizep) {
+  auto *info = static_cast<extlinux_info *>(ctx->userdata);
+  *sizep = kLargestBootFile;
+  return bootmeth_read_file(info->dev, info->bflow, file_path, hextoul(file_addr, nullptr), sizep);
+}
+
+int extlinux_pxe_boot(udevice *dev, bootflow *bflow) {
+  auto *ctx = priv<pxe_context>(dev);
+  cmd_tbl command{};
+  extlinux_info info{dev, bflow};
+  if (pxe_setup_ctx(ctx, &command, extlinux_pxe_getfile, &info, false, bflow->subdir, false)) return -EINVAL;
+  int error = extlinux_process(bflow, ctx);
+  pxe_destroy_ctx(ctx);
+  return error;
+}
+
+int bind(udevice *dev) {
+  uclass_plat<bootmeth_uc_plat>(dev)->desc = "PXE";
+  return 0;
+}
+
+constexpr bootmeth_ops kOps = {
+    .check = extlinux_pxe_check,
+    .read_bootflow = extlinux_pxe_read_bootflow,
+    .read_file = extlinux_pxe_read_file,
+    .boot = extlinux_pxe_boot,
+};
+
+constexpr udevice_id kIds[] = {{"q-tarn,extlinux-pxe"}, {}};
+
+}  // namespace
+
+DRIVER(bootmeth_3pxe) = {
+    .name = "bootmeth_pxe",
+    .id = UCLASS_BOOTMETH,
+    .of_match = kIds,
+    .bind = bind,
+    .priv_auto = sizeof(pxe_context),
+    .ops = &kOps,
+};
+
+}  // namespace tarn

@@ -1,0 +1,116 @@
+// The one device below which the boot methods stand, and what they share. It exists without a node in the device tree.
+#include "boot/bootstd.h"
+
+#include <cstring>
+#include <string_view>
+
+#include "boot/bootflow.h"
+#include "common/global_data.h"
+#include "drivers/core/device.h"
+#include "env/env.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
+
+namespace tarn {
+namespace {
+
+constexpr const char *default_prefixes[] = {"/", "/boot/", nullptr};
+
+void clear(bootstd_priv *std) {
+  while (!list_empty(&std->glob_head)) bootflow_remove(container_of<&bootflow::glob_node>(std->glob_head.next));
+}
+
+// The texts lie behind the list of pointers to them, in one block.
+char **split_at_blanks(const char *text) {
+  size_t length = strlen(text) + 1, most = length / 2 + 1;
+  auto **list = static_cast<char **>(malloc((most + 1) * sizeof(char *) + length));
+  if (!list) return nullptr;
+  char *rest = static_cast<char *>(memcpy(list + most + 1, text, length));
+  size_t count = 0;
+  while (char *word = strsep(&rest, " "))
+    if (*word) list[count++] = word;
+  list[count] = nullptr;
+  return list;
+}
+
+int probe(udevice *dev) {
+  INIT_LIST_HEAD(&priv<bootstd_priv>(dev)->glob_head);
+  return 0;
+}
+
+int remove(udevice *dev) {
+  auto *std = priv<bootstd_priv>(dev);
+  clear(std);
+  free(std->env_order);
+  return 0;
+}
+
+int bind_methods(udevice *std) {
+  for (const driver &method : driver_entries()) {
+    if (method.id != UCLASS_BOOTMETH) continue;
+    std::string_view name = method.name, prefix = "bootmeth_";
+    if (name.starts_with(prefix)) name.remove_prefix(prefix.size());
+    udevice *dev;
+    if (int error = device_bind(std, &method, name.data(), nullptr, ofnode_null(), &dev)) return error;
+  }
+  return 0;
+}
+
+}  // namespace
+
+int bootstd_get_priv(bootstd_priv **stdp) {
+  udevice *dev;
+  if (int error = uclass_first_device_err(UCLASS_BOOTSTD, &dev)) return error;
+  *stdp = priv<bootstd_priv>(dev);
+  return 0;
+}
+
+const char *const *bootstd_get_prefixes(udevice *dev) {
+  auto *std = priv<bootstd_priv>(dev);
+  return std->prefixes ? std->prefixes : default_prefixes;
+}
+
+const char *const *bootstd_get_bootdev_order(udevice *dev, bool *okp) {
+  auto *std = priv<bootstd_priv>(dev);
+  *okp = true;
+  const char *targets = env_get("boot_targets");
+  if (!targets || !*targets) return nullptr;
+  free(std->env_order);
+  std->env_order = split_at_blanks(targets);
+  *okp = std->env_order;
+  return std->env_order;
+}
+
+void bootstd_clear_glob() {
+  bootstd_priv *std;
+  if (!bootstd_get_priv(&std)) clear(std);
+}
+
+int dm_scan_other(bool) {
+  if (!(gd->flags & GD_FLG_RELOC)) return 0;
+  udevice *std, *method;
+  if (uclass_find_first_device(UCLASS_BOOTSTD, &std) || !std) {
+    if (int error = device_bind_driver(gd->dm_root, "bootstd_drv", "bootstd", &std)) return error;
+  }
+  if (!uclass_find_first_device(UCLASS_BOOTMETH, &method) && method) return 0;
+  return bind_methods(std);
+}
+
+constexpr udevice_id kBootstdIds[] = {{"q-tarn,boot-std"}, {}};
+
+DRIVER(bootstd_drv) = {
+    .name = "bootstd_drv",
+    .id = UCLASS_BOOTSTD,
+    .of_match = kBootstdIds,
+    .probe = probe,
+    .remove = remove,
+    .priv_auto = sizeof(bootstd_priv),
+};
+
+UCLASS_DRIVER(bootstd) = {
+    .name = "bootstd",
+    .id = UCLASS_BOOTSTD,
+    .post_bind = dm_scan_fdt_dev,
+};
+
+}  // namespace tarn

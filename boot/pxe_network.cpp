@@ -1,0 +1,103 @@
+// The configuration that a network server keeps for this board, under a name made from the board's addresses.
+#include <cstring>
+
+#include "boot/pxe_utils.h"
+#include "common/shell/command.h"
+#include "env/env.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
+#include "net/net.h"
+#include "pxe_menu.h"
+
+namespace tarn {
+namespace {
+
+constexpr const char *pxe_default_paths[] = {
+    "default-arm-vexor-tessaro_vexor2",
+    "default-arm-vexor",
+    "default-arm",
+    "default",
+};
+
+bool find_by_uuid(pxe_context *ctx, ulong address) {
+  const char *uuid = from_env("pxeuuid");
+  return uuid && get_pxelinux_path(ctx, uuid, address) > 0;
+}
+
+bool find_by_mac(pxe_context *ctx, ulong address) {
+  char name[21];
+  return format_mac_pxe(name, sizeof name) > 0 && get_pxelinux_path(ctx, name, address) > 0;
+}
+
+// Servers keep one file for a range of addresses, too.
+bool find_by_ip(pxe_context *ctx, ulong address) {
+  char name[9];
+  snprintf(name, sizeof name, "%08X", u32{net_ip.s_addr});
+  for (size_t length = 8; length; length--) {
+    name[length] = 0;
+    if (get_pxelinux_path(ctx, name, address) > 0) return true;
+  }
+  return false;
+}
+
+bool find_default(pxe_context *ctx, ulong address) {
+  for (const char *name : pxe_default_paths)
+    if (get_pxelinux_path(ctx, name, address) > 0) return true;
+  return false;
+}
+
+}  // namespace
+
+int get_pxelinux_path(pxe_context *ctx, const char *file, ulong pxefile_addr_r) {
+  char path[kLongestPxePath + 1];
+  if (snprintf(path, sizeof path, "pxelinux.cfg/%s", file) >= int(sizeof path)) {
+    printf("path (%s%s) too long, skipping\n", "pxelinux.cfg/", file);
+    return -ENAMETOOLONG;
+  }
+  return get_pxe_file(ctx, path, pxefile_addr_r);
+}
+
+int format_mac_pxe(char *outbuf, size_t outbuf_len) {
+  if (outbuf_len < 21) {
+    printf("outbuf is too small (%zd < 21)\n", outbuf_len);
+    return -ENOSPC;
+  }
+  u8 mac[ARP_HLEN];
+  if (!eth_env_get_enetaddr_by_index("eth", eth_get_dev_index(), mac)) return -ENOENT;
+  snprintf(outbuf, outbuf_len, "01-%02x-%02x-%02x-%02x-%02x-%02x", mac[0], mac[1], mac[2], mac[3], mac[4], mac[5]);
+  return 1;
+}
+
+int pxe_get_file_size(ulong *sizep) {
+  const char *text = from_env("filesize");
+  if (!text) return -ENOENT;
+  char *end;
+  *sizep = hextoul(text, &end);
+  return *end || end == text ? -EINVAL : 0;
+}
+
+int do_get_tftp(pxe_context *ctx, const char *file_path, char *file_addr, ulong *filesizep) {
+  char command[] = "tftp", option[] = "-ipv6";
+  char *const arguments[] = {command, file_addr, const_cast<char *>(file_path), ctx->use_ipv6 ? option : nullptr,
+                             nullptr};
+  if (do_tftpb(ctx->cmdtp, 0, ctx->use_ipv6 ? 4 : 3, arguments)) return -ENOENT;
+  if (int error = pxe_get_file_size(filesizep)) return error;
+  ctx->pxe_file_size = *filesizep;
+  return 1;
+}
+
+int pxe_get(ulong pxefile_addr_r, char **bootdirp, ulong *sizep, bool use_ipv6) {
+  cmd_tbl command{};
+  pxe_context ctx;
+  if (pxe_setup_ctx(&ctx, &command, do_get_tftp, nullptr, false, env_get("bootfile"), use_ipv6)) return -ENOMEM;
+  ScopeExit destroy{[&] { pxe_destroy_ctx(&ctx); }};
+  bool found = find_by_uuid(&ctx, pxefile_addr_r) || find_by_mac(&ctx, pxefile_addr_r) ||
+               find_by_ip(&ctx, pxefile_addr_r) || find_default(&ctx, pxefile_addr_r);
+  if (!found) return -ENOENT;
+  *bootdirp = const_cast<char *>(env_get("bootfile"));
+  *sizep = ctx.pxe_file_size;
+  return 0;
+}
+
+}  // namespace tarn

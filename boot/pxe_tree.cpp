@@ -1,0 +1,91 @@
+// What a label of a boot menu changes in the device tree at "fdt_addr_r". None of it stops the boot.
+#include <algorithm>
+#include <cstring>
+
+#include <libfdt.h>
+
+#include "common/device_tree/fdt_support.h"
+#include "drivers/core/device.h"
+#include "drivers/rng/rng.h"
+#include "env/env.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
+#include "pxe_menu.h"
+
+namespace tarn {
+namespace {
+
+constexpr uint kRoomForSeed = 512, kRoomForOverlay = 8192;
+
+// Null when there is no valid tree.
+void *tree_at(const char *variable) {
+  void *tree = reinterpret_cast<void *>(env_get_hex(variable, 0));
+  return fdt_check_tree(tree) ? nullptr : tree;
+}
+
+// A failed overlay leaves a tree behind that nothing can use: then the old one comes back.
+bool apply_or_restore(void *tree, void *overlay) {
+  size_t size = fdt_totalsize(tree);
+  HeapPtr<std::byte> copy{static_cast<std::byte *>(malloc(size))};
+  if (!copy) {
+    printf("Out of memory\n");
+    return false;
+  }
+  memcpy(copy.get(), tree, size);
+  if (!fdt_overlay_apply_verbose(tree, overlay)) return true;
+  memcpy(tree, copy.get(), size);
+  return false;
+}
+
+void apply_overlay(pxe_context *ctx, void *tree, const char *name) {
+  if (get_relfile_envaddr(ctx, name, "fdtoverlay_addr_r", nullptr) < 0) {
+    printf("Failed loading overlay %s\n", name);
+    return;
+  }
+  void *overlay = tree_at("fdtoverlay_addr_r");
+  if (!overlay) {
+    printf("Invalid overlay %s, skipping\n", name);
+    return;
+  }
+  fdt_shrink_to_minimum(tree, std::max<uint>(kRoomForOverlay, fdt_totalsize(overlay)));
+  if (!apply_or_restore(tree, overlay)) printf("Failed to apply overlay %s, skipping\n", name);
+}
+
+}  // namespace
+
+void add_kaslr_seed() {
+  void *tree = tree_at("fdt_addr_r");
+  if (!tree || fdt_shrink_to_minimum(tree, kRoomForSeed) <= 0) return;
+  udevice *generator;
+  if (uclass_get_device(UCLASS_RNG, 0, &generator)) {
+    printf("No RNG device\n");
+    return;
+  }
+  int chosen = fdt_find_or_add_subnode(tree, 0, "chosen");
+  if (chosen < 0) {
+    printf("Reading chosen node failed\n");
+    return;
+  }
+  u8 seed[8];
+  if (dm_rng_read(generator, seed, sizeof seed)) {
+    printf("Reading RNG failed\n");
+    return;
+  }
+  if (int error = fdt_setprop(tree, chosen, "kaslr-seed", seed, sizeof seed))
+    printf("Unable to set kaslr-seed on chosen node: %s\n", fdt_strerror(error));
+}
+
+void apply_overlays(pxe_context *ctx, const char *names) {
+  void *tree = tree_at("fdt_addr_r");
+  if (!tree) return;
+  if (!env_get_hex("fdtoverlay_addr_r", 0)) {
+    printf("Invalid fdtoverlay_addr_r for loading overlays\n");
+    return;
+  }
+  HeapPtr<char> copy{strdup(names)};
+  char *rest = copy.get();
+  while (char *name = strsep(&rest, " "))
+    if (*name) apply_overlay(ctx, tree, name);
+}
+
+}  // namespace tarn

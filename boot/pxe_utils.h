@@ -1,0 +1,43 @@
+// Boot menus in the syntax of syslinux: "extlinux.conf" on a medium, or a file that a network server keeps for the
+// board. Who calls decides where files come from.
+#pragma once
+
+#include "lib/types.h"
+
+namespace tarn {
+
+struct cmd_tbl;
+struct pxe_context;
+
+// Reads a file to an address, which is given as hexadecimal text, and tells its size; negative on failure.
+using pxe_getfile_func = int(pxe_context *ctx, const char *file_path, char *file_addr, ulong *filesizep);
+
+struct pxe_context {
+  const cmd_tbl *cmdtp;
+  pxe_getfile_func *getfile;
+  void *userdata;
+  bool allow_abs_path;  // paths from the root stay as they are; others begin at `bootdir`
+  char *bootdir;        // of the configuration file; empty or with "/" at its end
+  ulong pxe_file_size;  // of the last file that came over the network
+  bool use_ipv6;
+};
+
+int pxe_setup_ctx(pxe_context *ctx, const cmd_tbl *cmdtp, pxe_getfile_func *getfile, void *userdata,
+                  bool allow_abs_path, const char *bootfile, bool use_ipv6);
+void pxe_destroy_ctx(pxe_context *ctx);
+
+// Shows the menu of a configuration in memory and boots. 0 when nothing of it could be started, 1 when it cannot be
+// read.
+int pxe_process(pxe_context *ctx, ulong pxefile_addr_r, bool prompt);
+
+// These return 1, or a negative error.
+int get_pxe_file(pxe_context *ctx, const char *file_path, ulong file_addr);
+int get_pxelinux_path(pxe_context *ctx, const char *file, ulong pxefile_addr_r);
+int format_mac_pxe(char *outbuf, size_t outbuf_len);
+
+// Looks for the board's configuration on the network. `bootdirp` becomes the name of the boot file that DHCP told.
+int pxe_get(ulong pxefile_addr_r, char **bootdirp, ulong *sizep, bool use_ipv6);
+int pxe_get_file_size(ulong *sizep);
+pxe_getfile_func do_get_tftp;
+
+}  // namespace tarn

@@ -1,0 +1,202 @@
+#include "boot/update.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include <libfdt.h>
+
+#include "arch/arm/cpu/armv8/cpu.h"
+#include "boot/fit.h"
+#include "boot/image.h"
+#include "boot/image_signature.h"
+#include "common/console/log.h"
+#include "common/startup/init.h"
+#include "drivers/mtd/flash.h"
+#include "drivers/usb/usb.h"
+#include "env/env.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
+#include "lib/text/text.h"
+#include "net/net.h"
+
+namespace tarn {
+namespace {
+
+constexpr ulong kDownloadTimeout = 100;  // milliseconds
+
+// Gives a variable its old value back.
+class KeptVariable {
+ public:
+  explicit KeptVariable(const char *name) : name_{name}, value_{strdup(env_get(name))} {}
+  KeptVariable(const KeptVariable &) = delete;
+  ~KeptVariable() { env_set(name_, value_.get()); }
+
+ private:
+  const char *name_;
+  HeapPtr<char> value_;
+};
+
+// Fetches the file without retries: an update server either answers or is not there.
+bool download(const char *file, ulong address) {
+  HeapPtr<char> old_name{strdup(net_boot_file_name)};
+  ulong old_timeout = tftp_timeout_ms, old_address = image_load_addr;
+  int old_count = tftp_timeout_count_max;
+  KeptVariable retry{"netretry"};
+  ScopeExit restore{[&] {
+    tftp_timeout_ms = old_timeout;
+    tftp_timeout_count_max = old_count;
+    image_load_addr = old_address;
+    if (old_name) strlcpy(net_boot_file_name, old_name.get(), sizeof net_boot_file_name);
+  }};
+  tftp_timeout_ms = kDownloadTimeout;
+  tftp_timeout_count_max = 0;
+  env_set("netretry", "no");
+  image_load_addr = address;
+  copy_filename(net_boot_file_name, file, sizeof net_boot_file_name);
+  int size = net_loop(TFTPGET);
+  if (size > 0) flush_dcache_range(align_down(address, kCacheLine), align_up(address + size, kCacheLine));
+  return size >= 0;
+}
+
+// Protected sectors open for as long as this exists. Only the loader's own marks change.
+class OpenSectors {
+ public:
+  OpenSectors(flash_info_t &bank, ulong first, ulong last)
+      : bank_{bank}, first_{first}, last_{last}, was_protected_{HeapPtr<u8>::zeroed(bank.sector_count + 1u)} {
+    if (was_protected_) change(false);
+  }
+  OpenSectors(const OpenSectors &) = delete;
+  ~OpenSectors() {
+    if (was_protected_) change(true);
+  }
+  explicit operator bool() const { return bool(was_protected_); }
+
+ private:
+  void change(bool protect) {
+    int count = 0;
+    for (uint i = 0; i < bank_.sector_count; i++) {
+      if (bank_.start[i] < first_ || bank_.start[i] > last_) continue;
+      if (!protect) was_protected_[i] = bank_.protect[i];
+      if (!was_protected_[i]) continue;
+      bank_.protect[i] = protect;
+      count++;
+    }
+    if (count) printf("%sProtected %d sectors\n", protect ? "" : "Un-", count);
+  }
+
+  flash_info_t &bank_;
+  ulong first_, last_;
+  HeapPtr<u8> was_protected_;
+};
+
+bool flash_failed(const char *message) {
+  printf("Error: %s\n", message);
+  return false;
+}
+
+bool write_to_flash(ulong address, const void *data, ulong size) {
+  ulong last = address + size - 1;
+  if (flash_sect_roundb(&last) > 0) return false;
+  if (address >= last) return flash_failed("end address exceeds addressing space");
+  flash_info_t *bank = addr2info(address);
+  if (!bank) return false;
+  OpenSectors open{*bank, address, last};
+  if (!open) return flash_failed("could not unprotect flash sectors");
+  printf("Erasing 0x%08lx - 0x%08lx", address, last);
+  if (flash_sect_erase(address, last) > 0) return flash_failed("could not erase flash");
+  printf("Copying to flash...");
+  if (flash_write(static_cast<const char *>(data), address, size)) return flash_failed("could not copy to flash");
+  printf("done\n");
+  return true;
+}
+
+struct Target {
+  bool flash;  // else a firmware-download entity
+  const char *interface, *devstring;
+};
+
+struct Piece {
+  const char *name;
+  const void *data;
+  size_t size;
+  ulong load;
+};
+
+// One sub-image: 0, 1 when it was left out, or the negative error that ends the update.
+int process(const void *fit, int node, const Target &target) {
+  Piece piece{.name = fdt_get_name(fit, node, nullptr)};
+  printf("Processing update '%s' :", piece.name);
+  if (!fit_image_verify(fit, node)) {
+    printf("Error: invalid update hash, aborting\n");
+    return 1;
+  }
+  printf("\n");
+  if (fit_image_get_data_and_size(fit, node, &piece.data, &piece.size) || fit_image_get_load(fit, node, &piece.load)) {
+    printf("Error: can't get update parameters, aborting\n");
+    return 1;
+  }
+  if (target.flash) {
+    if (piece.size && write_to_flash(piece.load, piece.data, piece.size)) return 0;
+    printf("Error: can't flash update, aborting\n");
+    return 1;
+  }
+  if (!fit_image_check_type(fit, node, IH_TYPE_FIRMWARE)) return 0;
+  return dfu_write_by_name(piece.name, const_cast<void *>(piece.data), uint(piece.size), target.interface,
+                           target.devstring);
+}
+
+int process_all(const void *fit, const Target &target) {
+  int result = 0, images = fdt_path_offset(fit, "/images"), node;
+  fdt_for_each_subnode(node, fit, images) {
+    int error = process(fit, node, target);
+    if (error < 0) return error;
+    if (error) result = 1;
+  }
+  return result;
+}
+
+bool is_package(const void *fit) {
+  if (genimg_get_format(fit) != IMAGE_FORMAT_FIT || fit_check_format(fit, ~0ul)) {
+    printf("Bad FIT format of the update file, aborting auto-update\n");
+    return false;
+  }
+  // A package has no configuration that could be signed.
+  if (!fit_requires_signature("conf") || fit_requires_signature("image")) return true;
+  printf("No key of this board can vouch for an update, aborting auto-update\n");
+  return false;
+}
+
+// The address of the package, 0 after a message.
+ulong fetch_package() {
+  printf("Auto-update from TFTP: ");
+  const char *variable = env_get("updatefile");
+  if (!variable) {
+    printf("failed, env. variable '%s' not found\n", "updatefile");
+    return 0;
+  }
+  printf("trying update file '%s'\n", variable);
+  ulong address = env_get_hex("loadaddr", kTextBase);
+  if (download(variable, address)) return address;
+  printf("Can't load update file, aborting auto-update\n");
+  return 0;
+}
+
+}  // namespace
+
+int update_tftp(ulong addr, const char *interface, const char *devstring) {
+  if (!interface != !devstring) {
+    log_err(LOGC_NONE, "Interface: %s and devstring: %s not supported!\n", interface ? interface : "",
+            devstring ? devstring : "");
+    return -EINVAL;
+  }
+  if (!addr && !(addr = fetch_package())) return 1;
+  const void *fit = reinterpret_cast<const void *>(addr);
+  return is_package(fit) ? process_all(fit, {!interface, interface, devstring}) : 1;
+}
+
+int fit_update(const void *fit) {
+  return fit && is_package(fit) ? process_all(fit, {false, nullptr, nullptr}) : -EINVAL;
+}
+
+}  // namespace tarn

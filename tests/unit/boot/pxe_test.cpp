@@ -1,0 +1,201 @@
+// Boot menus: what a configuration file means, and which command starts a label. The files are a table in memory.
+#include <cstring>
+#include <map>
+#include <vector>
+
+#include <gtest/gtest.h>
+#include <libfdt.h>
+
+#include "boot/bootm.h"
+#include "boot/pxe_utils.h"
+#include "device_tree.h"
+#include "env/env.h"
+#include "fake_files.h"
+#include "platform.h"
+
+namespace tarn {
+
+static std::vector<std::string> boots;
+
+static int record(int argc, char *const argv[], const char *command) {
+  std::string line = command;
+  for (int i = 1; i < argc; i++) line += std::string(" ") + argv[i];
+  const char *arguments = env_get("bootargs");
+  boots.push_back(line + (arguments ? std::string(" | ") + arguments : ""));
+  return 1;
+}
+int do_bootm(const cmd_tbl *, int, int argc, char *const argv[]) { return record(argc, argv, "bootm"); }
+int do_booti(const cmd_tbl *, int, int argc, char *const argv[]) { return record(argc, argv, "booti"); }
+
+namespace {
+
+class PxeTest : public testing::Test {
+ protected:
+  PxeTest() {
+    boots.clear();
+    console_output.clear();
+    console_input.clear();
+    place("kernel_addr_r", kernel_);
+    place("ramdisk_addr_r", ramdisk_);
+    place("fdt_addr_r", tree_);
+    place("fdtoverlay_addr_r", overlay_);
+    env_set("fdtcontroladdr", "c0");
+    files_ = {{"/boot/Image", "kernel"}, {"/Image", "kernel"}, {"/initrd", "ramdisk"}};
+  }
+
+  int run(const std::string &text, bool prompt = false) {
+    files_["/boot/extlinux.conf"] = text;
+    pxe_context ctx;
+    EXPECT_EQ(pxe_setup_ctx(&ctx, nullptr, fetch, this, true, "/boot/extlinux.conf", false), 0);
+    EXPECT_EQ(get_pxe_file(&ctx, "/boot/extlinux.conf", ulong(text_)), 1);
+    int result = pxe_process(&ctx, ulong(text_), prompt);
+    pxe_destroy_ctx(&ctx);
+    return result;
+  }
+  bool printed(const char *text) { return console_output.find(text) != std::string::npos; }
+  std::string address(const char *name) { return env_get(name); }
+
+  std::map<std::string, std::string> files_;
+
+ private:
+  EmptyEnvironment environment_;
+  static void place(const char *name, void *buffer) { env_set_hex(name, ulong(buffer)); }
+  static int fetch(pxe_context *ctx, const char *path, char *address, ulong *size) {
+    auto &files = static_cast<PxeTest *>(ctx->userdata)->files_;
+    auto file = files.find(path);
+    if (file == files.end()) return -2;
+    *size = file->second.size();
+    memcpy(reinterpret_cast<void *>(strtoul(address, nullptr, 16)), file->second.data(), *size);
+    return 0;
+  }
+
+  alignas(8) char text_[65536], kernel_[256], ramdisk_[256], tree_[65536], overlay_[65536];
+};
+
+TEST_F(PxeTest, TheDefaultLabelStartsWithItsFiles) {
+  EXPECT_EQ(run("# a comment\n"
+                "DEFAULT second\n"
+                "LABEL first\n  linux Image\n"
+                "LABEL second\n  menu label The second\n  LINUX Image\n  initrd /initrd\n"
+                "  append root=${root} quiet \n"),
+            0);
+  ASSERT_GE(boots.size(), 1u);
+  EXPECT_EQ(boots[0], "booti " + address("kernel_addr_r") + " " + address("ramdisk_addr_r") + ":7 c0 | root= quiet ");
+  EXPECT_EQ(boots.size(), 2u) << "what is left is tried when the default fails";
+  EXPECT_TRUE(printed("2:\tThe second\n"));
+  EXPECT_TRUE(printed("Retrieving file: /boot/Image\n"));
+}
+
+TEST_F(PxeTest, TheMenuOffersEveryLabel) {
+  console_input = "7\r2\r";
+  run("menu title Choose\ndefault a\nlabel a\nkernel /Image\nappend a\nlabel b\nkernel /Image\nappend b\n");
+  ASSERT_GE(boots.size(), 1u);
+  EXPECT_TRUE(boots[0].ends_with("| b")) << boots[0];
+  EXPECT_TRUE(printed("Choose\n") && printed("7 not found\n"));
+}
+
+TEST_F(PxeTest, VariablesAndUserOverrideTheDefault) {
+  const std::string text = "default a\nlabel a\nkernel /Image\nappend a\nlabel b\nkernel /Image\nappend b\n";
+  env_set("pxe_label_override", "b");
+  run(text);
+  EXPECT_TRUE(boots[0].ends_with("| b"));
+  boots.clear();
+  env_set("pxe_label_override", "c");
+  run(text);
+  EXPECT_TRUE(boots[0].ends_with("| a"));
+  EXPECT_TRUE(printed("Missing override pxe label: c\n"));
+}
+
+TEST_F(PxeTest, IncludedFilesJoinTheMenu) {
+  files_["/boot/more"] = "label more\nkernel /Image\nappend more\ninclude deeper\n";
+  files_["/boot/deeper"] = "default deeper\nlabel deeper\nkernel /Image\nappend deeper\n";
+  EXPECT_EQ(run("label a\nkernel /Image\nappend a\ninclude more\nlabel z\nkernel /Image\nappend z\n"), 0);
+  ASSERT_EQ(boots.size(), 4u);
+  EXPECT_TRUE(boots[0].ends_with("| deeper"));
+  EXPECT_TRUE(boots[3].ends_with("| z"));
+
+  EXPECT_EQ(run("include missing\n"), 1);
+  EXPECT_TRUE(printed("Couldn't retrieve missing\n"));
+  files_["/boot/loop"] = "include loop\n";
+  EXPECT_EQ(run("include loop\n"), 1);
+  EXPECT_TRUE(printed("Maximum nesting (16) exceeded\n"));
+}
+
+TEST_F(PxeTest, DamagedTextIsNeverReadBeyondItsEnd) {
+  const struct {
+    const char *text;
+    int result;
+    const char *message;
+  } cases[] = {
+      {"", 0, ""},
+      {"label", 1, "Expected label name"},
+      {"label x\nkernel", 1, "Expected string literal"},
+      {"timeout\n", 1, "Expected string"},
+      {"menu\nlabel x\n", 0, "No kernel given, skipping x\n"},
+      {"nonsense here\nlabel x\nlocalboot -1", 0, "Ignoring unknown command: nonsense here\n"},
+      {"label x\nkernel /nowhere", 0, "Skipping x for failure retrieving kernel\n"},
+      {"label x\nkernel /Image\nfdt /nowhere", 0, "Skipping x for failure retrieving FDT\n"},
+  };
+  for (auto &[text, result, message] : cases) {
+    console_output.clear();
+    console_input = "1\r";  // for those that ask
+    EXPECT_EQ(run(text), result) << text;
+    EXPECT_TRUE(printed(message)) << text << ":\n" << console_output;
+  }
+  EXPECT_TRUE(boots.empty());
+}
+
+TEST_F(PxeTest, AFitImageBringsItsOwnParts) {
+  run("label fit\nkernel /Image#conf-1\ninitrd /Image#conf-1\nfdt /Image#conf-1\n");
+  std::string kernel = address("kernel_addr_r") + "#conf-1";
+  ASSERT_EQ(boots.size(), 1u);
+  EXPECT_EQ(boots[0], "booti " + kernel + " " + kernel + " " + kernel);
+  env_set("overlays", "one#two");
+  boots.clear();
+  run("label fit\nkernel /Image#conf-1\n");
+  EXPECT_EQ(boots[0], "booti " + kernel + "#one#two");
+}
+
+TEST_F(PxeTest, CommandLinesAreBounded) {
+  env_set("ipaddr", nullptr);
+  env_set("serverip", "10.0.0.1");
+  run("label x\nkernel /Image\nappend a\nipappend 1\n");
+  EXPECT_TRUE(boots[0].ends_with("| a ip=:10.0.0.1::")) << boots[0];
+  boots.clear();
+  run("label x\nkernel /Image\nappend " + std::string(1100, 'x') + "\n");
+  EXPECT_TRUE(printed("bootarg overflow 1100+0+0+1 > 1024\n"));
+  env_set("long", std::string(3000, 'y').c_str());
+  run("label x\nkernel /Image\nappend ${long}\n");
+  EXPECT_TRUE(boots.empty()) << "half a command line starts nothing";
+}
+
+std::string tree(const std::string &body) {
+  auto words = compile_tree(body);
+  return {reinterpret_cast<char *>(words.data()), fdt_totalsize(words.data())};
+}
+
+TEST_F(PxeTest, OverlaysCompleteTheTreeAndBadOnesAreLeftOut) {
+  files_["/dtbs/board.dtb"] = tree("__symbols__ { n = \"/n\"; }; n: n { };");
+  files_["/good"] = tree("fragment@0 { target-path = \"/n\"; __overlay__ { good; }; };");
+  files_["/bad"] = tree("fragment@0 { target-path = \"/missing\"; __overlay__ { bad; }; };");
+  files_["/broken"] = "no tree";
+  env_set("fdtfile", "board.dtb");
+  run("label x\nkernel /Image\nfdtdir /dtbs\nfdtoverlays /bad  /broken /good /absent\n");
+  ASSERT_EQ(boots.size(), 1u);
+  EXPECT_TRUE(boots[0].ends_with(" - " + address("fdt_addr_r"))) << boots[0];
+  auto *fdt = reinterpret_cast<void *>(env_get_hex("fdt_addr_r", 0));
+  ASSERT_EQ(fdt_check_header(fdt), 0);
+  EXPECT_TRUE(fdt_getprop(fdt, fdt_path_offset(fdt, "/n"), "good", nullptr));
+  EXPECT_TRUE(printed("Failed to apply overlay /bad, skipping\n") && printed("Invalid overlay /broken, skipping\n") &&
+              printed("Failed loading overlay /absent\n"));
+}
+
+TEST_F(PxeTest, WithoutAFileNameTheTreeIsNamedAfterTheBoard) {
+  env_set("soc", "vexor25");
+  run("label x\nkernel /Image\nfdtdir /dtbs\n");
+  EXPECT_TRUE(printed("Retrieving file: /dtbs/vexor25.dtb\n"));
+  EXPECT_TRUE(boots[0].ends_with("- c0")) << "the loader's own tree serves: " << boots[0];
+}
+
+}  // namespace
+}  // namespace tarn

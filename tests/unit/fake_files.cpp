@@ -1,0 +1,66 @@
+#include "fake_files.h"
+
+#include <cstring>
+
+#include "common/global_data.h"
+#include "common/memory/heap.h"
+#include "drivers/video/video.h"
+#include "env/env.h"
+#include "env/env_table.h"
+#include "fs/fs.h"
+#include "lib/error_codes.h"
+#include "net/net.h"
+
+namespace tarn {
+
+std::map<std::string, std::string> fake_files;
+
+EmptyEnvironment::EmptyEnvironment() {
+  hdestroy_r(&env_htab);
+  himport_r(&env_htab, "", 0, '\0', 0, 0, 0, nullptr);
+  gd->flags |= GD_FLG_ENV_READY;
+}
+
+EmptyEnvironment::~EmptyEnvironment() {
+  hdestroy_r(&env_htab);
+  gd->flags &= ~GD_FLG_ENV_READY;
+}
+
+// The real file systems take the place of these where they are part of the tests.
+[[gnu::weak]] int fs_set_blk_dev_with_part(blk_desc *, int) { return 0; }
+[[gnu::weak]] void fs_close() {}
+
+[[gnu::weak]] int fs_size(const char *filename, loff_t *size) {
+  auto file = fake_files.find(filename);
+  if (file == fake_files.end()) return -ENOENT;
+  *size = loff_t(file->second.size());
+  return 0;
+}
+
+[[gnu::weak]] int fs_read(const char *filename, ulong addr, loff_t, loff_t, loff_t *actread) {
+  if (int error = fs_size(filename, actread)) return error;
+  memcpy(reinterpret_cast<void *>(addr), fake_files[filename].data(), size_t(*actread));
+  return 0;
+}
+
+[[gnu::weak]] int fs_read_alloc(const char *filename, ulong size, uint, void **bufp) {
+  *bufp = calloc(1, size + 1);
+  loff_t done;
+  return fs_read(filename, ulong(*bufp), 0, 0, &done);
+}
+
+[[gnu::weak]] int video_clear(udevice *) { return 0; }
+[[gnu::weak]] int bmp_display(ulong, int, int) { return 1; }
+
+[[gnu::weak]] in_addr net_ip;
+[[gnu::weak]] char net_boot_file_name[1024];
+[[gnu::weak]] ulong tftp_timeout_ms;
+[[gnu::weak]] int tftp_timeout_count_max;
+[[gnu::weak]] int net_loop(proto_t) { return -1; }
+[[gnu::weak]] void copy_filename(char *to, const char *from, int size) { strncpy(to, from, size_t(size)); }
+[[gnu::weak]] int dhcp_run(ulong, const char *, bool) { return -ENOENT; }
+[[gnu::weak]] int do_tftpb(const cmd_tbl *, int, int, char *const[]) { return 1; }
+[[gnu::weak]] int eth_get_dev_index() { return -1; }
+[[gnu::weak]] int eth_env_get_enetaddr_by_index(const char *, int, u8 *) { return 0; }
+
+}  // namespace tarn
