@@ -17,7 +17,10 @@ import time
 import zlib
 
 KERNEL, RAMDISK, TREE = 0x90000000, 0x98000000, 0x9A000000
+MIB = 1 << 20
 LOAD = 0x8A000000  # where packed kernels are loaded to
+ENVIRONMENT_PARTITION = "3de21764-95bd-54bd-a5c3-4abe786f38a8"  # where the loader keeps its settings
+STARTED_FROM_SD_CARD = "0x46010280=0x1100"  # what the earlier boot stage leaves in a backup register
 ARGUMENTS = "earlycon=pl011,0x9000000 console=ttyAMA0 panic=-1 greeting=hello"
 EMULATOR = ["qemu-system-aarch64", "-M", "virt,virtualization=on", "-cpu", "cortex-a57", "-m", "1536", "-nic", "none"]
 
@@ -93,11 +96,11 @@ def board_with_key(build, folder, key):
 
 
 def hand_over(build, folder, way, command, files, *options):
-    """Runs the loader; returns whether it entered a kernel, and what it printed."""
+    """Runs the loader; returns whether it entered a kernel, and what it printed. Without a command nobody types."""
     place = f"{folder}/{way}"
     shutil.rmtree(place, ignore_errors=True)
     loads = [word for name, address in files for word in ("--load", f"{folder}/{name}@{address:#x}")]
-    console = f"x\nsetenv bootargs '{ARGUMENTS}'\n{command}\n"
+    console = f"x\nsetenv bootargs '{ARGUMENTS}'\n{command}\n" if command else ""
     board = subprocess.run([f"{build}/simboard", "--ram", "512M", "--limit", "60", "--no-reboot", "--handover", place,
                             *loads, *options], input=console.encode(), capture_output=True, timeout=120)
     return os.path.exists(f"{place}/regs.json"), (board.stdout + board.stderr).decode(errors="replace")
@@ -123,6 +126,32 @@ def go_on(folder, way):
     return log.stdout.decode(errors="replace").replace("\r", "") + log.stderr.decode()
 
 
+def make_card(folder):
+    """An SD card with two entries in its boot menu, made as a distribution makes it."""
+    root = f"{folder}/root"
+    shutil.rmtree(root, ignore_errors=True)
+    os.makedirs(f"{root}/boot/extlinux")
+    for name in ("Image", "ramdisk", "tree"):
+        os.link(f"{folder}/{name}", f"{root}/boot/{name}")
+    entry = "label {0}\n  menu label {1}\n  linux /boot/Image\n  initrd /boot/ramdisk\n  fdt /boot/tree\n  append {2}\n"
+    with open(f"{root}/boot/extlinux/extlinux.conf", "w") as file:
+        file.write("menu title Boot menu\ntimeout 30\ndefault linux\n" +
+                   entry.format("quiet", "Linux, with fewer words", f"{ARGUMENTS} quiet") +
+                   entry.format("linux", "Linux", ARGUMENTS))
+    card, partition = f"{folder}/card.img", f"{folder}/partition"
+    size = sum(os.path.getsize(f"{folder}/{name}") for name in ("Image", "ramdisk", "tree")) // MIB + 24
+    for name, length in ((card, size + 3), (partition, size)):
+        with open(name, "wb") as file:
+            file.truncate(length * MIB)
+    tools = {"env": {**os.environ, "PATH": os.environ["PATH"] + ":/usr/sbin"}}
+    run("sgdisk", f"--new=1:{MIB // 512}:+{size}M", "--attributes=1:set:2", "--new=2:0:0",
+        f"--typecode=2:{ENVIRONMENT_PARTITION}", card, **tools)
+    run("mke2fs", "-q", "-t", "ext4", "-d", root, partition, **tools)
+    run("dd", f"if={partition}", f"of={card}", "bs=1M", "seek=1", "conv=notrunc,sparse")
+    shutil.rmtree(root)
+    os.unlink(partition)
+
+
 def prepare(build, folder):
     os.makedirs(folder, exist_ok=True)
     with open(f"{build}/kernel/Image", "rb") as file:
@@ -135,6 +164,7 @@ def prepare(build, folder):
     for name, data in (("Image", kernel), ("legacy", legacy_image(kernel, LOAD, b"Linux"))):
         with open(f"{folder}/{name}", "wb") as file:
             file.write(data)
+    make_card(folder)
     with open(f"{folder}/fit", "rb") as file:
         fit = bytearray(file.read())
     fit[len(fit) // 4] ^= 1  # inside the kernel
@@ -147,6 +177,7 @@ def ways(folder):
     apart = [("ramdisk", RAMDISK), ("tree", TREE)]
     board = ["--dtb", f"{folder}/board.dtb"]
     return {
+        "card": (None, [], "--sd", f"{folder}/card.img", "--reg", STARTED_FROM_SD_CARD),
         "booti": (f"booti {KERNEL:x} {ramdisk} {TREE:x}", [("Image", KERNEL), *apart]),
         "booti-gzip": (f"booti {KERNEL:x} {ramdisk} {TREE:x}", [("kernel.gz", KERNEL), *apart]),
         "bootm-legacy": (f"bootm {KERNEL:x} {ramdisk} {TREE:x}", [("legacy", KERNEL), *apart]),
@@ -171,12 +202,12 @@ def main():
     parser = argparse.ArgumentParser(description=__doc__.split("\n")[0])
     parser.add_argument("--build", default="build")
     parser.add_argument("--show", action="store_true", help="print what the loader and the kernel print")
-    parser.add_argument("way", nargs="?", help="booti (default with --show), booti-gzip, bootm-legacy, bootm-fit, bootm-damaged")
+    parser.add_argument("way", nargs="?", help="card (default with --show), booti, booti-gzip, bootm-legacy, bootm-fit, bootm-damaged")
     options = parser.parse_args()
     folder = f"{options.build}/kernel/test"
     prepare(options.build, folder)
     every = ways(folder)
-    chosen = [options.way] if options.way else ["booti"] if options.show else list(every)
+    chosen = [options.way] if options.way else ["card"] if options.show else list(every)
     for way in chosen:
         command, files, *more = every[way]
         entered, console = hand_over(options.build, folder, way, command, files, *more)

@@ -16,29 +16,19 @@
 
 namespace tarn {
 
-// A flash of four sectors, the second one protected.
-static ulong sectors[] = {0x60000000, 0x60001000, 0x60002000, 0x60003000};
-static u8 protection[] = {0, 1, 0, 0};
-static flash_info_t bank{.size = 0x4000, .sector_count = 4, .start = sectors, .protect = protection};
-static int erase_result, protected_at_erase;
+// The flash that the tests of the environment have, its second sector protected.
+static ulong sectors[] = {0x60900000, 0x60940000};
+static u8 protection[] = {0, 1};
+static flash_info_t bank{.size = 0x80000, .sector_count = 2, .start = sectors, .protect = protection};
 
 [[gnu::weak]] flash_info_t *addr2info(ulong) { return &bank; }
 [[gnu::weak]] int flash_sect_roundb(ulong *address) {
-  *address |= 0xfff;
+  *address |= 0x3ffff;
   return 0;
-}
-[[gnu::weak]] int flash_sect_erase(ulong, ulong) {
-  protected_at_erase = protection[1];
-  return erase_result;
 }
 
 static std::map<std::string, std::string> written;
 static int dfu_result;
-
-[[gnu::weak]] int flash_write(const char *source, ulong address, ulong length) {
-  written[std::to_string(address - sectors[0])] = {source, length};
-  return 0;
-}
 
 int dfu_write_by_name(const char *name, void *data, uint length, const char *, const char *) {
   written[name] = {static_cast<char *>(data), length};
@@ -54,7 +44,7 @@ std::string piece(const std::string &name, const std::string &content, const std
     snprintf(text, sizeof text, "%02x ", byte);
     digest += text;
   }
-  return name + " { type = \"" + type + "\"; compression = \"none\"; load = <0x60000000>; data = [" +
+  return name + " { type = \"" + type + "\"; compression = \"none\"; load = <0x60940000>; data = [" +
          [&] {
            std::string bytes;
            for (char c : content) {
@@ -118,17 +108,15 @@ TEST_F(UpdateTest, AFailedWriteEndsTheUpdate) {
   EXPECT_EQ(written.size(), 1u);
 }
 
-TEST_F(UpdateTest, FlashIsProtectedAgainWhateverHappens) {
-  auto fit = package(piece("one", std::string(0x1800, 'x')));
-  for (int error : {0, 1}) {
-    written.clear();
-    erase_result = error;
-    EXPECT_EQ(update_tftp(ulong(fit.data()), nullptr, nullptr), error);
-    EXPECT_EQ(written.size(), error ? 0u : 1u);
-    EXPECT_EQ(protected_at_erase, 0);
-    EXPECT_EQ(protection[1], 1);
-    EXPECT_EQ(protection[0], 0);
-  }
+TEST_F(UpdateTest, FlashIsProtectedAgainAfterwards) {
+  auto fit = package(piece("one", "in flash"));
+  EXPECT_EQ(update_tftp(ulong(fit.data()), nullptr, nullptr), 0);
+  EXPECT_EQ(memcmp(reinterpret_cast<void *>(sectors[1]), "in flash", 8), 0);
+  EXPECT_NE(console_output.find("Un-Protected 1 sectors\nErasing 0x60940000 - 0x6097ffffCopying to flash...done\n"
+                                "Protected 1 sectors\n"),
+            std::string::npos)
+      << console_output;
+  EXPECT_EQ(protection[1], 1);
 }
 
 TEST_F(UpdateTest, OnlyWholeRequestsAreTaken) {

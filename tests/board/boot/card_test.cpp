@@ -1,0 +1,117 @@
+// From power-on to a system that lies on a card, with nobody at the console, and by hand.
+#include <filesystem>
+#include <fstream>
+#include <unistd.h>
+
+#include "simboard/media/emmc.h"
+#include "simboard/media/sd_card.h"
+#include "simboard/soc/tamp.h"
+#include "tests/board/session.h"
+
+namespace tarn {
+namespace {
+
+namespace fs = std::filesystem;
+using simboard::Emmc;
+using simboard::Image;
+using simboard::SdCard;
+
+constexpr uint32_t kFromSdCard = 0x1100, kFromEmmc = 0x2200;
+
+constexpr char kMenu[] = R"(menu title Systems
+timeout 10
+default first
+label first
+  menu label The first system
+  linux /boot/Image
+  initrd /boot/initrd
+  fdt ../board.dtb
+  append root=first
+label second
+  linux /boot/Image
+  append root=second
+label broken
+  linux /boot/missing
+)";
+
+// A card with a partition table and a file system, made by the ordinary tools.
+const std::string &card_file() {
+  static const std::string file = [] {
+    fs::path folder = fs::path{testing::TempDir()} / ("boot-card-" + std::to_string(getpid()));
+    fs::create_directories(folder / "root/boot/extlinux");
+    std::ofstream(folder / "root/boot/extlinux/extlinux.conf") << kMenu;
+    fs::copy_file(GUEST_PROGRAMS "/kernel.bin", folder / "root/boot/Image");
+    fs::copy_file(BUILD_DIRECTORY "/vexor-board.dtb", folder / "root/boot/board.dtb");
+    std::ofstream(folder / "root/boot/initrd") << std::string(100'000, 'r');
+    output_of("cd " + folder.string() +
+              " && PATH=$PATH:/usr/sbin && truncate -s 16M card && truncate -s 12M part &&"
+              " sgdisk --new=1:2048:+12M --new=2:0:0 --attributes=1:set:2 card && mke2fs -q -t ext4 -d root part &&"
+              " dd if=part of=card bs=1M seek=1 conv=notrunc status=none && rm -r root part");
+    return (folder / "card").string();
+  }();
+  return file;
+}
+
+class CardBoot : public testing::Test {
+ protected:
+  static void TearDownTestSuite() { fs::remove_all(fs::path{card_file()}.parent_path()); }
+  static Image image() { return Image{card_file(), Image::Changes::kKeptInMemory}; }
+  static std::string printed_until_power_off(Session &session) {
+    EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff) << session.transcript();
+    std::string output = session.transcript();
+    std::erase(output, '\r');
+    return output;
+  }
+};
+
+TEST_F(CardBoot, StartsWithoutAnyKey) {
+  for (bool emmc : {false, true}) {
+    constexpr uint64_t kContext = simboard::Tamp::kBase + simboard::Tamp::kBootContext;
+    Session session{{.presets = {{kContext, emmc ? kFromEmmc : kFromSdCard}}}, [&](Board &board) {
+                      if (emmc) board.emmc_slot().insert(std::make_shared<Emmc>(image()));
+                      else board.sd_slot().insert(std::make_shared<SdCard>(image(), 1));
+                    }};
+    std::string output = printed_until_power_off(session);
+    for (const char *expected : {"Found /boot/extlinux/extlinux.conf\n", "1:\tThe first system\n",
+                                 "append: root=first\n", "\nStarting kernel ...\n"})
+      EXPECT_NE(output.find(expected), output.npos) << expected << " in\n" << output;
+  }
+}
+
+TEST_F(CardBoot, TheMenuStartsTheOtherSystem) {
+  Session session = Session::booted();
+  session.board().sd_slot().insert(std::make_shared<SdCard>(image(), 1));
+  session.type("setenv boot_targets mmc0; run distro_bootcmd\r");
+  session.expect("Enter choice: ");
+  session.type("2\r");
+  EXPECT_NE(printed_until_power_off(session).find("append: root=second\n"), std::string::npos);
+}
+
+TEST_F(CardBoot, TheScanTellsWhatIsWhere) {
+  Session session = Session::booted();
+  session.board().sd_slot().insert(std::make_shared<SdCard>(image(), 1));
+  session.run_command("setenv boot_targets mmc0");
+  std::string output = session.run_ok("bootflow scan -le");
+  EXPECT_NE(output.find("/boot/extlinux/extlinux.conf\n"), output.npos) << output;
+  EXPECT_NE(output.find("** no boot file"), output.npos) << output;
+  EXPECT_NE(output.find("** not marked as bootable"), output.npos) << output;
+  EXPECT_NE(output.find(", 1 valid)\n"), output.npos) << output;
+  session.type("bootflow scan\r");
+  EXPECT_NE(printed_until_power_off(session).find("** Booting bootflow 'mmc@48220000.bootdev.part_1' with extlinux\n"),
+            std::string::npos);
+}
+
+// A file must not reach the running loader, wherever a variable sends it.
+TEST_F(CardBoot, FilesStayOutOfTheLoader) {
+  Session session = Session::booted();
+  session.board().sd_slot().insert(std::make_shared<SdCard>(image(), 1));
+  session.run_command("setenv kernel_addr_r bfe00000; setenv pxe_label_override second");
+  std::string output = session.run_command("sysboot mmc 0:1 any 95900000 /boot/extlinux/extlinux.conf");
+  EXPECT_NE(output.find("Skipping second for failure retrieving kernel\n"), output.npos) << output;
+  output = session.run_command("sysboot mmc 0:1 any bfe00000 /boot/extlinux/extlinux.conf");
+  EXPECT_NE(output.find("Error reading config file\n"), output.npos) << output;
+  EXPECT_EQ(session.run_command("echo alive"), "alive\n");
+}
+
+}  // namespace
+}  // namespace tarn
