@@ -1,7 +1,10 @@
 // Flash memories as the rest of the loader sees them: numbers and names, guarded access, partitions.
+#include <algorithm>
 #include <deque>
+#include <sstream>
 
 #include "common/global_data.h"
+#include "common/shell/command.h"
 #include "driver_model.h"
 #include "drivers/mtd/mtd_partitions.h"
 #include "env/env.h"
@@ -145,6 +148,54 @@ TEST_F(Mtd, APartitionReachesItsWindowOnly) {
   EXPECT_EQ(erase.fail_addr, 3u * flash.mtd.erasesize);
   EXPECT_EQ(flash.data[1 << 20], 0xff);
   put_mtd_device(b);
+}
+
+// The "mtd" command. Commands that need memory of the board are tried there.
+class MtdCommand : public Mtd {
+ protected:
+  int run(const std::string &line) {
+    std::vector<std::string> words;
+    std::istringstream text(line);
+    for (std::string word; text >> word;) words.push_back(word);
+    std::vector<char *> arguments;
+    for (std::string &word : words) arguments.push_back(word.data());
+    arguments.push_back(nullptr);
+    take_output();
+    int repeatable;
+    return find_cmd("mtd")->cmd_rep(find_cmd("mtd"), 0, int(words.size()), arguments.data(), &repeatable);
+  }
+};
+
+TEST_F(MtdCommand, ErasesAroundBadAndWornBlocks) {
+  FakeFlash flash("nand0", {.blocks = 8});
+  std::ranges::fill(flash.data, 0);
+  flash.bad_blocks = {2};
+  flash.worn_blocks = {3};
+  EXPECT_EQ(run("mtd erase nand0 20000"), 0);
+  EXPECT_EQ(take_output(), "Erasing 0x00020000 ... 0x000fffff (7 eraseblock(s))\nSkipping bad block at 0x00040000\n");
+  std::string erased;
+  for (int block = 0; block < 8; block++) erased += flash.data[block << 17] ? 'e' : '-';
+  EXPECT_EQ(erased, "-e--eeee");
+  EXPECT_EQ(run("mtd erase nand0 60000 20000"), 1);  // nothing was erased
+  EXPECT_EQ(run("mtd erase nand0 100 20000"), 1);
+  EXPECT_EQ(run("mtd erase nand0 0 200000"), 1);
+  EXPECT_EQ(run("mtd bad nand0"), 0);
+  EXPECT_EQ(take_output(), "MTD device nand0 bad blocks list:\n\t0x00040000\n");
+}
+
+TEST_F(MtdCommand, DumpsPagesAndLists) {
+  FakeFlash nand("nand0", {.blocks = 4}), nor("nor1", {.type = MTD_NORFLASH, .block = 65536, .page = 1, .blocks = 2});
+  nand.data[2048 + 16] = 0x5a;
+  EXPECT_EQ(run("mtd dump nand0 800"), 0);
+  EXPECT_NE(take_output().find("0x00000010:\t5a ff ff ff ff ff ff ff  ff"), std::string::npos);
+  EXPECT_EQ(run("mtd dump nor1 0 12"), 0);
+  EXPECT_NE(take_output().find("0x00000010:\tff ff \n"), std::string::npos);
+  EXPECT_EQ(run("mtd dump nand0 801"), 1);
+  EXPECT_EQ(run("mtd dump nand0 80000"), 1);
+  EXPECT_EQ(run("mtd dump nand0 40000 fffffffffffff800"), 1);
+  EXPECT_EQ(run("mtd dump nand7"), 1);
+  EXPECT_EQ(run("mtd list"), 0);
+  EXPECT_NE(take_output().find("* nor1\n  - type: NOR flash\n  - block size: 0x10000 bytes\n"), std::string::npos);
 }
 
 }  // namespace
