@@ -20,15 +20,31 @@ def kernel():
     return header + body
 
 
-def instructions(build, folder, command, file=None, tree=None):
+def instructions(build, folder, command, file=None, tree=None, card=None):
     """Instructions at each named point of a run that executes one command."""
     loads = [word for name, address in ((file, SOURCE), (tree, TREE)) if name
              for word in ("--load", f"{folder}/{name}@{address:#x}")]
+    if card:
+        loads += ["--sd", f"{folder}/{card}"]
     subprocess.run([f"{build}/simboard", "--limit", "600", "--no-reboot", "--stats", f"{folder}/stats", "--handover",
                     f"{folder}/handover", *loads], input=f"x\n{command}\npoweroff\n".encode(), timeout=300, check=True,
                    stdout=subprocess.DEVNULL)
     with open(f"{folder}/stats") as stats:
         return {name: int(count) for name, count, _ in (line.rsplit(maxsplit=2) for line in stats.readlines()[1:])}
+
+
+def files(build, folder):
+    """What finding and joining the blocks of a file costs on top of their transfer."""
+    for name, commands in (
+            ("ext4", ["mke2fs -q -F -t ext4 -O ^metadata_csum -d {0}/files {0}/card 64M"]),
+            ("FAT", ["truncate -s 64M {0}/card", "mkfs.vfat {0}/card", "mcopy -i {0}/card {0}/files/Image ::Image"])):
+        if os.path.exists(f"{folder}/card"):
+            os.remove(f"{folder}/card")
+        for command in commands:
+            subprocess.run(command.format(folder).split(), check=True, stdout=subprocess.DEVNULL)
+        transfer = instructions(build, folder, f"mmc dev 0; mmc read {SOURCE:x} 0 {SIZE // 512:x}", card="card")["end"]
+        count = instructions(build, folder, f"mmc dev 0; load mmc 0:0 {SOURCE:x} Image", card="card")["end"] - transfer
+        print(f"{name + ' file':12} {count / SIZE:8.3f} instructions per byte, without the transfer")
 
 
 def main():
@@ -55,10 +71,14 @@ def main():
                 ("memory copy", f"cp.b {SOURCE:x} {DESTINATION:x} {SIZE:x}", "Image")):
             count = instructions(build, folder, command, file)["end"] - nothing
             print(f"{name:12} {count / SIZE:8.3f} instructions per byte")
+        os.mkdir(f"{folder}/files")
+        os.link(f"{folder}/Image", f"{folder}/files/Image")
+        files(build, folder)
         points = instructions(build, folder, f"booti {SOURCE:x} - {TREE:x}", "Image", "tree")
         print(f"booti        {points['hand-over'] - points['prompt']:,} instructions to the hand-over of a 30 MiB kernel")
 
 
 if __name__ == "__main__":
     os.environ["LC_ALL"] = "C"
+    os.environ["PATH"] += ":/usr/sbin:/sbin"
     main()

@@ -1,4 +1,6 @@
 // Volumes come from mke2fs in all the ways cards are formatted, and e2fsck looks at what the loader makes of them.
+#include <algorithm>
+
 #include <gtest/gtest.h>
 
 #include "ext4_card.h"
@@ -150,6 +152,29 @@ TEST(Ext4, DirectoriesFillUp) {
     EXPECT_EQ(card.complaints(), "");
     EXPECT_EQ(card.write("/directory/first", kOther), 0) << "an entry that exists needs no room";
     EXPECT_TRUE(card.read("/directory/first") == kOther);
+  }
+}
+
+// USB disks and large flash have blocks of 4 KiB; a smaller block of the volume is then nothing that could be read.
+TEST(Ext4, DisksWithLargeBlocks) {
+  for (const char *options : {"-t ext4 -b 4096 -O ^metadata_csum", "-t ext4 -b 1024"}) {
+    Ext4Card card{options, some_files()};
+    FakeDisk disk{"usb", 0, card.volume().size() / 4096, 4096};
+    std::ranges::copy(card.volume(), disk.data.begin());
+    disk_partition partition{.size = disk.device.lba, .blksz = 4096};
+    if (card.volume()[1024 + 24] == 0) {
+      EXPECT_NE(ext4fs_probe(&disk.device, &partition), 0);
+      continue;
+    }
+    ASSERT_EQ(ext4fs_probe(&disk.device, &partition), 0);
+    std::string data = kSmall;
+    loff_t done;
+    EXPECT_EQ(ext4_write_file("/new", data.data(), 0, loff_t(data.size()), &done), 0) << console_output;
+    ext4fs_close();
+    std::ranges::copy(disk.data, card.volume().begin());
+    EXPECT_EQ(card.complaints(), "");
+    EXPECT_TRUE(card.read("/new") == kSmall);
+    EXPECT_TRUE(card.read("/large") == kLarge);
   }
 }
 
