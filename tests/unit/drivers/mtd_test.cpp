@@ -6,6 +6,7 @@
 #include "common/global_data.h"
 #include "common/shell/command.h"
 #include "driver_model.h"
+#include "drivers/core/ofnode.h"
 #include "drivers/mtd/mtd_partitions.h"
 #include "env/env.h"
 #include "env/env_table.h"
@@ -153,16 +154,16 @@ TEST_F(Mtd, APartitionReachesItsWindowOnly) {
 // The "mtd" command. Commands that need memory of the board are tried there.
 class MtdCommand : public Mtd {
  protected:
-  int run(const std::string &line) {
+  static int run(const std::string &line) {
     std::vector<std::string> words;
     std::istringstream text(line);
     for (std::string word; text >> word;) words.push_back(word);
     std::vector<char *> arguments;
     for (std::string &word : words) arguments.push_back(word.data());
     arguments.push_back(nullptr);
-    take_output();
     int repeatable;
-    return find_cmd("mtd")->cmd_rep(find_cmd("mtd"), 0, int(words.size()), arguments.data(), &repeatable);
+    const cmd_tbl *command = find_cmd(arguments[0]);
+    return command->cmd_rep(command, 0, int(words.size()), arguments.data(), &repeatable);
   }
 };
 
@@ -179,6 +180,7 @@ TEST_F(MtdCommand, ErasesAroundBadAndWornBlocks) {
   EXPECT_EQ(run("mtd erase nand0 60000 20000"), 1);  // nothing was erased
   EXPECT_EQ(run("mtd erase nand0 100 20000"), 1);
   EXPECT_EQ(run("mtd erase nand0 0 200000"), 1);
+  take_output();
   EXPECT_EQ(run("mtd bad nand0"), 0);
   EXPECT_EQ(take_output(), "MTD device nand0 bad blocks list:\n\t0x00040000\n");
 }
@@ -196,6 +198,85 @@ TEST_F(MtdCommand, DumpsPagesAndLists) {
   EXPECT_EQ(run("mtd dump nand7"), 1);
   EXPECT_EQ(run("mtd list"), 0);
   EXPECT_NE(take_output().find("* nor1\n  - type: NOR flash\n  - block size: 0x10000 bytes\n"), std::string::npos);
+}
+
+// The table of "mtdparts" and the partitions of the "mtd" command come from one text and must agree.
+class MtdParts : public MtdCommand {
+ protected:
+  ~MtdParts() override {
+    run("mtdparts delall");
+    env_set("mtdids", nullptr);
+  }
+  static std::string value(const char *name) {
+    const char *text = env_get(name);
+    return text ? text : "(unset)";
+  }
+};
+
+TEST_F(MtdParts, EditingKeepsEveryOtherPartitionWhereItIs) {
+  FakeFlash flash("nand0", {});
+  describe("mtdparts=chip:1m(boot),2m@4m(env),-(rest)", "nand0=chip");
+  EXPECT_EQ(run("chpart env"), 0);
+  EXPECT_EQ(value("partition"), "nand0,1");
+  EXPECT_EQ(value("mtddevname"), "env");
+  EXPECT_EQ(run("mtdparts add nand0 0x100000@0x200000 extra ro"), 0);
+  EXPECT_EQ(value("mtdparts"), "chip:1m(boot),1m@2m(extra)ro,2m@4m(env),2m@6m(rest)");
+  EXPECT_EQ(value("partition"), "nand0,2");
+  mtd_probe_devices();
+  EXPECT_EQ(table(flash), "boot 0+16; extra 32+16ro; env 64+32; rest 96+32; ");
+
+  EXPECT_EQ(run("mtdparts del nand0,0"), 0);
+  EXPECT_EQ(value("partition"), "nand0,1");
+  EXPECT_EQ(run("mtdparts del env"), 0);
+  EXPECT_EQ(value("partition"), "nand0,0");
+  EXPECT_EQ(value("mtdparts"), "chip:1m@2m(extra)ro,2m@6m(rest)");
+  env_set("partition", "nand0,1");
+  EXPECT_EQ(run("mtdparts"), 0);
+  EXPECT_NE(take_output().find("active partition: nand0,1 - (rest) 0x00200000 @ 0x00600000"), std::string::npos);
+}
+
+TEST_F(MtdParts, WhatTheDeviceTreeSaysIsNotChangedByLooking) {
+  // A gap, and a partition that must not be written.
+  start(
+      "#address-cells = <1>; #size-cells = <1>; flash { partitions { compatible = \"fixed-partitions\";"
+      " #address-cells = <1>; #size-cells = <1>;"
+      " a@0 { label = \"a\"; reg = <0 0x100000>; read-only; };"
+      " b@200000 { label = \"b\"; reg = <0x200000 0x100000>; }; }; };");
+  FakeFlash flash("nand0", {});
+  flash.mtd.flash_node = ofnode_path("/flash");
+  env_set("mtdparts", nullptr);
+  env_set("mtdids", nullptr);
+  mtd_probe_devices();
+  ASSERT_EQ(table(flash), "a 0+16ro; b 32+16; ");
+  env_set("mtdparts", nullptr);
+  env_set("mtdids", nullptr);
+  run("mtdparts default");
+  mtd_probe_devices();
+  EXPECT_EQ(table(flash), "a 0+16ro; b 32+16; ") << value("mtdparts");
+}
+
+TEST_F(MtdParts, WrongTextsAreRefused) {
+  FakeFlash flash("nand0", {});
+  constexpr struct {
+    const char *ids, *parts, *message;
+  } kCases[] = {
+      {"flash0=x", "x:1m(a)", "incorrect device type in flash0=x"},
+      {"nand0=x,nand0=y", "x:1m(a)", "device id nand0 redefined"},
+      {"nand3=x", "x:1m(a)", "Device nand3 not found!"},
+      {"nand0", "x:1m(a)", "mtdids: incorrect <dev-num>"},
+      {"nand0=x", "y:1m(a)", "invalid mtd device 'y'"},
+      {"nand0=x", "x:1m@64k(a)", "start offsetalignment incorrect"},
+      {"nand0=x", "x:100k(a)", "size alignment incorrect"},
+      {"nand0=x", "x:9m(a)", "partitioning exceeds flash size"},
+      {"nand0=x", "x:1m@0(a),1m@0(b)", "cannot add second partition at offset 0"},
+      {"nand0=x", "x:1m(a);x:1m(b)", "device nand0 redefined"},
+  };
+  for (auto &[ids, parts, message] : kCases) {
+    describe(parts, ids);
+    take_output();
+    EXPECT_EQ(run("mtdparts"), 1) << parts;
+    EXPECT_NE(take_output().find(message), std::string::npos) << parts;
+  }
 }
 
 }  // namespace

@@ -1,0 +1,53 @@
+// The table of flash partitions behind "mtdparts", "chpart" and the commands that take "nand0,1" or a partition's name.
+// It is made from the same variables as the partitions of drivers/mtd, and written back to them when it is edited.
+#pragma once
+
+#include "lib/containers/list.h"
+#include "lib/types.h"
+
+namespace tarn {
+
+enum mtd_id_type : u8 {
+  MTD_DEV_ID_NOR = 1,
+  MTD_DEV_ID_NAND = 2,
+  MTD_DEV_ID_ONENAND = 4,
+  MTD_DEV_ID_SPI_NAND = 8,
+};
+
+// One entry of "mtdids": the device, and what "mtdparts" calls it.
+struct mtdids {
+  list_head link;
+  u8 type;  // an mtd_id_type
+  u8 num;
+  u64 size;
+  char mtd_id[];
+};
+
+struct mtd_device {
+  list_head link;
+  mtdids *id;
+  u16 num_parts;
+  list_head parts;  // sorted by offset
+};
+
+constexpr u32 MTD_WRITEABLE_CMD = 1;  // in mask_flags: read-only
+
+struct part_info {
+  list_head link;
+  u8 auto_name;  // the text has none
+  u64 size, offset;
+  u32 mask_flags;
+  u32 sector_size;
+  mtd_device *dev;
+  char name[];
+};
+
+// Brings the table up to date with the variables; every user calls it first. These return 0 or 1.
+int mtdparts_init();
+int mtd_id_parse(const char *id, const char **rest, u8 *type, u8 *num);
+int find_dev_and_part(const char *id, mtd_device **dev, u8 *part_num, part_info **part);
+int mtd_devices_init();
+
+const char *mtd_type_name(u8 type);
+
+}  // namespace tarn
