@@ -1,17 +1,89 @@
-// Transfers with devices on a SPI bus.
+// SPI buses: a controller's children are its chips, one for each chip select, and a transfer is a run of bits while the
+// chip is selected.
 #pragma once
 
 #include "lib/types.h"
 
 namespace tarn {
 
-struct spi_slave;
+struct spi_controller_mem_ops;
+struct udevice;
 
-constexpr ulong SPI_XFER_BEGIN = 1;  // select the device before the transfer
-constexpr ulong SPI_XFER_END = 2;    // and release it afterwards
+enum spi_mode_bits : u32 {
+  SPIM_CPHA = 0x1,
+  SPIM_CPOL = 0x2,
+  SPIM_CS_HIGH = 0x4,
+  SPIM_LSB_FIRST = 0x8,
+  SPIM_3WIRE = 0x10,
+  SPIM_HALF_DUPLEX = 0x80,
+  SPIM_TX_DUAL = 0x200,
+  SPIM_TX_QUAD = 0x400,
+  SPIM_RX_DUAL = 0x1000,
+  SPIM_RX_QUAD = 0x2000,
+  SPIM_TX_OCTAL = 0x4000,
+  SPIM_RX_OCTAL = 0x8000,
+};
 
+constexpr uint SPI_DEFAULT_SPEED_HZ = 100000;
+
+constexpr ulong SPIX_BEGIN = 1;  // select the chip before the transfer
+constexpr ulong SPIX_END = 2;    // and release it afterwards
+
+// The class's data of a bus: what its controller is set to.
+struct dm_spi_bus {
+  u32 max_hz;  // 0: no limit
+  u32 speed;   // 0: never set
+  u32 mode;
+};
+
+// A chip as its node describes it (the bus's platform data of its child), and as it is used (its private data).
+struct dm_spi_slave_plat {
+  u32 cs;
+  u32 max_hz;
+  u32 mode;
+};
+struct spi_slave {
+  udevice *dev;
+  u32 max_hz;
+  u32 mode;
+  u32 wordlen;         // bits
+  u32 max_read_size;   // data of one read; 0: no limit
+  u32 max_write_size;  // a whole write operation; 0: no limit
+  void *memory_map;
+  u8 flags;
+};
+
+struct spi_cs_info {
+  udevice *dev;
+};
+
+// What a controller offers. Functions with `dev` get the chip, those with `bus` the controller.
+struct dm_spi_ops {
+  int (*claim_bus)(udevice *dev);
+  int (*release_bus)(udevice *dev);
+  int (*set_wordlen)(udevice *bus, uint wordlen);
+  int (*xfer)(udevice *dev, uint bitlen, const void *dout, void *din, ulong flags);
+  const spi_controller_mem_ops *mem_ops;
+  int (*set_speed)(udevice *bus, uint hz);
+  int (*set_mode)(udevice *bus, uint mode);
+  int (*cs_info)(udevice *bus, uint cs, spi_cs_info *info);
+  int (*get_mmap)(udevice *dev, ulong *map_base, uint *map_size, uint *offset);
+};
+
+int dm_spi_claim_bus(udevice *dev);
+void dm_spi_release_bus(udevice *dev);
+int dm_spi_xfer(udevice *dev, uint bitlen, const void *dout, void *din, ulong flags);
 int spi_claim_bus(spi_slave *slave);
 void spi_release_bus(spi_slave *slave);
 int spi_xfer(spi_slave *slave, uint bitlen, const void *dout, void *din, ulong flags);
+int spi_set_speed_mode(udevice *bus, uint speed, uint mode);
+
+// Chips by the numbers of bus and chip select. `find` does not probe.
+int spi_find_chip_select(udevice *bus, uint cs, udevice **devp);
+int spi_find_bus_and_cs(uint busnum, uint cs, udevice **busp, udevice **devp);
+int spi_get_bus_and_cs(uint busnum, uint cs, udevice **busp, spi_slave **slavep);
+// Also makes a device of that driver when none is described there, and sets speed and mode.
+int _spi_get_bus_and_cs(uint busnum, uint cs, uint speed, uint mode, const char *drv_name, const char *dev_name,
+                        udevice **busp, spi_slave **slavep);
 
 }  // namespace tarn

@@ -1,0 +1,99 @@
+// The "sspi" command: bits to any chip select, and what comes back.
+#include <algorithm>
+#include <cstring>
+#include <string_view>
+
+#include "common/console/console.h"
+#include "common/shell/command.h"
+#include "drivers/spi/spi.h"
+#include "lib/text/format.h"
+
+namespace tarn {
+namespace {
+
+constexpr uint kMostBits = 256;
+
+// A repeated command sends the same once more.
+constinit struct {
+  uint bus, cs, mode, frequency = 1000000, bits;
+  u8 out[kMostBits / 8];
+} request{};
+
+// "[<bus>:]<cs>[.<mode>][@<freq>]"
+void parse_target(const char *text) {
+  char *at;
+  request.bus = 0;
+  request.cs = dectoul(text, &at);
+  if (*at == ':') {
+    request.bus = request.cs;
+    request.cs = dectoul(at + 1, &at);
+  }
+  if (*at == '.') request.mode = dectoul(at + 1, &at);
+  if (*at == '@') request.frequency = dectoul(at + 1, &at);
+}
+
+bool parse_bytes(const char *digits) {
+  constexpr std::string_view kDigits = "0123456789abcdef";
+  memset(request.out, 0, sizeof request.out);
+  for (size_t i = 0; digits[i]; i++) {
+    size_t value = kDigits.find(digits[i] >= 'A' && digits[i] <= 'F' ? char(digits[i] + 'a' - 'A') : digits[i]);
+    if (value == kDigits.npos) {
+      printf("Hex conversion error on %c\n", digits[i]);
+      return false;
+    }
+    if (i / 2 < sizeof request.out) request.out[i / 2] |= value << (i % 2 ? 0 : 4);
+  }
+  return true;
+}
+
+int transfer() {
+  char name[30];
+  snprintf(name, sizeof name, "generic_%d:%d", request.bus, request.cs);
+  udevice *bus;
+  spi_slave *slave;
+  if (_spi_get_bus_and_cs(request.bus, request.cs, request.frequency, request.mode, "spi_generic_drv", name, &bus,
+                          &slave) ||
+      spi_claim_bus(slave))
+    return CMD_RET_FAILURE;
+  u8 in[kMostBits / 8] = {};
+  int error = spi_xfer(slave, request.bits, request.out, in, SPIX_BEGIN | SPIX_END);
+  if (error) printf("Error %d during SPI transaction\n", error);
+  else
+    for (uint i = 0; i < (request.bits + 7) / 8; i++) printf("%02X\n", in[i]);
+  spi_release_bus(slave);
+  return error ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
+}
+
+int do_spi(const cmd_tbl *, int flag, int argc, char *const argv[]) {
+  if (!(flag & CMDF_REPEAT)) {
+    request.mode = 0;
+    if (argc > 1) parse_target(argv[1]);
+    if (argc > 2) request.bits = dectoul(argv[2], nullptr);
+    if (argc > 3 && !parse_bytes(argv[3])) return CMD_RET_FAILURE;
+  }
+  if (request.bits > kMostBits) {
+    printf("Invalid bitlen %d\n", request.bits);
+    return CMD_RET_FAILURE;
+  }
+  return transfer();
+}
+
+}  // namespace
+
+COMMAND(sspi) = {
+    .name = "sspi",
+    .maxargs = 5,
+    .cmd_rep = cmd_always_repeatable,
+    .cmd = do_spi,
+    .usage = "SPI utility command",
+    .help =
+        "[<bus>:]<cs>[.<mode>][@<freq>] <bit_len> <dout> - Send and receive bits\n"
+        "<bus>     - Identifies the SPI bus\n"
+        "<cs>      - Identifies the chip select\n"
+        "<mode>    - Identifies the SPI mode to use\n"
+        "<freq>    - Identifies the SPI bus frequency in Hz\n"
+        "<bit_len> - Number of bits to send (base 10)\n"
+        "<dout>    - Hexadecimal string that gets sent",
+};
+
+}  // namespace tarn
