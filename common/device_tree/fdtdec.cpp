@@ -23,7 +23,7 @@ struct Alias {
 // Calls `visit` for the aliases whose name begins with `base`, until it returns true.
 template <class Visit>
 void visit_aliases(const void *blob, const char *base, Visit visit) {
-  int aliases = fdt_path_offset(blob, "/aliases");
+  int aliases = flat_path(blob, "/aliases");
   const char *name;
   int length;
   for (int i = 0; auto *value = flat_property_at(blob, aliases, i, &name, &length); i++) {
@@ -36,15 +36,15 @@ void visit_aliases(const void *blob, const char *base, Visit visit) {
 }  // namespace
 
 int fdtdec_path_offset(const void *blob, const char *path) {
-  if (*path == '/') return fdt_path_offset(blob, path);
+  if (*path == '/') return flat_path(blob, path);
   std::string_view alias{path, strcspn(path, "/")};
   int length;
-  int aliases = fdt_path_offset(blob, "/aliases");
+  int aliases = flat_path(blob, "/aliases");
   auto *target =
       static_cast<const char *>(fdt_getprop_namelen(blob, aliases, alias.data(), int(alias.size()), &length));
   if (!target || length <= 0 || target[0] != '/' || target[length - 1]) return -FDT_ERR_BADPATH;
 
-  int node = fdt_path_offset(blob, target);
+  int node = flat_path(blob, target);
   const char *rest = path + alias.size();
   while (node >= 0 && *rest) {
     rest += strspn(rest, "/");
@@ -94,7 +94,7 @@ const u8 *fdtdec_locate_byte_array(const void *blob, int node, const char *name,
 const char *fdtdec_get_chosen_prop(const void *blob, const char *name) {
   if (!blob) return nullptr;
   int length;
-  const void *value = flat_property(blob, fdt_path_offset(blob, "/chosen"), name, &length);
+  const void *value = flat_property(blob, flat_path(blob, "/chosen"), name, &length);
   return value && length > 0 && memchr(value, 0, size_t(length)) ? static_cast<const char *>(value) : nullptr;
 }
 

@@ -4,11 +4,12 @@
 #include <algorithm>
 #include <cstring>
 #include <span>
+#include <string_view>
 
 #include <libfdt.h>
 
+#include "common/device_tree/flat_tree_cursor.h"
 #include "common/memory/heap.h"
-#include "lib/bytes.h"
 
 namespace tarn {
 namespace {
@@ -28,6 +29,7 @@ struct Node {
   int parent, next_sibling;  // offsets, or the code for "not found"
   u32 phandle;
   u32 first_property, property_count;
+  const char *name;
 };
 
 struct Map {
@@ -46,19 +48,14 @@ struct Map {
 class Scanner {
  public:
   Scanner(const void *blob, std::span<Node> nodes, std::span<Property> properties)
-      : words_{static_cast<const be32 *>(blob) + fdt_off_dt_struct(blob) / 4, fdt_size_dt_struct(blob) / 4},
-        names_{static_cast<const char *>(blob) + fdt_off_dt_strings(blob), fdt_size_dt_strings(blob)},
-        nodes_{nodes},
-        properties_{properties} {}
+      : cursor_{blob}, nodes_{nodes}, properties_{properties} {}
 
   // The number of nodes, 0 when something is wrong.
   size_t read() {
-    if (names_.empty() || names_.back()) return 0;
-    while (at_ < words_.size()) {
-      size_t tag_at = at_++;
-      switch (words_[tag_at]) {
+    for (;;) {
+      switch (cursor_.next()) {
         case FDT_BEGIN_NODE:
-          if (!begin_node(int(tag_at * 4))) return 0;
+          if (!begin_node()) return 0;
           break;
         case FDT_END_NODE:
           if (--depth_ < 0) return 0;
@@ -67,52 +64,40 @@ class Scanner {
           if (!read_property()) return 0;
           break;
         case FDT_NOP: break;
-        case FDT_END: return depth_ ? 0 : node_count_;
-        default: return 0;
+        default: return depth_ || cursor_.damaged ? 0 : node_count_;
       }
     }
-    return 0;
   }
 
  private:
-  bool begin_node(int offset) {
-    auto *name = reinterpret_cast<const char *>(words_.data() + at_);
-    size_t room = (words_.size() - at_) * 4, length = strnlen(name, room);
-    if (length == room || depth_ == kDeepest || node_count_ == nodes_.size()) return false;
-    if (!depth_ && node_count_) return false;  // a second root
-    at_ += length / 4 + 1;
-
-    if (Node *sibling = last_child_[depth_]) sibling->next_sibling = offset;
+  bool begin_node() {
+    bool second_root = !depth_ && node_count_;
+    if (depth_ == kDeepest || node_count_ == nodes_.size() || second_root) return false;
+    if (Node *sibling = last_child_[depth_]) sibling->next_sibling = cursor_.offset;
     Node &node = nodes_[node_count_++];
-    node = {offset, depth_ ? ancestors_[depth_ - 1]->offset : -FDT_ERR_NOTFOUND, -FDT_ERR_NOTFOUND, 0, property_count_,
-            0};
+    int parent = depth_ ? ancestors_[depth_ - 1]->offset : -FDT_ERR_NOTFOUND;
+    node = {cursor_.offset, parent, -FDT_ERR_NOTFOUND, 0, property_count_, 0, cursor_.name};
     ancestors_[depth_] = last_child_[depth_] = &node;
     last_child_[++depth_] = nullptr;
     return true;
   }
 
   bool read_property() {
-    if (words_.size() - at_ < 2 || !depth_) return false;
-    u32 length = words_[at_], name = words_[at_ + 1];
-    at_ += 2;
-    size_t value_words = (size_t{length} + 3) / 4;
-    if (value_words > words_.size() - at_ || name >= names_.size() || property_count_ == properties_.size())
-      return false;
+    if (!depth_ || property_count_ == properties_.size()) return false;
     Node &node = *ancestors_[depth_ - 1];
-    if (node.first_property + node.property_count != property_count_) return false;  // properties behind subnodes
-    const be32 *value = words_.data() + at_;
-    properties_[property_count_++] = {names_.data() + name, value, int(length)};
+    bool behind_subnode = node.first_property + node.property_count != property_count_;
+    if (behind_subnode) return false;
+    properties_[property_count_++] = {cursor_.name, cursor_.value, cursor_.length};
     node.property_count++;
-    if (length == 4 && !strcmp(names_.data() + name, "phandle")) node.phandle = *value;
-    at_ += value_words;
+    if (cursor_.length == 4 && !strcmp(cursor_.name, "phandle"))
+      node.phandle = *static_cast<const be32 *>(cursor_.value);
     return true;
   }
 
-  std::span<const be32> words_;
-  std::span<const char> names_;
+  FlatTreeCursor cursor_;
   std::span<Node> nodes_;
   std::span<Property> properties_;
-  size_t at_ = 0, node_count_ = 0;
+  size_t node_count_ = 0;
   u32 property_count_ = 0;
   int depth_ = 0;
   Node *ancestors_[kDeepest], *last_child_[kDeepest + 1]{};
@@ -130,6 +115,13 @@ const Node *find(const void *blob, int offset) {
   return &map.nodes[map.last];
 }
 
+// A path may leave out the unit address.
+bool has_name(const Node &node, std::string_view wanted) {
+  if (strncmp(node.name, wanted.data(), wanted.size())) return false;
+  char next = node.name[wanted.size()];
+  return !next || (next == '@' && wanted.find('@') == wanted.npos);
+}
+
 }  // namespace
 
 void map_flat_tree(const void *blob) {
@@ -145,6 +137,19 @@ void forget_flat_tree_map() {
   free(map.nodes);
   free(map.properties);
   map = {};
+}
+
+int flat_path(const void *blob, const char *path) {
+  int offset = 0;
+  if (*path != '/' || !find(blob, offset)) return fdt_path_offset(blob, path);
+  while (*(path += strspn(path, "/"))) {
+    std::string_view wanted{path, strcspn(path, "/")};
+    offset = flat_first_subnode(blob, offset);
+    while (offset >= 0 && !has_name(*find(blob, offset), wanted)) offset = flat_next_subnode(blob, offset);
+    if (offset < 0) return offset;
+    path += wanted.size();
+  }
+  return offset;
 }
 
 int flat_parent(const void *blob, int offset) {

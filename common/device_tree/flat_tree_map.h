@@ -1,5 +1,6 @@
-// An index of a flat device tree. The format only leads forwards, byte by byte: without an index each look for a parent,
-// a reference or a property walks through it again, and binding the devices of a large tree takes thousands of looks.
+// An index of a flat device tree. The format only leads forwards, byte by byte: without an index each look for a
+// parent, a reference or a property walks through it again, and binding the devices of a large tree takes thousands of
+// looks.
 #pragma once
 
 #include "lib/types.h"
@@ -10,8 +11,9 @@ namespace tarn {
 void map_flat_tree(const void *blob);
 void forget_flat_tree_map();
 
-// As libfdt's functions fdt_parent_offset, fdt_node_offset_by_phandle, fdt_getprop, fdt_get_phandle, fdt_first_subnode
+// As libfdt's functions fdt_path_offset, fdt_parent_offset, fdt_node_offset_by_phandle, fdt_getprop, fdt_get_phandle, fdt_first_subnode
 // and fdt_next_subnode.
+int flat_path(const void *blob, const char *path);
 int flat_parent(const void *blob, int node);
 int flat_node_by_phandle(const void *blob, u32 phandle);
 const void *flat_property(const void *blob, int node, const char *name, int *length);

@@ -88,8 +88,9 @@ int print_resetinfo() {
 int show_board_info() {
   const char *model = static_cast<const char *>(fdt_getprop(gd->fdt_blob, 0, "model", nullptr));
   if (model) printf("Model: %s\n", model);
-  forget_flat_tree_map();  // the board removes what this module lacks
-  return checkboard();
+  int ret = checkboard();
+  forget_flat_tree_map();  // from here on the tree is edited
+  return ret;
 }
 
 int misc_init_f() { return event_notify_null(EVT_MISC_INIT_F); }

@@ -5,6 +5,7 @@
 
 #include <libfdt.h>
 
+#include "common/device_tree/flat_tree_cursor.h"
 #include "common/memory/heap.h"
 #include "drivers/core/live_tree.h"
 #include "lib/error_codes.h"
@@ -45,20 +46,19 @@ const char *text_of(const property &prop) {
 
 class Unflattener {
  public:
-  Unflattener(const void *blob, Arena &arena) : blob_{blob}, arena_{arena} {}
+  Unflattener(const void *blob, Arena &arena) : cursor_{blob}, arena_{arena} {}
 
   device_node *root() const { return root_; }
 
   // False when the structure of the blob is damaged.
   bool run() {
-    int next = 0;
-    for (int offset = 0;; offset = next) {
-      switch (fdt_next_tag(blob_, offset, &next)) {
+    for (;;) {
+      switch (cursor_.next()) {
         case FDT_BEGIN_NODE:
-          if (!begin_node(offset)) return false;
+          if (!begin_node(cursor_.name)) return false;
           break;
         case FDT_PROP:
-          if (!add_property(offset)) return false;
+          if (!add_property()) return false;
           break;
         case FDT_END_NODE:
           if (depth_ == 0) return false;
@@ -81,14 +81,12 @@ class Unflattener {
     bool old_format, has_name, properties_done;
   };
 
-  bool begin_node(int offset) {
+  bool begin_node(const char *name) {
     if (depth_ == kMaxDepth) return false;
     Level *parent = depth_ ? &levels_[depth_ - 1] : nullptr;
     if (parent) end_properties(*parent);
 
     // Blobs before version 16 store the whole path instead of the name.
-    auto name = static_cast<const char *>(fdt_offset_ptr(blob_, offset + FDT_TAGSIZE, 1));
-    if (!name) return false;
     bool old_format = *name == '/';
     size_t path_length = old_format ? strlen(name) : parent ? parent->path_length + 1 + strlen(name) : 0;
 
@@ -123,7 +121,7 @@ class Unflattener {
     return true;
   }
 
-  bool add_property(int offset) {
+  bool add_property() {
     if (depth_ == 0) return false;
     Level &level = levels_[depth_ - 1];
     // The flat tree does not show properties that follow a subnode either.
@@ -133,11 +131,7 @@ class Unflattener {
       arena_.take<property>();
       return true;
     }
-    const char *name;
-    int length;
-    const void *value = fdt_getprop_by_offset(blob_, offset, &name, &length);
-    if (!value) return false;
-    append(level, {.name = name, .length = length, .value = value}, arena_.take<property>());
+    append(level, {.name = cursor_.name, .length = cursor_.length, .value = cursor_.value}, arena_.take<property>());
     return true;
   }
 
@@ -173,7 +167,7 @@ class Unflattener {
     append(level, {.name = "name", .length = int(name.size() + 1), .value = text}, record);
   }
 
-  const void *blob_;
+  FlatTreeCursor cursor_;
   Arena &arena_;
   device_node *root_ = nullptr;
   int depth_ = 0;

@@ -7,6 +7,7 @@
 
 #include "arch/arm/mach-vexor/soc.h"
 #include "common/console/log.h"
+#include "common/device_tree/flat_tree_map.h"
 #include "lib/bytes.h"
 #include "lib/mmio.h"
 
@@ -49,8 +50,16 @@ void remove_single_core_nodes(void *fdt) {
   remove_node(fdt, PERIPHERAL_BUS "/eth2@482d0000");
 }
 
+// The node that is about to be changed. What a module lacks is often not in the tree, which is found out quickly as long
+// as the tree is unchanged.
+int find_for_edit(void *fdt, const char *path) {
+  int node = flat_path(fdt, path);
+  if (node >= 0) forget_flat_tree_map();
+  return node;
+}
+
 void set_memory_size(void *fdt, u64 size) {
-  int node = fdt_path_offset(fdt, "/memory@80000000");
+  int node = find_for_edit(fdt, "/memory@80000000");
   be64 reg[] = {0x80000000, size};
   if (node >= 0) fdt_setprop(fdt, node, "reg", reg, sizeof(reg));
 }
@@ -75,21 +84,21 @@ u64 ModuleVariant::ram_size() const {
 }
 
 void remove_node(void *fdt, const char *path, const char *message) {
-  int node = fdt_path_offset(fdt, path);
+  int node = find_for_edit(fdt, path);
   if (node == -FDT_ERR_NOTFOUND) return;
   int error = node < 0 ? node : fdt_del_node(fdt, node);
   if (error) log_err(LOGC_BOARD, message, path + 1, error);
 }
 
 void set_cell(void *fdt, const char *path, const char *property, int offset, u32 value) {
-  int node = fdt_path_offset(fdt, path);
+  int node = find_for_edit(fdt, path);
   be32 cell = value;
   if (node >= 0)
     fdt_setprop_inplace_namelen_partial(fdt, node, property, strlen(property), offset, &cell, sizeof(cell));
 }
 
 void disable_node(void *fdt, const char *path) {
-  int node = fdt_path_offset(fdt, path);
+  int node = find_for_edit(fdt, path);
   if (node == -FDT_ERR_NOTFOUND) return;
   if (node < 0 || fdt_setprop_string(fdt, node, "status", "disabled"))
     log_err(LOGC_BOARD, "Cannot disabled %s\n", path + 1);

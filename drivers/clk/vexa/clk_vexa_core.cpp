@@ -52,31 +52,17 @@ class ParentList {
 
   // The device of the clock at `index`, or an error pointer.
   udevice *find(int index) const {
-    if (uint(index) >= count_ || !entries_[index].provider) {
-      dev_err(dev_, "%s: dev_read_phandle_with_args failed: err=%d\n", "clk_vexa_resolve_clk_name", -ENOENT);
-      return error_pointer<udevice>(-ENOENT);
-    }
-    auto &[provider, has_number, number] = entries_[index];
-    if (!has_number) return provider;
-    for (udevice &child : children(provider)) {
-      clk *clock = dev_get_clk_ptr(&child);
-      if (clock && clk_get_id(clock) == number) return &child;
-    }
+    if (uint(index) < count_ && clocks_[index]) return clocks_[index];
+    dev_err(dev_, "%s: dev_read_phandle_with_args failed: err=%d\n", "clk_vexa_resolve_clk_name", -ENOENT);
     return error_pointer<udevice>(-ENOENT);
   }
 
  private:
-  struct Entry {
-    udevice *provider;
-    bool has_number;
-    u32 number;
-  };
-
   void decode(std::span<const be32> cells) {
-    entries_ = HeapPtr<Entry>::zeroed(cells.size());
-    if (!entries_) return;
+    clocks_ = HeapPtr<udevice *>::zeroed(cells.size());
+    if (!clocks_) return;
     u32 phandle = 0, arguments = 0;
-    udevice *provider = nullptr;
+    udevice *provider = nullptr, *latest = nullptr;
     for (size_t at = 0; at < cells.size(); ++count_) {
       u32 next = cells[at++];
       if (!next) continue;  // a clock that this board does not have
@@ -86,15 +72,30 @@ class ParentList {
         if (!ofnode_valid(node)) return;  // how many cells follow is not known
         arguments = ofnode_read_u32_default(node, "#clock-cells", 0);
         uclass_find_device_by_ofnode(UCLASS_CLK, node, &provider);
+        latest = nullptr;
       }
       if (arguments > cells.size() - at) return;
-      entries_[count_] = {provider, arguments > 0, arguments ? u32(cells[at]) : 0};
+      if (provider) clocks_[count_] = arguments ? latest = find_child(provider, cells[at], latest) : provider;
       at += arguments;
     }
   }
 
+  static bool is_clock(udevice *dev, u32 number) {
+    clk *clock = dev_get_clk_ptr(dev);
+    return clock && clk_get_id(clock) == number;
+  }
+
+  // Most lists name a provider's clocks one after the other.
+  static udevice *find_child(udevice *provider, u32 number, udevice *latest) {
+    if (latest) device_find_next_child(&latest);
+    if (latest && is_clock(latest, number)) return latest;
+    for (udevice &child : children(provider))
+      if (is_clock(&child, number)) return &child;
+    return nullptr;
+  }
+
   udevice *const dev_;
-  HeapPtr<Entry> entries_;
+  HeapPtr<udevice *> clocks_;
   size_t count_ = 0;
 };
 

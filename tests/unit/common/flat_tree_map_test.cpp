@@ -44,6 +44,9 @@ TEST(FlatTreeMap, AnswersAsWithoutIt) {
     for (u32 phandle : {0, 1, 2, 1, 1, 3, 0})
       EXPECT_EQ(flat_node_by_phandle(blob, phandle), fdt_node_offset_by_phandle(blob, phandle)) << phandle;
     EXPECT_EQ(flat_parent(blob, 2), fdt_parent_offset(blob, 2)) << "not a node";
+    for (const char *path : {"/", "", "/bus", "//bus//uart@1/", "/bus/uart", "/bus/uart@", "/bus/uar", "/osc",
+                             "/bus/deep/deeper", "/bus/none", "bus"})
+      EXPECT_EQ(flat_path(blob, path), fdt_path_offset(blob, path)) << path;
   };
   map_flat_tree(blob);
   expect_equal();

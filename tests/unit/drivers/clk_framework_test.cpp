@@ -2,6 +2,7 @@
 #include "driver_model.h"
 #include "drivers/clk/clk_provider.h"
 #include "lib/error_codes.h"
+#include "lib/owner.h"
 #include "platform.h"
 
 namespace tarn {
@@ -44,7 +45,9 @@ TEST_F(ClockFramework, DividersReachTheRateOrSayWhyNot) {
     ASSERT_EQ(clk_register(&divider.clock, "ccf_clk_divider", "divider", "fast"), 0);
     reg = 0xffff'f0ff;
     EXPECT_EQ(long(clk_set_rate(&divider.clock, wanted)), result);
-    if (result > 0) EXPECT_EQ(reg, 0xffff'f0ff | field << 8);
+    if (result > 0) {
+      EXPECT_EQ(reg, 0xffff'f0ff | field << 8);
+    }
   }
 }
 
@@ -61,6 +64,7 @@ TEST_F(ClockFramework, CompositesFollowTheirMultiplexer) {
   reg = 1u << 31 | 1 << 4;
   clk *clock = add();
   ASSERT_FALSE(is_error(clock));
+  HeapPtr<clk_composite> owner{container_of<&clk_composite::clock>(clock)};
   EXPECT_EQ(clk_get_rate(clock), 32768u);
 
   udevice *fast;
@@ -103,6 +107,7 @@ TEST_F(ClockFramework, ClocksWithoutTheirParentExistAndHaveNoRate) {
   EXPECT_EQ(clk_register(&gate.clock, "clk_gate", "orphan", "nobody"), 0);
   EXPECT_EQ(long(clk_get_rate(&gate.clock)), -ENODEV);
   EXPECT_EQ(clk_enable(&gate.clock), 0);
+  EXPECT_EQ(device_unbind(gate.clock.dev), 0);
   EXPECT_EQ(clk_register(&gate.clock, "no driver", "orphan", "fast"), -ENOENT);
 }
 
