@@ -89,6 +89,9 @@ Board::Board(BoardOptions options)
   supply.set_firmware(*scmi);
   firmware.add(std::move(scmi_server));
   firmware.add(std::make_unique<ScmiDoorbell>(*scmi, sram));
+  auto mailbox = std::make_unique<ScmiMailbox>(*scmi, sram, ipcc);
+  scmi_mailbox = mailbox.get();
+  firmware.add(std::move(mailbox));
   add_secure_os();
   for (Peripheral *peripheral :
        std::initializer_list<Peripheral *>{&bsec, &tamp, &rifsc, &rcc, &syscfg, &sram, &rng, &rtc, &watchdog, &ipcc})

@@ -11,6 +11,7 @@
 #include "simboard/bus.h"
 #include "simboard/clock.h"
 #include "simboard/cpu.h"
+#include "simboard/firmware/scmi_mailbox.h"
 #include "simboard/firmware/scmi_server.h"
 #include "simboard/firmware/secure_firmware.h"
 #include "simboard/firmware/secure_os.h"
@@ -89,6 +90,7 @@ class Board {
   Psci *psci;  // owned by `firmware`
   WatchdogService *secure_watchdog;
   ScmiServer *scmi;
+  ScmiMailbox *scmi_mailbox;
   SecureOs *secure_os;
   DeviceEnumeration *device_enumeration;
   RandomNumbers *random_numbers;

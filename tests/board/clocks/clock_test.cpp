@@ -59,9 +59,73 @@ TEST(Supplies, AreSwitchedWithinTheirLimits) {
   EXPECT_TRUE(contains(session.run_ok("regulator status -a"), "vddio1               disabled      1800000"));
 }
 
+// One supply behind each way to the server: a secure OS that is handed the message, one that finds it in shared memory,
+// and a processor with a doorbell.
+constexpr char kOtherWays[] = R"(
+  firmware {
+    optee { compatible = "linaro,optee-tz"; method = "smc"; };
+    scmi-message { compatible = "linaro,scmi-optee"; linaro,optee-channel-id = <0>; #address-cells = <1>; #size-cells = <0>;
+      protocol@17 { reg = <0x17>; regulators { #address-cells = <1>; #size-cells = <0>;
+        message@1 { reg = <1>; }; }; }; };
+    scmi-channel { compatible = "linaro,scmi-optee"; linaro,optee-channel-id = <0>; shmem = <&channel80>;
+      #address-cells = <1>; #size-cells = <0>;
+      protocol@17 { reg = <0x17>; regulators { #address-cells = <1>; #size-cells = <0>;
+        channel@2 { reg = <2>; }; }; }; };
+    scmi-mailbox { compatible = "arm,scmi"; mboxes = <&{/soc@0/bus@42080000/mailbox@40490000} 3>; shmem = <&channel100>;
+      #address-cells = <1>; #size-cells = <0>;
+      protocol@17 { reg = <0x17>; regulators { #address-cells = <1>; #size-cells = <0>;
+        mailbox@3 { reg = <3>; }; }; }; };
+  };
+  soc@0 { sram@a040000 { channel80: channel@80 { reg = <0x80 0x80>; }; channel100: channel@100 { reg = <0x100 0x80>; }; }; };
+)";
+
+TEST(Supplies, AreReachedByEveryWayToTheServer) {
+  Session session = Session::booted({.tree = board_tree_with(kOtherWays)});
+  size_t shared = session.board().secure_os->shared_buffers();
+  const struct {
+    const char *name;
+    int supply;
+  } ways[] = {{"message@1", 1}, {"channel@2", 2}, {"mailbox@3", 3}};
+  for (auto &[name, supply] : ways) {
+    SCOPED_TRACE(name);
+    bool &on = session.board().scmi->state.supplies[supply].on;
+    session.run_ok(std::string("regulator dev ") + name);
+    session.run_ok("regulator disable");
+    EXPECT_FALSE(on);
+    session.run_ok("regulator enable");
+    EXPECT_TRUE(on);
+  }
+  EXPECT_EQ(session.board().secure_os->open_sessions(), 0u);
+  EXPECT_EQ(session.board().secure_os->shared_buffers(), shared);
+
+  session.board().scmi_mailbox->asleep = true;
+  EXPECT_TRUE(contains(session.run_command("regulator disable"), "Error: -110"));
+}
+
+TEST(Supplies, AServerWithAFaultDoesNoHarm) {
+  using simboard::ScmiFault;
+  Session session = Session::booted();
+  session.run_ok("regulator dev vddio1");
+  const struct {
+    ScmiFault fault;
+    const char *error;
+  } cases[] = {
+      {ScmiFault::kChannelError, "Error: -70"},
+      {ScmiFault::kNoStatus, "Error: -71"},
+      {ScmiFault::kLengthZero, "Error: -71"},
+      {ScmiFault::kTooLong, "Error: -525"},
+  };
+  for (auto &[fault, error] : cases) {
+    session.board().scmi->state.next_fault = fault;
+    std::string output = session.run_command("regulator value");
+    EXPECT_TRUE(contains(output, error)) << output;
+    EXPECT_EQ(session.run_ok("regulator value"), "3300000 uV\n");
+  }
+}
+
 TEST(Pins, AreListedWithTheirUsers) {
   Session session = Session::booted();
-  EXPECT_EQ(session.run_ok("gpio status"), "Bank GPIOA:\nGPIOA4: func usart2-0\nGPIOA8: func usart2-0\n");
+  EXPECT_EQ(session.run_ok("gpio status GPIOA"), "Bank GPIOA:\nGPIOA4: func usart2-0\nGPIOA8: func usart2-0\n");
   EXPECT_TRUE(contains(session.run_ok("pinmux status GPIOA4"), "alt function 6 push-pull"));
   EXPECT_EQ(session.run_command("pinmux status GPIOX1"), "GPIOX1 not found\n");
   EXPECT_EQ(session.run_ok("gpio set gpiob3"), "gpio: pin gpiob3 (gpio 19) value is 1\n");

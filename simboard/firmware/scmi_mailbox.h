@@ -1,0 +1,32 @@
+// The third way to the server for clocks, resets and supplies: a processor of its own, woken by a doorbell.
+#pragma once
+
+#include "simboard/firmware/scmi_server.h"
+#include "simboard/soc/ipcc.h"
+
+namespace tarn::simboard {
+
+class ScmiMailbox : public SecureService {
+ public:
+  static constexpr unsigned kDoorbell = 3;
+  static constexpr size_t kChannel = 0x100;  // in the shared memory
+
+  ScmiMailbox(ScmiServer &server, Sram &memory, Ipcc &doorbells) : memory_(memory) {
+    doorbells.posted = [this, &server, &doorbells](unsigned sender, unsigned doorbell) {
+      if (sender != 0 || doorbell != kDoorbell || asleep) return;
+      server.serve_channel(channel());
+      doorbells.acknowledge(1, doorbell);
+    };
+  }
+
+  bool asleep = false;
+
+  Outcome call(CallRegisters &) override { return Outcome::kNotMine; }
+  void reset() override { ScmiServer::open_channel(channel()); }
+
+ private:
+  std::span<std::byte> channel() { return memory_.bytes(kChannel, ScmiDoorbell::kChannelSize); }
+  Sram &memory_;
+};
+
+}  // namespace tarn::simboard
