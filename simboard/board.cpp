@@ -129,6 +129,11 @@ Board::Board(BoardOptions options)
 }
 
 void Board::add_secure_os() {
+  rcc.microcontroller_reset = [this](bool asserted) {
+    if (asserted) coprocessor.reset_pulse();
+  };
+  rcc.microcontroller_hold = [this](bool asserted) { coprocessor.hold_boot(asserted); };
+
   constexpr size_t kScmiChannel = 0x80;  // behind that of the doorbell
   auto os = std::make_unique<SecureOs>(memory);
   secure_os = os.get();

@@ -141,46 +141,46 @@ SecureOs::Call SecureOs::serve(uint64_t message) {
   bool first_call = !std::exchange(state.storage_tried, true);
   if (first_call) requests.insert(requests.begin(), SupplicantRequest{});
 
-  if (!requests.empty()) {
+  if (std::ranges::any_of(requests, [](auto &request) { return !request.done; })) {
+    // Letters to the normal world lie in its own memory.
     CallRegisters allocated = co_await ask(kAllocate, NormalMemory::kPage);
     uint64_t address = joined(allocated[1], allocated[2]), handle = joined(allocated[4], allocated[5]);
-    if (handle && memory_.contains(address, NormalMemory::kPage)) {
-      Message letter{memory_, address};
-      for (SupplicantRequest &request : requests) {
-        if (request.command != SupplicantRequest::kI2cTransfer) {
-          letter.compose(request.command, {});
-        } else {
-          letter.compose(kAllocateShared, {{TeeParameter::kValueIn, 0, request.bytes.size(), 8}});
-          co_await ask_supplicant(handle);
-          request.result = letter.get(Message::kResult);
-          if (request.result) continue;
-          uint64_t size = letter.parameter(0, 2), lent = letter.parameter(0, 3);
-          auto buffer = letter.parameter(0, 0) == (kTemporaryMemoryOut | kPageList)
-                            ? memory_.follow_page_list(letter.parameter(0, 1), size)
-                            : std::nullopt;
-          if (!buffer || size < request.bytes.size()) continue;
-
-          if (request.write) memory_.write(*buffer, 0, request.bytes);
-          letter.compose(request.command, {{TeeParameter::kValueIn, request.write, request.bus, request.chip},
-                                           {TeeParameter::kValueIn, request.ten_bit, 0, 0},
-                                           {TeeParameter::kMemoryInOut, 0, request.bytes.size(), lent},
-                                           {TeeParameter::kValueOut, 0, 0, 0}});
-          co_await ask_supplicant(handle);
-          request.result = letter.get(Message::kResult);
-          request.origin = letter.get(Message::kOrigin);
-          request.transferred = letter.parameter(3, 1);
-          if (!request.write) request.bytes = memory_.read(*buffer, 0, request.bytes.size());
-
-          letter.compose(kFreeShared, {{TeeParameter::kValueIn, 0, lent, 0}});
-          co_await ask_supplicant(handle);
-          continue;
-        }
+    Message letter{memory_, address};
+    bool has_letter = handle && memory_.contains(address, NormalMemory::kPage);
+    for (SupplicantRequest &request : has_letter ? std::span(requests) : std::span<SupplicantRequest>()) {
+      if (std::exchange(request.done, true)) continue;
+      if (request.command != SupplicantRequest::kI2cTransfer) {
+        letter.compose(request.command, {});
         co_await ask_supplicant(handle);
         request.result = letter.get(Message::kResult);
         request.origin = letter.get(Message::kOrigin);
+        continue;
       }
-      co_await ask(kFree, handle >> 32, handle & 0xffffffff);
+
+      letter.compose(kAllocateShared, {{TeeParameter::kValueIn, 0, request.bytes.size(), 8}});
+      co_await ask_supplicant(handle);
+      request.result = letter.get(Message::kResult);
+      uint64_t size = letter.parameter(0, 2), lent = letter.parameter(0, 3);
+      bool is_list = letter.parameter(0, 0) == (kTemporaryMemoryOut | kPageList);
+      if (request.result || !is_list || size < request.bytes.size()) continue;
+      auto buffer = memory_.follow_page_list(letter.parameter(0, 1), size);
+      if (!buffer) continue;
+
+      if (request.write) memory_.write(*buffer, 0, request.bytes);
+      letter.compose(request.command, {{TeeParameter::kValueIn, request.write, request.bus, request.chip},
+                                       {TeeParameter::kValueIn, request.ten_bit, 0, 0},
+                                       {TeeParameter::kMemoryInOut, 0, request.bytes.size(), lent},
+                                       {TeeParameter::kValueOut, 0, 0, 0}});
+      co_await ask_supplicant(handle);
+      request.result = letter.get(Message::kResult);
+      request.origin = letter.get(Message::kOrigin);
+      request.transferred = letter.parameter(3, 1);
+      if (!request.write) request.bytes = memory_.read(*buffer, 0, request.bytes.size());
+
+      letter.compose(kFreeShared, {{TeeParameter::kValueIn, 0, lent, 0}});
+      co_await ask_supplicant(handle);
     }
+    if (has_letter) co_await ask(kFree, handle >> 32, handle & 0xffffffff);
     if (first_call) requests.erase(requests.begin());
   }
   Message caller{memory_, message};

@@ -23,6 +23,7 @@ struct SupplicantRequest {
   uint32_t bus = 0, chip = 0;
   std::vector<std::byte> bytes{};  // written, or room for what is read
 
+  bool done = false;
   uint32_t result = ~0u, origin = 0;
   uint64_t transferred = 0;
 };

@@ -79,7 +79,11 @@ void Rcc::write(uint32_t offset, unsigned width, uint32_t value) {
   for (uint32_t set : kSetRegisters) {
     if (offset == set) state.registers[set / 4] |= value;
     if (offset == set + 4) state.registers[set / 4] &= ~value;
-    if (offset - set < 8) return;
+    if (offset - set >= 8) continue;
+    constexpr uint32_t kMicrocontroller = 1 << 18;
+    auto &line = set == kSetRegisters[0] ? microcontroller_reset : microcontroller_hold;
+    if (value & kMicrocontroller && line) line(offset == set);
+    return;
   }
   if (offset < kCompartmentsEnd) return;  // only the secure world makes the rules
   if (may_configure(offset)) state.registers[offset / 4] = value;

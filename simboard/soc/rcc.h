@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 
 #include "simboard/peripheral.h"
 #include "simboard/soc/rifsc.h"
@@ -22,6 +23,9 @@ class Rcc : public StatefulPeripheral<RccState> {
   void write(uint32_t offset, unsigned width, uint32_t value) override;
   void preset(uint32_t offset, uint32_t value) override;
   void reset(Reset) override { switch_on(); }
+
+  // The two lines of the microcontroller: reset, and "stop before the first instruction".
+  std::function<void(bool asserted)> microcontroller_reset, microcontroller_hold;
 
   bool bit(uint32_t offset, unsigned number) const { return state.registers[offset / 4] >> number & 1; }
 
