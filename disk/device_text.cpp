@@ -15,10 +15,8 @@
 namespace tarn {
 namespace {
 
-#define TEXT(view) int((view).size()), (view).data()  // arguments of "%.*s"
-
 int fail(int error, const char *what, const char *ifname, std::string_view text) {
-  printf("** %s %s %.*s **\n", what, ifname, TEXT(text));
+  printf("** %s %s %.*s **\n", what, ifname, int(text.size()), text.data());
   return error;
 }
 

@@ -78,7 +78,8 @@ struct disk_part {
   disk_partition gpt_part_info;
 };
 int part_create_block_devices(udevice *blk_dev);
-// After the disk's table was written or its medium exchanged: part_init(), and the partition devices made anew.
+// When the disk was probed, its table written or its medium exchanged: part_init(), and the partition devices made
+// anew.
 int part_rescan(blk_desc *desc);
 blk_desc *dev_get_blk(udevice *dev);
 ulong part_blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer);

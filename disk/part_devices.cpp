@@ -62,7 +62,6 @@ int part_create_block_devices(udevice *blk_dev) {
 int part_rescan(blk_desc *desc) {
   desc->sig_type = SIG_TYPE_NONE;
   part_init(desc);
-  if (!device_active(desc->bdev)) return 0;
   remove_devices(desc->bdev);
   return desc->part_type == PART_TYPE_UNKNOWN ? 0 : part_create_block_devices(desc->bdev);
 }

@@ -1,6 +1,5 @@
 // The class of block devices: their numbering and creation, and the entry points that move blocks through the cache.
 #include <bit>
-#include <cstring>
 
 #include "disk/part.h"
 #include "drivers/block/blk.h"
@@ -16,9 +15,7 @@ constexpr size_t kDeviceNameSize = 30;
 
 // A disk without a readable table is usable all the same, so nothing here makes the probe fail.
 int blk_post_probe(udevice *dev) {
-  auto *desc = uclass_plat<blk_desc>(dev);
-  part_init(desc);
-  if (desc->part_type != PART_TYPE_UNKNOWN) part_create_block_devices(dev);
+  part_rescan(uclass_plat<blk_desc>(dev));
   return 0;
 }
 

@@ -24,7 +24,7 @@ class PowerSupply {
     if (!writes) cut();
   }
   bool is_cut() const { return state.cut; }
-  void power_on() { state = {.writes_left = state.cut ? State::kNever : state.writes_left}; }
+  void power_on() { state = {}; }
 
   // Called when the power goes.
   void set_cut_handler(std::function<void()> handler) { on_cut_ = std::move(handler); }

@@ -156,6 +156,9 @@ TEST_F(Part, PartitionsAreDevicesOfTheirOwn) {
 
   run("gpt write mmc 0 'name=only,size=1M'");
   EXPECT_EQ(device_get_decendent_count(disk.device.bdev), 2) << "the disk and its new partition";
+  EXPECT_EQ(device_remove(disk.device.bdev, DM_REMOVE_NORMAL), 0);
+  EXPECT_EQ(device_probe(disk.device.bdev), 0);
+  EXPECT_EQ(device_get_decendent_count(disk.device.bdev), 2);
 }
 
 }  // namespace
