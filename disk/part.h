@@ -77,8 +77,10 @@ struct disk_part {
   int partnum;
   disk_partition gpt_part_info;
 };
+// They exist as long as the disk is active.
 int part_create_block_devices(udevice *blk_dev);
-// When the disk was probed, its table written or its medium exchanged: part_init(), and the partition devices made
+int part_remove_block_devices(udevice *blk_dev);
+// When the disk's table was written or its medium exchanged: part_init(), and the partition devices made
 // anew.
 int part_rescan(blk_desc *desc);
 blk_desc *dev_get_blk(udevice *dev);

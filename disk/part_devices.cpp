@@ -39,13 +39,6 @@ int create_device(udevice *disk, int part, const disk_partition &info) {
   return 0;
 }
 
-void remove_devices(udevice *disk) {
-  for (udevice &child : children(disk)) {
-    if (device_get_uclass_id(&child) != UCLASS_PARTITION) continue;
-    if (!device_remove(&child, DM_REMOVE_NORMAL)) device_unbind(&child);
-  }
-}
-
 }  // namespace
 
 int part_create_block_devices(udevice *blk_dev) {
@@ -59,10 +52,20 @@ int part_create_block_devices(udevice *blk_dev) {
   return err;
 }
 
+int part_remove_block_devices(udevice *blk_dev) {
+  for (udevice &child : children(blk_dev)) {
+    if (device_get_uclass_id(&child) != UCLASS_PARTITION) continue;
+    if (int err = device_remove(&child, DM_REMOVE_NORMAL)) return err;
+    if (int err = device_unbind(&child)) return err;
+  }
+  return 0;
+}
+
 int part_rescan(blk_desc *desc) {
   desc->sig_type = SIG_TYPE_NONE;
   part_init(desc);
-  remove_devices(desc->bdev);
+  if (!device_active(desc->bdev)) return 0;
+  if (int err = part_remove_block_devices(desc->bdev)) return err;
   return desc->part_type == PART_TYPE_UNKNOWN ? 0 : part_create_block_devices(desc->bdev);
 }
 

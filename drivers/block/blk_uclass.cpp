@@ -15,7 +15,9 @@ constexpr size_t kDeviceNameSize = 30;
 
 // A disk without a readable table is usable all the same, so nothing here makes the probe fail.
 int blk_post_probe(udevice *dev) {
-  part_rescan(uclass_plat<blk_desc>(dev));
+  auto *desc = uclass_plat<blk_desc>(dev);
+  part_init(desc);
+  if (desc->part_type != PART_TYPE_UNKNOWN) part_create_block_devices(dev);
   return 0;
 }
 
@@ -126,6 +128,7 @@ UCLASS_DRIVER(blk) = {
     .name = "blk",
     .id = UCLASS_BLK,
     .post_probe = blk_post_probe,
+    .pre_remove = part_remove_block_devices,
     .per_device_plat_auto = sizeof(blk_desc),
 };
 
