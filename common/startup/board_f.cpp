@@ -88,9 +88,7 @@ int print_resetinfo() {
 int show_board_info() {
   const char *model = static_cast<const char *>(fdt_getprop(gd->fdt_blob, 0, "model", nullptr));
   if (model) printf("Model: %s\n", model);
-  int ret = checkboard();
-  forget_flat_tree_map();  // from here on the tree is edited
-  return ret;
+  return checkboard();
 }
 
 int misc_init_f() { return event_notify_null(EVT_MISC_INIT_F); }
@@ -199,6 +197,7 @@ int show_dram_config() {
 
 // From here on the tree behind the loaded image is no longer needed: the copy's cleared data may take its place.
 int reloc_fdt() {
+  forget_flat_tree_map();
   if (!gd->new_fdt) return 0;
   memcpy(gd->new_fdt, gd->fdt_blob, fdt_totalsize(gd->fdt_blob));
   gd->fdt_blob = gd->new_fdt;

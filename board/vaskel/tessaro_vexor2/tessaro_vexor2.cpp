@@ -7,6 +7,7 @@
 #include "arch/arm/mach-vexor/soc.h"
 #include "board/board.h"
 #include "common/console/log.h"
+#include "common/device_tree/flat_tree_map.h"
 #include "common/device_tree/fdt_support.h"
 #include "common/global_data.h"
 #include "drivers/button/button.h"
@@ -52,11 +53,12 @@ int fdt_update_fwu_properties(void *blob, int node, const char *compatible, cons
 }
 
 int fdt_update_fwu_mdata(void *blob) {
-  int node = fdt_path_offset(blob, "/fwu-mdata");
+  int node = flat_path(blob, "/fwu-mdata");
   if (node < 0) {
     log_info(LOGC_BOARD, "no /fwu-mdata node ?\n");
     return 0;
   }
+  forget_flat_tree_map();  // the tree is about to change
   switch (u32 device = get_boot_device()) {
     case BOOT_FLASH_SD: return 0;
     case BOOT_FLASH_EMMC:
