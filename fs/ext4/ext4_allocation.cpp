@@ -63,8 +63,8 @@ bool is_power_of(u32 base, u32 number) {
 bool wide_groups() { return get_fs()->gdsize >= sizeof(ext2_block_group); }
 bool has_checksums() { return get_fs()->sb.feature_ro_compat & RO_COMPAT_GDT_CSUM; }
 u64 table_blocks() { return align_up(u64(get_fs()->no_blkgrp) * get_fs()->gdsize, get_fs()->blksz) / get_fs()->blksz; }
-u32 inode_table_blocks() {
-  return (get_fs()->sb.inodes_per_group * get_fs()->inodesz + get_fs()->blksz - 1) / get_fs()->blksz;
+u64 inode_table_blocks() {
+  return (u64(get_fs()->sb.inodes_per_group) * get_fs()->inodesz + get_fs()->blksz - 1) / get_fs()->blksz;
 }
 
 u32 free_blocks_of(const ext2_block_group &group) { return u32(group.free_blocks_high) << 16 | group.free_blocks; }

@@ -52,6 +52,11 @@ std::string_view next_component(std::string_view &path) {
   return component;
 }
 
+bool read_root(ext2fs_node *node) {
+  node->ino = EXT2_ROOT_INODE;
+  return ext4fs_read_inode(EXT2_ROOT_INODE, &node->inode);
+}
+
 class Lookup {
  public:
   // Goes on from `node`, and leaves there what it finds.
@@ -80,13 +85,6 @@ class Lookup {
     return follow(target, node);
   }
 
- public:
-  static bool read_root(ext2fs_node *node) {
-    node->ino = EXT2_ROOT_INODE;
-    return ext4fs_read_inode(EXT2_ROOT_INODE, &node->inode);
-  }
-
- private:
   u32 symlinknest = 0;
 };
 
@@ -118,7 +116,7 @@ bool ext4fs_find_entry(const ext2_inode &directory, std::string_view name, u32 *
 }
 
 bool ext4fs_find_file(std::string_view path, u8 type, ext2fs_node *found) {
-  return Lookup::read_root(found) && Lookup{}.follow(path, found) && (!type || type_of(found->inode) == type);
+  return read_root(found) && Lookup{}.follow(path, found) && (!type || type_of(found->inode) == type);
 }
 
 int ext4fs_list(const ext2_inode &directory, const char *name) {

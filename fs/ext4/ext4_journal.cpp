@@ -20,22 +20,21 @@ bool set_needs_recovery(bool needed) {
   return put_ext4(EXT2_SUPERBLOCK_OFFSET, &sb, SMALLEST_DEVICE_BLOCK);
 }
 
-bool Journal::open() {
+bool Journal::load() {
   const ext_filesystem &fs = *get_fs();
   exists_ = fs.sb.feature_compatibility & COMPAT_HAS_JOURNAL;
-  if (!exists_) return true;
-  if (fs.sb.journal_dev || !fs.sb.journal_inode) {
-    puts("The journal is on another device, not writing.\n");
-    return false;
-  }
+  if (!exists_ || fs.sb.journal_dev || !ext4fs_read_inode(fs.sb.journal_inode, &inode_)) return false;
   alignas(64) u8 superblock[sizeof sb_];
-  s64 first = ext4fs_read_inode(fs.sb.journal_inode, &inode_) ? read_allocated_block(inode_, 0) : 0;
-  if (first > 0 && ext4fs_read_blocks(u64(first), 0, sizeof superblock, superblock)) {
-    memcpy(static_cast<void *>(&sb_), superblock, sizeof sb_);
-    if (sb_.s_header.h_blocktype == JBD2_SUPERBLOCK_V1) sb_.s_feature_compat = sb_.s_feature_incompat = 0;
-    if (is_sound()) return true;
-  }
-  puts("The journal is damaged or unsupported, not writing.\n");
+  s64 first = read_allocated_block(inode_, 0);
+  if (first <= 0 || !ext4fs_read_blocks(u64(first), 0, sizeof superblock, superblock)) return false;
+  memcpy(static_cast<void *>(&sb_), superblock, sizeof sb_);
+  if (sb_.s_header.h_blocktype == JBD2_SUPERBLOCK_V1) sb_.s_feature_compat = sb_.s_feature_incompat = 0;
+  return is_sound();
+}
+
+bool Journal::open() {
+  if (load() || !exists_) return true;
+  puts("The journal is damaged, unsupported or on another device, not writing.\n");
   return false;
 }
 

@@ -11,7 +11,10 @@ class Journal {
  public:
   // True also when the volume has none. Prints why not.
   bool open();
+  // The same without messages; false also when there is none.
+  bool load();
   bool exists() const { return exists_; }
+  bool needs_replay() const { return sb_.s_start; }
 
   // Finishes what was interrupted. The volume must be read anew afterwards.
   bool replay();

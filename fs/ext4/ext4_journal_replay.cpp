@@ -82,6 +82,8 @@ bool JournalReplay::take_tag(Pass pass, u64 target, u16 flags, u32 index, u32 se
   }
   if (pass == COLLECT_REVOKED) return target < get_fs()->total_blocks;
   if (is_revoked(target, sequence)) return true;
+  if (pass == LIST)
+    return journaled_->add({target, journal_.place(index), bool(flags & TAG_ESCAPED), journaled_->count});
   if (!journal_.read(index, content)) return false;
   if (flags & TAG_ESCAPED) {
     be32 magic = JBD2_MAGIC;
@@ -103,33 +105,55 @@ bool JournalReplay::collect_revoked(u32 sequence) {
   u32 size = journal_.tag_size() == 12 ? 8 : 4;
   if (header.r_count > get_fs()->blksz) return false;
   for (u32 offset = sizeof header; offset + size <= header.r_count; offset += size) {
-    if (revoked_count_ == revoked_room_) {
-      revoked_room_ = revoked_room_ * 2 + 256;
-      void *larger = realloc(revoked_, revoked_room_ * sizeof *revoked_);
-      if (!larger) return false;
-      revoked_ = static_cast<Revoked *>(larger);
-    }
     be64 wide;
     be32 narrow;
     memcpy(&narrow, control_.data + offset, sizeof narrow);
     if (size == sizeof wide) memcpy(&wide, control_.data + offset, sizeof wide);
-    revoked_[revoked_count_++] = {size == sizeof wide ? u64(wide) : u64(narrow), sequence};
+    if (!revoked_.add({size == sizeof wide ? u64(wide) : u64(narrow), sequence})) return false;
   }
   return true;
 }
 
-bool JournalReplay::run() {
-  std::sort(revoked_, revoked_ + revoked_count_, [](const Revoked &a, const Revoked &b) {
+bool JournalReplay::scan() {
+  if (!control_ || !content_ || !walk(SCAN) || !walk(COLLECT_REVOKED)) return false;
+  std::ranges::sort(revoked_, [](const Revoked &a, const Revoked &b) {
     return a.block != b.block ? a.block < b.block : is_earlier(a.sequence, b.sequence);
   });
-  return walk(RESTORE);
+  return true;
+}
+
+bool JournalReplay::run() { return walk(RESTORE); }
+
+bool JournalReplay::list(GrowingList<JournaledBlock> *journaled) {
+  journaled_ = journaled;
+  return walk(LIST);
 }
 
 bool JournalReplay::is_revoked(u64 block, u32 sequence) const {
   // The last entry of the block is that of the latest transaction.
-  const Revoked *end = std::upper_bound(revoked_, revoked_ + revoked_count_, block,
-                                        [](u64 block, const Revoked &entry) { return block < entry.block; });
-  return end != revoked_ && end[-1].block == block && !is_earlier(end[-1].sequence, sequence);
+  const Revoked *end = std::ranges::upper_bound(revoked_, block, {}, &Revoked::block);
+  return end != revoked_.begin() && end[-1].block == block && !is_earlier(end[-1].sequence, sequence);
+}
+
+GrowingList<JournaledBlock> list_journaled_blocks() {
+  GrowingList<JournaledBlock> list;
+  Journal journal;
+  JournalReplay replay{journal};
+  if (!journal.load() || !journal.needs_replay() || !replay.scan() || !replay.list(&list)) {
+    list.clear();
+    return list;
+  }
+  // Of several copies, the last one counts.
+  std::ranges::sort(list, [](const JournaledBlock &a, const JournaledBlock &b) {
+    return a.block != b.block ? a.block < b.block : a.order < b.order;
+  });
+  size_t kept = 0;
+  for (const JournaledBlock &item : list) {
+    if (kept && list.items[kept - 1].block == item.block) kept--;
+    list.items[kept++] = item;
+  }
+  list.count = kept;
+  return list;
 }
 
 }  // namespace tarn

@@ -8,15 +8,17 @@ namespace tarn {
 class JournalReplay {
  public:
   explicit JournalReplay(Journal &journal) : journal_{journal} {}
-  ~JournalReplay() { tarn::free(revoked_); }
+  ~JournalReplay() { revoked_.clear(); }
 
   // Finds the complete transactions and checks them; nothing is written yet.
-  bool scan() { return control_ && content_ && walk(SCAN) && walk(COLLECT_REVOKED); }
+  bool scan();
   bool run();
+  // Instead of restoring the blocks, tells where they are.
+  bool list(GrowingList<JournaledBlock> *journaled);
   u32 next_sequence() const { return end_; }
 
  private:
-  enum Pass { SCAN, COLLECT_REVOKED, RESTORE };
+  enum Pass { SCAN, COLLECT_REVOKED, RESTORE, LIST };
 
   // A block that transactions up to `sequence` must not restore: it had another use afterwards.
   struct Revoked {
@@ -32,10 +34,13 @@ class JournalReplay {
 
   Journal &journal_;
   BlockBuffer control_{get_fs()->blksz}, content_{get_fs()->blksz};
-  u32 end_ = 0;       // sequence number behind the last complete transaction
-  u32 checksum_ = 0;  // of the transaction so far
-  Revoked *revoked_ = nullptr;
-  size_t revoked_count_ = 0, revoked_room_ = 0;
+  u32 end_ = 0;                   // sequence number behind the last complete transaction
+  u32 checksum_ = 0;              // of the transaction so far
+  GrowingList<Revoked> revoked_;  // sorted when all are known
+  GrowingList<JournaledBlock> *journaled_ = nullptr;
 };
+
+// What is to be read from the journal of an interrupted system; nothing when the journal makes no sense.
+GrowingList<JournaledBlock> list_journaled_blocks();
 
 }  // namespace tarn

@@ -36,6 +36,7 @@ bool OldFile::open(Allocation &allocation, u32 ino) {
 }
 
 bool OldFile::replace(Transaction &transaction, Allocation &allocation) {
+  puts("file found, deleting\n");
   if (has_one_name()) {
     return for_each_block_range([&](BlockRange range) { return allocation.release_blocks(range); }) &&
            release_attributes(transaction, allocation) && leave_orphans(transaction);

@@ -1,5 +1,8 @@
 #include "ext4_volume.h"
 
+#include <algorithm>
+
+#include "ext4_journal_replay.h"
 #include "fs/fs.h"
 #include "lib/owner.h"
 
@@ -62,6 +65,22 @@ bool read_group(u32 index, ext2_block_group *group) {
   return true;
 }
 
+bool read_in_place(u64 block, u64 offset, u64 length, void *buffer) {
+  const ext_filesystem &fs = *ext4fs_root;
+  if (block >= fs.total_blocks) return false;
+  return fs_devread(fs.dev_desc, &fs.partition, block * fs.sect_perblk, offset, length, buffer);
+}
+
+// A part of one block.
+bool read_copy(const JournaledBlock &journaled, u64 offset, u64 length, u8 *buffer) {
+  if (!read_in_place(journaled.copy, offset, length, buffer)) return false;
+  be32 magic = JBD2_MAGIC;
+  if (journaled.escaped && offset < sizeof magic) {
+    memcpy(buffer, reinterpret_cast<u8 *>(&magic) + offset, std::min<u64>(length, sizeof magic - offset));
+  }
+  return true;
+}
+
 }  // namespace
 
 ext_filesystem *get_fs() { return ext4fs_root; }
@@ -75,6 +94,13 @@ bool ext4fs_mount(blk_desc *device, const disk_partition &partition) {
   fs->partition = partition;
   if (!read_superblock(*fs) || !take_geometry(*fs)) return false;
   ext4fs_root = fs.release();
+  if (ext4fs_root->sb.feature_incompat & INCOMPAT_RECOVER) {
+    // The system before was interrupted: much of what it had stored is only in the journal. Reading changes nothing.
+    GrowingList<JournaledBlock> journaled = list_journaled_blocks();
+    forget(ext4fs_root->descriptors);
+    forget(ext4fs_root->inodes);
+    ext4fs_root->journaled = journaled;
+  }
   ext2_inode root;
   if (ext4fs_read_inode(EXT2_ROOT_INODE, &root) && inode_type(root) == MODE_DIRECTORY) return true;
   ext4fs_unmount();
@@ -85,15 +111,27 @@ void ext4fs_unmount() {
   if (!ext4fs_root) return;
   forget(ext4fs_root->descriptors);
   forget(ext4fs_root->inodes);
+  ext4fs_root->journaled.clear();
   tarn::free(std::exchange(ext4fs_root, nullptr));
 }
 
 bool ext4fs_remount() { return ext4fs_mount(ext4fs_root->dev_desc, disk_partition{ext4fs_root->partition}); }
 
 bool ext4fs_read_blocks(u64 block, u64 offset, u64 length, void *buffer) {
-  const ext_filesystem &fs = *ext4fs_root;
-  if (block >= fs.total_blocks) return false;
-  return fs_devread(fs.dev_desc, &fs.partition, block * fs.sect_perblk, offset, length, buffer);
+  const GrowingList<JournaledBlock> &journaled = ext4fs_root->journaled;
+  if (!journaled.count) return read_in_place(block, offset, length, buffer);
+  u8 *out = static_cast<u8 *>(buffer);
+  u64 size = ext4fs_root->blksz;
+  for (u64 piece; length; out += piece, length -= piece, offset += piece) {
+    block += offset / size;
+    offset %= size;
+    auto next = std::ranges::lower_bound(journaled, block, {}, &JournaledBlock::block);
+    bool here = next != journaled.end() && next->block == block;
+    u64 blocks = here || next == journaled.end() ? 1 : next->block - block;
+    piece = next == journaled.end() ? length : std::min(length, blocks * size - offset);
+    if (!(here ? read_copy(*next, offset, piece, out) : read_in_place(block, offset, piece, out))) return false;
+  }
+  return true;
 }
 
 bool ext4fs_find_inode(u32 ino, InodePlace *place) {

@@ -22,6 +22,38 @@ struct BlockBuffer {
   u8 *data = nullptr;
 };
 
+// A list on the heap that grows at its end.
+template <class T>
+struct GrowingList {
+  T *items = nullptr;
+  size_t count = 0, room = 0;
+
+  bool add(const T &item) {
+    if (count == room) {
+      void *larger = realloc(items, (room * 2 + 256) * sizeof item);
+      if (!larger) return false;
+      items = static_cast<T *>(larger);
+      room = room * 2 + 256;
+    }
+    items[count++] = item;
+    return true;
+  }
+  void clear() {
+    tarn::free(items);
+    *this = {};
+  }
+  T *begin() const { return items; }
+  T *end() const { return items + count; }
+};
+
+// A block whose present content is still in the journal.
+struct JournaledBlock {
+  u64 block;
+  u64 copy;      // where it is
+  bool escaped;  // the copy begins with zeros instead of the journal's magic
+  size_t order;  // in the journal
+};
+
 // The block read last.
 struct ext_block_cache {
   u8 *buf;
@@ -40,6 +72,7 @@ struct ext_filesystem {
   u64 total_blocks;
   u32 no_blkgrp;
   ext_block_cache descriptors, inodes;
+  GrowingList<JournaledBlock> journaled;  // in the order of their numbers
 };
 
 // Null when nothing is mounted.

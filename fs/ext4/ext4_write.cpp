@@ -94,10 +94,7 @@ Outcome write_file(const char *path, ByteView content, u8 type) {
       !data.write(cycle.allocation, &inode)) {
     return Outcome::FAILED;
   }
-  if (parent.existing()) {
-    puts("file found, deleting\n");
-    if (!old.replace(cycle.transaction, cycle.allocation)) return Outcome::FAILED;
-  }
+  if (parent.existing() && !old.replace(cycle.transaction, cycle.allocation)) return Outcome::FAILED;
 
   ext2_inode *place = cycle.transaction.inode(ino);
   if (!place) return Outcome::FAILED;

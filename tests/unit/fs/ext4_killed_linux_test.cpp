@@ -23,6 +23,33 @@ umount /mnt
 e2fsck -fn $1 >/tmp/complaints 2>&1 || cat /tmp/complaints
 )";
 
+// What the journal still holds is there for the reader, too.
+TEST(Ext4KilledLinux, TheLoaderReadsWhatWasStoredLast) {
+  const std::string folder = BUILD_DIRECTORY "/linux/killed/";
+  if (!std::filesystem::exists(folder + "kept")) GTEST_SKIP() << "needs tests/linux/make_killed";
+  for (const char *name : {"ext3", "ext4", "ext4_async_commit"}) {
+    SCOPED_TRACE(name);
+    Ext4Card card{folder + name + ".img"};
+    auto contents = [&] {
+      Files files{{"link", card.read("/work/link")}};
+      for (int i = 0; i < 7; i++) {
+        std::string directory = "/work/" + std::to_string(i);
+        files[directory] = card.list(directory);
+        for (int j = 0; j < 40; j++) {
+          std::string path = directory + "/file" + std::to_string(j);
+          files[path] = card.read(path);
+        }
+      }
+      return files;
+    };
+    const Files before = contents();
+    const std::vector<u8> untouched = card.disk.data;
+    card.tool("e2fsck -E journal_only -p {}");
+    EXPECT_FALSE(card.disk.data == untouched) << "there was nothing to replay";
+    for (const auto &[path, data] : contents()) EXPECT_TRUE(before.at(path) == data) << path;
+  }
+}
+
 TEST(Ext4KilledLinux, LoaderAndLinuxGoOnWithItsVolumes) {
   const std::string folder = BUILD_DIRECTORY "/linux/killed/";
   if (!std::filesystem::exists(folder + "kept")) GTEST_SKIP() << "needs tests/linux/make_killed";
