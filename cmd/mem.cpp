@@ -1,6 +1,7 @@
 // Commands that show and change memory.
 #include <cstring>
 
+#include "boot/image.h"
 #include "cmd/hash_command.h"
 #include "common/console/console.h"
 #include "common/events/cyclic.h"
@@ -28,6 +29,11 @@ struct {
 struct {
   ulong address, size;
 } last_modified;
+
+// In loops whose steps are too short to serve the watchdog in each one.
+void serve_now_and_then(ulong step) {
+  if (!(step & 0xffff)) schedule();
+}
 
 ulong address_argument(const char *argument) { return hextoul(argument, nullptr) + base_address; }
 
@@ -93,7 +99,10 @@ int do_mem_mw(const cmd_tbl *, int, int argc, char *const argv[]) {
   u64 value = simple_strtoull(argv[2], nullptr, 16);
   ulong count = argc == 4 ? hextoul(argv[3], nullptr) : 1;
   if (!open_memory(address, count, size)) return CMD_RET_FAILURE;
-  for (; count; --count, address += size) write_memory(address, size, value);
+  for (; count; --count, address += size) {
+    write_memory(address, size, value);
+    serve_now_and_then(count);
+  }
   return 0;
 }
 
@@ -120,7 +129,7 @@ int do_mem_cp(const cmd_tbl *, int, int argc, char *const argv[]) {
   }
   if (!open_memory(source, count, size) || !open_memory(target, count, size)) return CMD_RET_FAILURE;
   if (addr2info(target)) return copy_to_flash(source, target, count * size);
-  memmove(reinterpret_cast<void *>(target), reinterpret_cast<const void *>(source), count * size);
+  memmove_wd(reinterpret_cast<void *>(target), reinterpret_cast<const void *>(source), count * size);
   return 0;
 }
 
@@ -151,7 +160,7 @@ int do_mem_cmp(const cmd_tbl *, int, int argc, char *const argv[]) {
              size, ulong(second_value));
       break;
     }
-    if (!(same & 0xffff)) schedule();
+    serve_now_and_then(same);
   }
   printf("Total of %ld %s(s) were the same\n", same, unit);
   return same == count ? 0 : 1;
@@ -179,11 +188,10 @@ int do_mem_loop(const cmd_tbl *, int, int argc, char *const argv[]) {
   ulong start = hextoul(argv[1], nullptr);
   ulong count = hextoul(argv[2], nullptr);
   if (!open_memory(start, count, size)) return CMD_RET_FAILURE;
-  if (count == 1) {
-    while (true) read_memory(start, size);
-  }
-  while (true) {
-    for (ulong i = 0; i < count; ++i) read_memory(start + i * size, size);
+  for (ulong i = 0, reads = 0;; ++reads) {
+    read_memory(start + i * size, size);
+    if (++i >= count) i = 0;
+    serve_now_and_then(reads);
   }
 }
 
@@ -204,7 +212,10 @@ int do_random(const cmd_tbl *, int, int argc, char *const argv[]) {
   }
   srand(seed);
   ulong end = address + length;
-  for (; end - address >= 4; address += 4) write_memory(address, 4, rand());
+  for (; end - address >= 4; address += 4) {
+    write_memory(address, 4, rand());
+    serve_now_and_then(address / 4);
+  }
   for (; address < end; ++address) write_memory(address, 1, rand());
   printf("%lu bytes filled with random data\n", length);
   return 0;

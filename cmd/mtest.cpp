@@ -12,6 +12,7 @@ namespace tarn {
 
 namespace {
 
+constexpr ulong kServicePeriod = 0x10000;  // words between two services of the watchdog
 constexpr ulong kDefaultStart = kTextBase, kDefaultEnd = 0x8D800000;
 
 struct Pattern {
@@ -29,14 +30,14 @@ std::optional<ulong> test_pass(volatile u64 *start, ulong words, Pattern pattern
   printf("\rPattern %0*lX  Writing...%12s\b\b\b\b\b\b\b\b\b\b", 16, pattern.value, "");
   ulong value = pattern.value;
   for (ulong i = 0; i < words; ++i, value += pattern.step) {
-    schedule();
+    if (i % kServicePeriod == 0) schedule();
     start[i] = value;
   }
   puts("Reading...");
   ulong errors = 0;
   value = pattern.value;
   for (ulong i = 0; i < words; ++i, value += pattern.step) {
-    schedule();
+    if (i % kServicePeriod == 0) schedule();
     u64 found = start[i];
     if (found == value) continue;
     printf("\nMem error @ 0x%0*lX: found %0*lX, expected %0*lX\n", 16, ulong(start + i), 16, ulong(found), 16, value);

@@ -178,6 +178,7 @@ void fputs(int file, const char *text) {
 }
 
 int ctrlc() {
+  schedule();  // everything that works for long asks this
   if (ctrlc_disabled || !gd->have_console || !tstc()) return 0;
   if (getchar() != kCtrlC) return 0;
   ctrlc_was_pressed = 1;

@@ -34,8 +34,7 @@ const dm_serial_ops *ops(const udevice *dev) { return driver_ops<dm_serial_ops>(
 
 void _serial_putc(udevice *dev, char ch) {
   if (ch == '\n') _serial_putc(dev, '\r');
-  while (ops(dev)->putc(dev, ch) == -EAGAIN) {
-  }
+  while (ops(dev)->putc(dev, ch) == -EAGAIN) schedule();  // a slow line can take minutes for a long text
 }
 
 void _serial_puts(udevice *dev, const char *text) {

@@ -8,6 +8,7 @@ extern "C" {
 #include "common/events/cyclic.h"
 #include "common/memory/heap.h"
 #include "lib/bytes.h"
+#include "lib/owner.h"
 
 namespace tarn {
 namespace {
@@ -21,6 +22,35 @@ constexpr u64 kUnknownSize = ~0ull;
 
 void *SzAlloc(void *, size_t size) { return malloc(size); }
 void SzFree(void *, void *address) { free(address); }
+
+// Straight into the output, in steps between which the watchdog is served.
+int decode(const u8 *properties, u8 *out, SizeT *out_length, const u8 *in, SizeT in_length) {
+  constexpr SizeT kStep = 1 * MiB;
+  SizeT room = std::exchange(*out_length, 0);
+  ISzAlloc allocator{SzAlloc, SzFree};
+  CLzmaDec decoder;
+  LzmaDec_Construct(&decoder);
+  if (int ret = LzmaDec_AllocateProbs(&decoder, properties, LZMA_PROPS_SIZE, &allocator)) return ret;
+  ScopeExit free_state{[&] { LzmaDec_FreeProbs(&decoder, &allocator); }};
+  decoder.dic = out;
+  decoder.dicBufSize = room;
+  LzmaDec_Init(&decoder);
+
+  for (;;) {
+    bool is_last = room - decoder.dicPos <= kStep;
+    SizeT used = in_length;
+    ELzmaStatus status;
+    int ret = LzmaDec_DecodeToDic(&decoder, is_last ? room : decoder.dicPos + kStep, in, &used,
+                                  is_last ? LZMA_FINISH_END : LZMA_FINISH_ANY, &status);
+    in += used;
+    in_length -= used;
+    *out_length = decoder.dicPos;
+    schedule();
+    if (ret) return ret;
+    if (status == LZMA_STATUS_NEEDS_MORE_INPUT) return SZ_ERROR_INPUT_EOF;
+    if (is_last || status != LZMA_STATUS_NOT_FINISHED) return SZ_OK;
+  }
+}
 
 }  // namespace
 
@@ -37,11 +67,7 @@ int lzmaBuffToBuffDecompress(u8 *out_stream, size_t *uncompressed_size, const u8
     out_length = header.size;
   }
 
-  schedule();
-  ISzAlloc allocator{SzAlloc, SzFree};
-  ELzmaStatus status;
-  int ret = LzmaDecode(out_stream, &out_length, data, &in_length, header.properties, LZMA_PROPS_SIZE, LZMA_FINISH_END,
-                       &status, &allocator);
+  int ret = decode(header.properties, out_stream, &out_length, data, in_length);
   *uncompressed_size = out_length;
   return ret;
 }

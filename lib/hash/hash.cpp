@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "common/events/cyclic.h"
 #include "lib/checksum.h"
 #include "lib/error_codes.h"
 #include "lib/owner.h"
@@ -24,7 +25,8 @@ struct Progressive {
     return 0;
   }
   static int update(const hash_algo *, void *ctx, const void *buf, uint size, int) {
-    Update(static_cast<Context *>(ctx), static_cast<const u8 *>(buf), size);
+    in_chunks(static_cast<const u8 *>(buf), size, kChunk,
+              [&](const u8 *data, uint length) { Update(static_cast<Context *>(ctx), data, length); });
     return 0;
   }
   static int finish(const hash_algo *algo, void *ctx, void *dest_buf, int size) {

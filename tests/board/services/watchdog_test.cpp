@@ -1,0 +1,74 @@
+// Watchdogs: one that is served never bites, whatever the loader is busy with.
+#include <algorithm>
+
+#include "tests/board/session.h"
+
+namespace tarn {
+
+namespace {
+
+// A watchdog in the secure firmware that remembers how long it ever had to wait.
+class PatientWatchdog : public simboard::SecureService {
+ public:
+  explicit PatientWatchdog(const simboard::Clock &clock) : clock_(clock) {}
+
+  simboard::Outcome call(simboard::CallRegisters &x) override {
+    if (uint32_t(x[0]) != 0x82003d06) return simboard::Outcome::kNotMine;
+    enum : uint64_t { kLimits = 0, kServe = 3, kTimeLeft = 4 };
+    if (x[1] == kServe) {
+      longest_wait = std::max(longest_wait, clock_.now() - served_);
+      served_ = clock_.now();
+    }
+    x[0] = x[1] == kTimeLeft ? uint64_t(-8) : 0;
+    if (x[1] == kLimits) x[1] = 1, x[2] = 100;
+    return simboard::Outcome::kReturn;
+  }
+
+  Nanoseconds longest_wait = 0;
+
+ private:
+  const simboard::Clock &clock_;
+  Nanoseconds served_ = 0;
+};
+
+TEST(WatchdogTest, IsServedDuringLongCommands) {
+  PatientWatchdog *watchdog = nullptr;
+  // It wants to be served each millisecond.
+  Session session(
+      {.tree = board_tree_with("wdt { compatible = \"arm,smc-wdt\"; q-tarn,autostart; hw_margin_ms = <4>; };")},
+      [&](Board &board) {
+        auto service = std::make_unique<PatientWatchdog>(board.clock);
+        watchdog = service.get();
+        board.firmware.add(std::move(service));
+      });
+  session.boot_to_prompt();
+
+  auto packed = [&](const std::string &module, const std::string &arguments) {
+    return output_of("python3 -c 'import sys, " + module + "; sys.stdout.buffer.write(" + module +
+                     ".compress(bytes(1 << 24)" + arguments + "))'");
+  };
+  std::string gzip = packed("gzip", ""), lzma = packed("lzma", ", format=lzma.FORMAT_ALONE");
+  session.write_memory(0x90000000, gzip);
+  session.write_memory(0x91000000, lzma);
+
+  for (const char *command :
+       {"sleep 3", "crc32 94000000 2000000", "unzip 90000000 94000000", "lzmadec 91000000 94000000",
+        "mtest 94000000 94800000 0 1", "cp.b 94000000 98000000 2000000", "mw.b 94000000 5a 1000000",
+        "random 94000000 1000000", "cmp.l 94000000 94000000 400000", "md.b 94000000 4000"}) {
+    watchdog->longest_wait = 0;
+    session.run_command(command);
+    EXPECT_LT(watchdog->longest_wait, 20 * simboard::kMillisecond) << command;
+  }
+  watchdog->longest_wait = 0;
+  session.run_for(5 * kSecond);  // at the prompt
+  session.type("while true; do true; done\r");
+  session.run_for(kSecond / 10);
+  session.type("\x03");
+  session.expect(Session::kPrompt);
+  EXPECT_LT(watchdog->longest_wait, 20 * simboard::kMillisecond);
+  EXPECT_GT(watchdog->longest_wait, 0u);
+}
+
+}  // namespace
+
+}  // namespace tarn
