@@ -63,7 +63,7 @@ TEST_F(Watchdogs, StartWhenAskedForOrAlreadyRunning) {
 
 TEST_F(Watchdogs, AreServedWhileTheLoaderWaits) {
   start_up("q-tarn,autostart;");
-  mdelay(10'500);
+  for (int i = 0; i < 105; i++) mdelay(100);
   EXPECT_GE(watchdog_.served, 10);
   EXPECT_LE(watchdog_.served, 12);
 }
