@@ -67,6 +67,13 @@ class Transfer {
 
   int run(std::span<i2c_msg> messages) {
     if (regs_.get(Controller::busy)) return -EBUSY;
+    int result = transfer(messages);
+    if (result == -ETIMEDOUT) restart();
+    return result;
+  }
+
+ private:
+  int transfer(std::span<i2c_msg> messages) {
     for (i2c_msg &message : messages) {
       start(message);
       if (!move(message)) return stop();
@@ -74,7 +81,13 @@ class Transfer {
     return messages.empty() ? 0 : stop();
   }
 
- private:
+  // A controller that waits for something in the middle of a transfer would call the bus busy for ever.
+  void restart() {
+    regs_.set(Controller::pe, false);
+    regs_.read(Controller::cr1);  // it must be off for three cycles of the bus clock
+    regs_.set(Controller::pe, true);
+  }
+
   // The flags of `wanted` that came, 0 when none did in time.
   u32 wait_for(u32 wanted) {
     u32 seen = 0;

@@ -50,6 +50,15 @@ u8 *referenced_memory(const optee_msg_param &param) {
   return static_cast<u8 *>(shm->addr) + param.rmem.offs;
 }
 
+// The secure OS knows its chips itself: every byte is its own, even if we would send an offset first.
+int transfer_plain(udevice *chip, bool write, u8 *buffer, ulong size) {
+  int offset_len = i2c_get_chip_offset_len(chip);
+  i2c_set_chip_offset_len(chip, 0);
+  int error = write ? dm_i2c_write(chip, 0, buffer, size) : dm_i2c_read(chip, 0, buffer, size);
+  i2c_set_chip_offset_len(chip, offset_len);
+  return error;
+}
+
 u32 transfer_i2c(optee_msg_arg *arg) {
   constexpr u64 kTypes[] = {PARAM_VALUE_IN, PARAM_VALUE_IN, PARAM_MEMREF_INOUT, PARAM_VALUE_OUT};
   if (arg->num_params != std::size(kTypes)) return TEE_ERROR_BAD_PARAMETERS;
@@ -66,8 +75,7 @@ u32 transfer_i2c(optee_msg_arg *arg) {
   if (!buffer || mode > kWrite || i2c_get_chip_for_busnum(bus, address, 0, &chip) || i2c_get_chip_flags(chip, &flags) ||
       bool(flags & DM_I2C_CHIP_10BIT) != ten_bit)
     return TEE_ERROR_BAD_PARAMETERS;
-  if (mode == kRead ? dm_i2c_read(chip, 0, buffer, size) : dm_i2c_write(chip, 0, buffer, size))
-    return TEE_ERROR_COMMUNICATION;
+  if (transfer_plain(chip, mode == kWrite, buffer, size)) return TEE_ERROR_COMMUNICATION;
   arg->params[3].value.a = size;
   return TEE_SUCCESS;
 }

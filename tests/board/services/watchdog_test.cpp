@@ -69,6 +69,30 @@ TEST(WatchdogTest, IsServedDuringLongCommands) {
   EXPECT_GT(watchdog->longest_wait, 0u);
 }
 
+// The SoC's own, which cannot be stopped again.
+TEST(WatchdogTest, ResetsABoardThatHangs) {
+  Session session({.tree = board_tree_with("soc@0 { bus@42080000 { watchdog@44010000 { q-tarn,autostart; }; }; };")});
+  session.boot_to_prompt();
+  EXPECT_NE(session.transcript().find("WDT:   Started watchdog@44010000 with servicing every 1000ms (32s timeout)"),
+            std::string::npos);
+  session.run_for(100 * kSecond);
+  session.run_ok("sleep 100", 200 * kSecond);
+  EXPECT_EQ(session.resets(), 0u);
+
+  const uint32_t program[] = {0xd53be020, 0x17ffffff};  // looks at the time, and does it again
+  session.write_memory(0x90000000, std::as_bytes(std::span(program)));
+  session.type("go 90000000\r");
+  EXPECT_EQ(session.run_to_end(31 * kSecond), Session::End::kStillRunning);
+  EXPECT_EQ(session.run_to_end(5 * kSecond), Session::End::kReset);
+}
+
+TEST(WatchdogTest, OneThatRunsAlreadyIsServed) {
+  Session session({.presets = {{simboard::Iwdg::kBase, 0xcccc}}});  // started by an earlier boot stage
+  session.boot_to_prompt();
+  session.run_for(100 * kSecond);
+  EXPECT_EQ(session.resets(), 0u);
+}
+
 }  // namespace
 
 }  // namespace tarn

@@ -1,0 +1,90 @@
+// Small chips and blocks of the board: EEPROMs on I2C, random numbers, the clock on the wall, LEDs and buttons.
+#include "tests/board/session.h"
+
+namespace tarn {
+
+namespace {
+
+using simboard::I2c;
+using simboard::kMillisecond;
+
+TEST(I2cBusTest, EepromsKeepWhatIsWritten) {
+  Session session = Session::booted();
+  session.run_ok("i2c dev 0");
+  session.run_ok("random 90000000 200 1");
+  session.run_ok("i2c write 90000000 50 100.2 12c");  // byte by byte
+  session.run_ok("i2c read 50 100.2 12c 91000000");   // more than the controller counts at once
+  session.run_ok("cmp.b 90000000 91000000 12c");
+  session.run_ok("i2c write 90000000 50 40 20 -s");
+  session.run_ok("sleep 0.01");
+  session.run_ok("i2c read 50 40 20 91000000");
+  session.run_ok("cmp.b 90000000 91000000 20");
+  EXPECT_NEAR(session.board().i2c(1).bus_frequency(), 100'000, 5'000);
+  session.run_ok("i2c speed 400000");
+  EXPECT_NEAR(session.board().i2c(1).bus_frequency(), 400'000, 20'000);
+  EXPECT_EQ(session.run_command("i2c speed 1000001"),
+            "Setting bus speed to 1000001 Hz\nFailure changing bus speed (-22)\n");
+}
+
+TEST(I2cBusTest, DisturbancesAreReported) {
+  Session session = Session::booted();
+  session.run_ok("i2c dev 0");
+  I2c &bus = session.board().i2c(1);
+  EXPECT_EQ(session.run_command("i2c md 51 0 1"), "Error reading the chip: -5\n");
+  bus.disturb_next_byte(I2c::kBusError);
+  EXPECT_EQ(session.run_command("i2c md 57 0 1"), "Error reading the chip: -5\n");
+  bus.disturb_next_byte(I2c::kArbitrationLost);
+  EXPECT_EQ(session.run_command("i2c md 57 0 1"), "Error reading the chip: -11\n");
+  bus.stretch_next_byte(3000 * kMillisecond);
+  EXPECT_EQ(session.run_command("i2c md 57 0 1"), "Error reading the chip: -110\n");
+  bus.hold_data_line(true);
+  EXPECT_EQ(session.run_command("i2c md 57 0 1"), "Error reading the chip: -16\n");
+  bus.hold_data_line(false);
+  session.run_command("sleep 3");
+  EXPECT_EQ(session.run_command("i2c md 57 0 1"), "0000: ff    .\n");
+}
+
+TEST(RandomNumberTest, SurvivesSeedErrors) {
+  Session session = Session::booted();
+  session.run_ok("rng 0 8");
+  session.board().rng.fail_seed(3);
+  session.run_ok("rng 0 8");
+  session.board().rng.deliver_zero(1);
+  session.run_ok("rng 0 6");
+  session.board().rng.fail_seed(4);
+  EXPECT_NE(session.run_command("rng 0 8").find("Reading RNG failed\n"), std::string::npos);
+}
+
+TEST(ClockTest, RunsOnThroughTheWeekend) {
+  Session session = Session::booted();
+  EXPECT_EQ(session.run_ok("date 122623592026.55"), "Date: 2026-12-26 (Saturday)    Time: 23:59:55\n");
+  session.run_ok("sleep 10");
+  EXPECT_EQ(session.run_ok("date"), "Date: 2026-12-27 (Sunday)    Time:  0:00:05\n");
+  EXPECT_EQ(session.run_ok("date 122723592026.58").substr(0, 25), "Date: 2026-12-27 (Sunday)");
+  session.run_ok("sleep 4");
+  EXPECT_EQ(session.run_ok("date").substr(0, 25), "Date: 2026-12-28 (Monday)");
+}
+
+TEST(LedsAndButtonsTest, HangOnTheirLines) {
+  Session session = Session::booted();
+  Board &board = session.board();
+  EXPECT_TRUE(board.gpio('J').level(7));  // the loader runs
+  session.run_ok("led led-blue t");
+  EXPECT_FALSE(board.gpio('J').level(7));
+  session.run_ok("led led-blue blink");
+  EXPECT_EQ(session.run_ok("led led-blue"), "LED 'led-blue': off\n");
+  EXPECT_EQ(session.run_command("led red"), "LED 'red' not found (err=-19)\n");
+
+  EXPECT_EQ(session.run_command("if button User-1; then echo pressed; fi"), "off\n");
+  board.gpio('D').drive(2, false);
+  EXPECT_EQ(session.run_command("if button User-1; then echo pressed; fi"), "on\npressed\n");
+}
+
+TEST(LedsAndButtonsTest, AHeldButtonAsksForADownload) {
+  Session session({}, [](Board &board) { board.gpio('D').drive(2, false); });
+  session.expect("VEXAProgrammer key pressed, entering download mode...");
+}
+
+}  // namespace
+
+}  // namespace tarn
