@@ -26,7 +26,7 @@ struct CoprocessorState {
 class Coprocessor {
  public:
   // The reserved part of the DRAM, and where the coprocessor sees it.
-  static constexpr uint64_t kMemory = 0x81000000, kMemorySize = 0x800000;
+  static constexpr uint64_t kMemory = 0x84000000, kMemorySize = 0x800000;
   static constexpr uint32_t kDeviceMemory = 0x10000000;
 
   explicit Coprocessor(Bus &bus) : bus_(bus) {}

@@ -13,7 +13,7 @@ class PatientWatchdog : public simboard::SecureService {
   explicit PatientWatchdog(const simboard::Clock &clock) : clock_(clock) {}
 
   simboard::Outcome call(simboard::CallRegisters &x) override {
-    if (uint32_t(x[0]) != 0x82003d06) return simboard::Outcome::kNotMine;
+    if (uint32_t(x[0]) != 0x82003d07) return simboard::Outcome::kNotMine;
     enum : uint64_t { kLimits = 0, kServe = 3, kTimeLeft = 4 };
     if (x[1] == kServe) {
       longest_wait = std::max(longest_wait, clock_.now() - served_);
@@ -35,7 +35,8 @@ TEST(WatchdogTest, IsServedDuringLongCommands) {
   PatientWatchdog *watchdog = nullptr;
   // It wants to be served each millisecond.
   Session session(
-      {.tree = board_tree_with("wdt { compatible = \"arm,smc-wdt\"; q-tarn,autostart; hw_margin_ms = <4>; };")},
+      {.tree = board_tree_with(
+           "wdt { compatible = \"arm,smc-wdt\"; arm,smc-id = <0x82003d07>; q-tarn,autostart; hw_margin_ms = <4>; };")},
       [&](Board &board) {
         auto service = std::make_unique<PatientWatchdog>(board.clock);
         watchdog = service.get();
@@ -87,7 +88,7 @@ TEST(WatchdogTest, ResetsABoardThatHangs) {
 }
 
 TEST(WatchdogTest, OneThatRunsAlreadyIsServed) {
-  Session session({.presets = {{simboard::Iwdg::kBase, 0xcccc}}});  // started by an earlier boot stage
+  Session session({.presets = {{0x44010000, 0xcccc}}});  // started by an earlier boot stage
   session.boot_to_prompt();
   session.run_for(100 * kSecond);
   EXPECT_EQ(session.resets(), 0u);
