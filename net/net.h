@@ -1,31 +1,72 @@
-// The network: Ethernet devices, their addresses, and loading files.
+// The network client: one protocol at a time over the current Ethernet device, polled from start to end by net_loop().
 #pragma once
 
 #include "lib/text/net_address.h"
 #include "lib/types.h"
+#include "net/eth.h"
 
 namespace tarn {
 
 struct cmd_tbl;
-struct udevice;
 
-int eth_initialize();
-int eth_get_dev_index();
-const char *eth_get_name();
+enum proto_t : int {
+  BOOTP,
+  RARP,
+  ARP,
+  TFTPGET,
+  DHCP,
+  DHCP6,
+  PING,
+  PING6,
+  DNS,
+  NFS,
+  CDP,
+  NETCONS,
+  SNTP,
+  TFTPSRV,
+  TFTPPUT,
+  LINKLOCAL,
+  FASTBOOT_UDP,
+  FASTBOOT_TCP,
+  WOL,
+  UDP,
+  NCSI,
+  WGET,
+  RS,
+};
 
-// MAC addresses in the environment: "ethaddr", "eth1addr", ...
-int eth_env_get_enetaddr_by_index(const char *base_name, int index, u8 *enetaddr);
-int eth_env_set_enetaddr_by_index(const char *base_name, int index, const u8 *enetaddr);
+enum net_loop_state : int { NETLOOP_CONTINUE, NETLOOP_RESTART, NETLOOP_SUCCESS, NETLOOP_FAIL };
 
-enum proto_t : int { BOOTP, RARP, ARP, TFTPGET, DHCP, PING };
+// Runs BOOTP, DHCP, TFTPGET or PING. Returns the number of bytes received or a negative error: -EINTR after Ctrl-C,
+// -ENODEV when something is missing, -ENONET when the protocol failed.
 int net_loop(proto_t protocol);
+void net_init();
+
+// The commands that boot code runs.
 int dhcp_run(ulong addr, const char *fname, bool autoload);
 int do_tftpb(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
-void copy_filename(char *dst, const char *src, int size);
 
+// What the user set or a server told. Addresses are 0 while they are not known.
+extern in_addr net_ip, net_gateway, net_netmask, net_server_ip, net_dns_server;
+extern char net_hostname[32], net_root_path[64];
 extern char net_boot_file_name[1024];
-extern in_addr net_ip;
+extern bool net_boot_file_name_explicit;  // from the command line: no server may replace it
+extern u32 net_boot_file_size;            // received by the last transfer
+extern in_addr net_ping_ip;               // whom PING asks
 extern ulong tftp_timeout_ms;
 extern int tftp_timeout_count_max;
+
+extern u8 net_ethaddr[ARP_HLEN];
+extern const u8 net_bcast_ethaddr[ARP_HLEN], net_null_ethaddr[ARP_HLEN];
+
+// While set, every received frame goes there and nowhere else.
+extern void (*push_packet)(void *packet, int length);
+// A frame from a device; it is processed in the device's buffer.
+void net_process_received_packet(u8 *in_packet, int len);
+
+// Drops one leading quote and stops at a closing one; the result is always terminated.
+void copy_filename(char *dst, const char *src, int size);
+constexpr int kIpTextSize = 16;
+void ip_to_string(in_addr x, char *s);
 
 }  // namespace tarn
