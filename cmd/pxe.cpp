@@ -10,6 +10,7 @@
 #include "lib/error_codes.h"
 #include "lib/owner.h"
 #include "lib/text/format.h"
+#include "memory_operand.h"
 #include "net/net.h"
 
 namespace tarn {
@@ -46,6 +47,7 @@ int do_pxe_boot(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
   if (!text) return CMD_RET_FAILURE;
   ulong address;
   if (!parse_address(text, &address)) return invalid_address(text);
+  if (!check_ram(address, 1)) return CMD_RET_FAILURE;
   pxe_context ctx;
   if (pxe_setup_ctx(&ctx, cmdtp, do_get_tftp, nullptr, false, env_get("bootfile"), false)) {
     printf("Out of memory\n");
