@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "common/console/log.h"
 #include "common/startup/init.h"
 #include "drivers/block/blk.h"
 #include "drivers/core/device.h"
@@ -19,12 +20,6 @@ constexpr size_t kLongestPath = 200;
 const bootmeth_ops *ops_of(const udevice *dev) { return driver_ops<bootmeth_ops>(dev); }
 
 blk_desc *desc_of(const bootflow *bflow) { return bflow->blk ? uclass_plat<blk_desc>(bflow->blk) : nullptr; }
-
-// Each access ends the selection of the file system.
-int size_of_file(const bootflow *bflow, blk_desc *desc, const char *path, loff_t *size) {
-  if (int error = bootmeth_setup_fs(bflow, desc)) return error;
-  return fs_size(path, size);
-}
 
 // Adds the methods of one kind. Numbers may be missing, as devices can be unbound.
 void collect(bootflow_iter *iter, int room, bool global) {
@@ -84,7 +79,8 @@ int bootmeth_try_file(bootflow *bflow, blk_desc *desc, const char *prefix, const
   bflow->fname = strdup(path);
   if (!bflow->fname) return -ENOMEM;
   loff_t size;
-  if (int error = size_of_file(bflow, desc, path, &size)) return error;
+  if (int error = bootmeth_setup_fs(bflow, desc)) return error;
+  if (int error = fs_size(path, &size)) return error;
   // Nothing that boots is larger, and the size has less room here than in a file system.
   if (ulong(size) > kLargestBootFile) return -E2BIG;
   bflow->size = int(size);
@@ -103,16 +99,24 @@ int bootmeth_alloc_file(bootflow *bflow, uint size_limit, uint align) {
   return 0;
 }
 
-int bootmeth_common_read_file(udevice *, bootflow *bflow, const char *file_path, ulong addr, ulong *sizep) {
+int read_selected_file(const char *file_path, ulong addr, ulong *sizep) {
+  ScopeExit close{[] { fs_close(); }};
+  const fstype_info &fs = fs_selected();
   loff_t size;
-  if (int error = size_of_file(bflow, desc_of(bflow), file_path, &size)) return error;
+  if (int error = fs.size(file_path, &size)) return error;
   if (ulong(size) > *sizep) return -ENOSPC;
-  if (!ram_is_free(addr, ulong(size))) return -ENOSPC;
-  if (int error = bootmeth_setup_fs(bflow, desc_of(bflow))) return error;
-  loff_t done;
-  if (int error = fs_read(file_path, addr, 0, 0, &done)) return error;
-  *sizep = ulong(done);
+  if (!ram_is_free(addr, ulong(size))) {
+    log_err(LOGC_BOOT, "** Reading file would overwrite reserved memory **\n");
+    return -ENOSPC;
+  }
+  if (int error = fs.read(file_path, reinterpret_cast<void *>(addr), 0, 0, &size)) return error;
+  *sizep = ulong(size);
   return 0;
+}
+
+int bootmeth_common_read_file(udevice *, bootflow *bflow, const char *file_path, ulong addr, ulong *sizep) {
+  if (int error = bootmeth_setup_fs(bflow, desc_of(bflow))) return error;
+  return read_selected_file(file_path, addr, sizep);
 }
 
 UCLASS_DRIVER(bootmeth) = {

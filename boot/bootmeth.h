@@ -33,7 +33,9 @@ int bootmeth_setup_iter_order(bootflow_iter *iter, bool include_global);
 int bootmeth_setup_fs(const bootflow *bflow, blk_desc *desc);
 int bootmeth_try_file(bootflow *bflow, blk_desc *desc, const char *prefix, const char *fname);
 int bootmeth_alloc_file(bootflow *bflow, uint size_limit, uint align);
-// `sizep` takes the room at the address and gives the size of the file.
+// These take the room at the address in `sizep` and give the size of the file. The first one reads from the file system
+// that was selected last; neither writes over anything that is in use.
+int read_selected_file(const char *file_path, ulong addr, ulong *sizep);
 int bootmeth_common_read_file(udevice *dev, bootflow *bflow, const char *file_path, ulong addr, ulong *sizep);
 
 }  // namespace tarn

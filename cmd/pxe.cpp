@@ -1,10 +1,10 @@
 // "pxe" fetches the board's configuration from a network server and boots from it; "sysboot" boots from one in a file.
 #include <cstring>
 
+#include "boot/bootmeth.h"
 #include "boot/pxe_utils.h"
 #include "common/console/console.h"
 #include "common/shell/command.h"
-#include "common/startup/init.h"
 #include "env/env.h"
 #include "fs/fs.h"
 #include "lib/error_codes.h"
@@ -76,16 +76,9 @@ struct Partition {
 
 int sysboot_read_file(pxe_context *ctx, const char *file_path, char *file_addr, ulong *filesizep) {
   auto &partition = *static_cast<const Partition *>(ctx->userdata);
-  auto select = [&] { return fs_set_blk_dev(partition.interface, partition.device, partition.fs_type); };
-  loff_t size;
-  if (int error = select()) return error;
-  if (int error = fs_size(file_path, &size); error < 0) return error;
-  ulong address = hextoul(file_addr, nullptr);
-  if (!ram_is_free(address, ulong(size))) return -ENOSPC;
-  if (int error = select()) return error;
-  if (int error = fs_read(file_path, address, 0, 0, &size); error < 0) return error;
-  *filesizep = ulong(size);
-  return 1;
+  if (int error = fs_set_blk_dev(partition.interface, partition.device, partition.fs_type)) return error;
+  *filesizep = kLargestBootFile;
+  return read_selected_file(file_path, hextoul(file_addr, nullptr), filesizep);
 }
 
 int fs_type_of(const char *name) {

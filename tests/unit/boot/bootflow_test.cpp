@@ -8,8 +8,8 @@
 #include "common/memory/heap.h"
 #include "driver_model.h"
 #include "env/env.h"
-#include "fake_files.h"
 #include "lib/error_codes.h"
+#include "neighbours.h"
 
 namespace tarn {
 namespace {

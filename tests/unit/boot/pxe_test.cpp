@@ -10,7 +10,7 @@
 #include "boot/pxe_utils.h"
 #include "device_tree.h"
 #include "env/env.h"
-#include "fake_files.h"
+#include "neighbours.h"
 #include "platform.h"
 
 namespace tarn {

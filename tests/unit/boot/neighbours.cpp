@@ -1,9 +1,8 @@
-#include "fake_files.h"
+#include "neighbours.h"
 
 #include <cstring>
 
 #include "common/global_data.h"
-#include "common/memory/heap.h"
 #include "drivers/video/video.h"
 #include "env/env.h"
 #include "env/env_table.h"
@@ -12,8 +11,6 @@
 #include "net/net.h"
 
 namespace tarn {
-
-std::map<std::string, std::string> fake_files;
 
 EmptyEnvironment::EmptyEnvironment() {
   hdestroy_r(&env_htab);
@@ -26,28 +23,16 @@ EmptyEnvironment::~EmptyEnvironment() {
   gd->flags &= ~GD_FLG_ENV_READY;
 }
 
-// The real file systems take the place of these where they are part of the tests.
-[[gnu::weak]] int fs_set_blk_dev_with_part(blk_desc *, int) { return 0; }
+// There are no files, no display and no network here; where the real ones are part of the tests, they take the place
+// of these.
+[[gnu::weak]] int fs_set_blk_dev_with_part(blk_desc *, int) { return -1; }
 [[gnu::weak]] void fs_close() {}
-
-[[gnu::weak]] int fs_size(const char *filename, loff_t *size) {
-  auto file = fake_files.find(filename);
-  if (file == fake_files.end()) return -ENOENT;
-  *size = loff_t(file->second.size());
-  return 0;
+[[gnu::weak]] const fstype_info &fs_selected() {
+  static constexpr fstype_info none{};
+  return none;
 }
-
-[[gnu::weak]] int fs_read(const char *filename, ulong addr, loff_t, loff_t, loff_t *actread) {
-  if (int error = fs_size(filename, actread)) return error;
-  memcpy(reinterpret_cast<void *>(addr), fake_files[filename].data(), size_t(*actread));
-  return 0;
-}
-
-[[gnu::weak]] int fs_read_alloc(const char *filename, ulong size, uint, void **bufp) {
-  *bufp = calloc(1, size + 1);
-  loff_t done;
-  return fs_read(filename, ulong(*bufp), 0, 0, &done);
-}
+[[gnu::weak]] int fs_size(const char *, loff_t *) { return -ENOENT; }
+[[gnu::weak]] int fs_read_alloc(const char *, ulong, uint, void **) { return -ENOENT; }
 
 [[gnu::weak]] int video_clear(udevice *) { return 0; }
 [[gnu::weak]] int bmp_display(ulong, int, int) { return 1; }

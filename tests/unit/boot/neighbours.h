@@ -1,8 +1,5 @@
-// A file system in a table, on every partition, and a network on which nobody answers.
+// What stands around the boot code in its tests.
 #pragma once
-
-#include <map>
-#include <string>
 
 namespace tarn {
 
@@ -12,7 +9,5 @@ struct EmptyEnvironment {
   ~EmptyEnvironment();
   EmptyEnvironment(const EmptyEnvironment &) = delete;
 };
-
-extern std::map<std::string, std::string> fake_files;
 
 }  // namespace tarn
