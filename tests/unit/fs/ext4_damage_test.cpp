@@ -51,56 +51,104 @@ struct Victim {
     return false;
   }
 
+  // Some bytes of the sound volume get other values.
+  void damage(std::mt19937 &random) {
+    card.disk.data = sound;
+    for (int changes = 1 + int(random() % 3); changes--;) {
+      size_t block = structures[random() % structures.size()];
+      // What counts is mostly at the start of a structure, and small or extreme numbers do the most harm.
+      size_t at = random() % 2 ? random() % kBlock : random() % 128;
+      const u8 values[] = {0, 1, 0x7f, 0x80, 0xff, u8(random())};
+      card.volume()[block * kBlock + at] = values[random() % 6];
+    }
+  }
+
+  template <class Operation>
+  void bounded(Operation operation) {
+    card.disk.blocks_read = 0;
+    if (card.select()) operation();
+    ext4fs_close();
+    ASSERT_LT(card.disk.blocks_read, kMostReads);
+  }
+
+  void read_all() {
+    const std::vector<u8> before = card.disk.data;
+    loff_t done;
+    for (const char *path : {"/", "/boot"}) bounded([&] { ext4fs_ls(path); });
+    for (const char *path : {"/boot/kernel", "/sparse"}) {
+      bounded([&] { ext4_read_file(path, buffer.data(), 0, loff_t(buffer.size()), &done); });
+    }
+    ASSERT_TRUE(card.disk.data == before) << "reading wrote";
+  }
+
+  bool write(const char *path) {
+    int error = -1;
+    loff_t done;
+    bounded([&] { error = ext4_write_file(path, buffer.data(), 0, 50'000, &done); });
+    return !error;
+  }
+
   Ext4Card card;
   std::vector<u8> sound;
   size_t bitmap;
   std::vector<size_t> structures;
+  std::vector<char> buffer = std::vector<char>(1'000'000);
 };
 
 TEST(Ext4Damage, IsSurvivedAndNeverSpread) {
   for (const char *options : {"-t ext2 -b 1024", "-t ext4 -b 1024 -J size=1 -O ^metadata_csum",
                               "-t ext4 -b 1024 -J size=1 -O ^metadata_csum,^64bit,uninit_bg"}) {
     Victim victim{options};
-    Ext4Card &card = victim.card;
     std::mt19937 random{11};
-    std::vector<char> buffer(1'000'000);
     int refused = 0;
     for (int round = 0; round < 60; round++) {
       SCOPED_TRACE(std::string{options} + ", round " + std::to_string(round));
-      card.disk.data = victim.sound;
-      for (int changes = 1 + int(random() % 3); changes--;) {
-        size_t block = victim.structures[random() % victim.structures.size()];
-        // What counts is mostly at the start of a structure, and small or extreme numbers do the most harm.
-        size_t at = random() % 2 ? random() % kBlock : random() % 128;
-        const u8 values[] = {0, 1, 0x7f, 0x80, 0xff, u8(random())};
-        card.volume()[block * kBlock + at] = values[random() % 6];
-      }
-      const std::vector<u8> damaged = card.disk.data;
-
-      auto bounded = [&](auto operation) {
-        card.disk.blocks_read = 0;
-        if (card.select()) operation();
-        ext4fs_close();
-        ASSERT_LT(card.disk.blocks_read, kMostReads);
-      };
-      loff_t done;
-      for (const char *path : {"/", "/boot"}) bounded([&] { ext4fs_ls(path); });
-      for (const char *path : {"/boot/kernel", "/sparse"}) {
-        bounded([&] { ext4_read_file(path, buffer.data(), 0, loff_t(buffer.size()), &done); });
-      }
-      ASSERT_TRUE(card.disk.data == damaged) << "reading wrote";
+      console_output.clear();
+      victim.damage(random);
+      victim.read_all();
       for (const char *path : {"/boot/kernel", "/sparse", "/boot/new"}) {
-        const std::vector<u8> before = card.disk.data;
-        int error = 0;
-        bounded([&] { error = ext4_write_file(path, buffer.data(), 0, 50'000, &done); });
-        if (!error) break;
+        const std::vector<u8> before = victim.card.disk.data;
+        if (victim.write(path)) break;
         refused++;
         ASSERT_FALSE(victim.touched(before)) << path << console_output;
       }
-      console_output.clear();
     }
     EXPECT_GT(refused, 5);
   }
+}
+
+TEST(Ext4Damage, JournalsToBeReplayed) {
+  Victim victim{"-t ext4 -b 1024 -J size=1 -O ^metadata_csum"};
+  FakeDisk &disk = victim.card.disk;
+  disk.blocks_written = 0;
+  ASSERT_TRUE(victim.write("/boot/kernel"));
+  ulong all = disk.blocks_written;
+  disk.data = victim.sound;
+  disk.power_lasts = all - 6;  // in the middle of what the journal protects
+  ASSERT_FALSE(victim.write("/boot/kernel"));
+  disk.power_lasts = ~0ul;
+  victim.sound = disk.data;
+  victim.structures.clear();
+  for (size_t block = 0; block < victim.card.volume().size() / kBlock; block++) {
+    const u8 magic[] = {0xc0, 0x3b, 0x39, 0x98};
+    if (!memcmp(&victim.card.volume()[block * kBlock], magic, sizeof magic)) victim.structures.push_back(block);
+  }
+  ASSERT_GE(victim.structures.size(), 3u);
+
+  std::mt19937 random{12};
+  int refused = 0;
+  for (int round = 0; round < 100; round++) {
+    SCOPED_TRACE(round);
+    victim.damage(random);
+    victim.read_all();
+    const std::vector<u8> before = disk.data;
+    console_output.clear();
+    if (victim.write("/boot/new")) continue;
+    refused++;
+    bool replayed = console_output.find("Journal Scan Completed\n") != std::string::npos;
+    EXPECT_TRUE(replayed || disk.data == before) << console_output;
+  }
+  EXPECT_GT(refused, 5);
 }
 
 }  // namespace
