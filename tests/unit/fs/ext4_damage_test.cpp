@@ -145,8 +145,8 @@ TEST(Ext4Damage, JournalsToBeReplayed) {
     console_output.clear();
     if (victim.write("/boot/new")) continue;
     refused++;
-    bool replayed = console_output.find("Journal Scan Completed\n") != std::string::npos;
-    EXPECT_TRUE(replayed || disk.data == before) << console_output;
+    bool recovered = console_output.find("Journal Recovery Completed\n") != std::string::npos;
+    EXPECT_TRUE(recovered || disk.data == before) << console_output;
   }
   EXPECT_GT(refused, 5);
 }
