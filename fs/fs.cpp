@@ -44,10 +44,18 @@ T *fail(int error) {
   return nullptr;
 }
 
+// Streams stay open while commands and applications run, which can take a disk away.
+bool device_present(const fs_dir_stream &dirs) {
+  udevice *dev;
+  return !dirs.desc || (!blk_find_device(dirs.interface, dirs.devnum, &dev) && device_active(dev) &&
+                        uclass_plat<blk_desc>(dev) == dirs.desc);
+}
+
 }  // namespace
 
 int fs_set_blk_dev(const char *ifname, const char *dev_part_str, int fstype) {
   int part = part_get_info_by_dev_and_name_or_num(ifname, dev_part_str, &fs_dev_desc, &fs_partition, 1);
+  fs_close();  // what somebody may have left open
   if (part < 0) return -1;
   for (const fstype_info &row : fs_types()) {
     if (fstype != FS_TYPE_ANY && row.fstype != FS_TYPE_ANY && row.fstype != fstype) continue;
@@ -61,6 +69,7 @@ int fs_set_blk_dev_with_part(blk_desc *desc, int part) {
   disk_partition partition;
   int error = part < 1 ? part_get_info_whole_disk(desc, &partition) : part_get_info(desc, part, &partition);
   if (error) return error;
+  fs_close();
   fs_dev_desc = desc;
   fs_partition = partition;
   for (const fstype_info &row : fs_types()) {
@@ -129,10 +138,15 @@ fs_dir_stream *fs_opendir(const char *filename) {
   dirs->desc = fs_dev_desc;
   dirs->part = fs_dev_part;
   dirs->type = &row;
+  if (fs_dev_desc) {
+    dirs->interface = fs_dev_desc->uclass_id;
+    dirs->devnum = fs_dev_desc->devnum;
+  }
   return dirs;
 }
 
 fs_dirent *fs_readdir(fs_dir_stream *dirs) {
+  if (!device_present(*dirs)) return fail<fs_dirent>(-ENODEV);
   fs_dirent *entry = nullptr;
   int error = dirs->type->readdir(dirs, &entry);
   return error ? fail<fs_dirent>(error) : entry;

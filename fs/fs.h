@@ -64,6 +64,8 @@ struct fs_dir_stream {
   blk_desc *desc;
   int part;
   const fstype_info *type;  // whose stream it is
+  uclass_id interface;      // these two tell whether the device is still there
+  int devnum;
 };
 
 fs_dir_stream *fs_opendir(const char *filename);

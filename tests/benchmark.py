@@ -33,18 +33,47 @@ def instructions(build, folder, command, file=None, tree=None, card=None):
         return {name: int(count) for name, count, _ in (line.rsplit(maxsplit=2) for line in stats.readlines()[1:])}
 
 
-def files(build, folder):
+def ext4_file(build, folder):
     """What finding and joining the blocks of a file costs on top of their transfer."""
-    for name, commands in (
-            ("ext4", ["mke2fs -q -F -t ext4 -O ^metadata_csum -d {0}/files {0}/card 64M"]),
-            ("FAT", ["truncate -s 64M {0}/card", "mkfs.vfat {0}/card", "mcopy -i {0}/card {0}/files/Image ::Image"])):
-        if os.path.exists(f"{folder}/card"):
-            os.remove(f"{folder}/card")
-        for command in commands:
-            subprocess.run(command.format(folder).split(), check=True, stdout=subprocess.DEVNULL)
-        transfer = instructions(build, folder, f"mmc dev 0; mmc read {SOURCE:x} 0 {SIZE // 512:x}", card="card")["end"]
-        count = instructions(build, folder, f"mmc dev 0; load mmc 0:0 {SOURCE:x} Image", card="card")["end"] - transfer
-        print(f"{name + ' file':12} {count / SIZE:8.3f} instructions per byte, without the transfer")
+    subprocess.run(f"mke2fs -q -F -t ext4 -O ^metadata_csum -d {folder}/files {folder}/card 64M".split(), check=True)
+    transfer = instructions(build, folder, f"mmc dev 0; mmc read {SOURCE:x} 0 {SIZE // 512:x}", card="card")["end"]
+    count = instructions(build, folder, f"mmc dev 0; load mmc 0:0 {SOURCE:x} Image", card="card")["end"] - transfer
+    print(f"ext4 load    {count / SIZE:8.3f} instructions per byte, without the transfer")
+
+
+def make_fat_card(folder, clusters, size, names):
+    """An SD card with a FAT volume that holds a file and a directory of many names."""
+    with open(f"{folder}/contents", "wb") as file:
+        file.write(bytes(size))
+    # Tools take minutes for such a directory, so it is written as a file whose entry is changed afterwards.
+    with open(f"{folder}/names", "wb") as file:
+        file.write(b"".join(b"%08dTXT\x20" % number + bytes(20) for number in range(names)) + bytes(32))
+    card = f"{folder}/fat"
+    for command in (f"rm -f {card}", f"truncate -s 300M {card}", f"mkfs.vfat -F 32 -s {clusters} {card}",
+                    f"mcopy -i {card} {folder}/contents {folder}/names ::"):
+        subprocess.run(command.split(), check=True, stdout=subprocess.DEVNULL)
+    with open(card, "r+b") as file:
+        start = file.read(8 << 20)
+        entry = start.index(b"NAMES      \x20")
+        file.seek(entry)
+        file.write(b"NAMES      \x10" + start[entry + 12:entry + 28] + bytes(4))
+
+
+def fat_files(build, folder):
+    """The same for FAT volumes: twice the size must not cost more than twice as much."""
+    for clusters, size, names in ((1, 32 << 20, 5000), (1, 64 << 20, 10000), (8, 64 << 20, 10000)):
+        make_fat_card(folder, clusters, size, names)
+
+        def count(command):
+            return instructions(build, folder, f"mmc dev 0; {command}", card="fat")["end"]
+        blocks, volume = size // 512, f"{size >> 20} MiB, clusters of {clusters * 512} bytes"
+        for name, file, transfer in (("load", "contents", f"mmc read {SOURCE:x} 0 {blocks:x}"),
+                                     ("save", f"new {size:x}", f"mmc write {SOURCE:x} 70000 {blocks:x}")):
+            cost = (count(f"{name} mmc 0 {SOURCE:x} {file}") - count(transfer)) / size
+            print(f"FAT {name}     {cost:8.3f} instructions per byte, without the transfer ({volume})")
+        nothing = count("true")
+        for name, command in (("FAT ls", "ls mmc 0 names"), ("FAT new file", f"save mmc 0 {SOURCE:x} names/new 1")):
+            print(f"{name:12} {(count(command) - nothing) // names:8} instructions per name, of {names}")
 
 
 def main():
@@ -73,7 +102,8 @@ def main():
             print(f"{name:12} {count / SIZE:8.3f} instructions per byte")
         os.mkdir(f"{folder}/files")
         os.link(f"{folder}/Image", f"{folder}/files/Image")
-        files(build, folder)
+        ext4_file(build, folder)
+        fat_files(build, folder)
         points = instructions(build, folder, f"booti {SOURCE:x} - {TREE:x}", "Image", "tree")
         print(f"booti        {points['hand-over'] - points['prompt']:,} instructions to the hand-over of a 30 MiB kernel")
 

@@ -2,48 +2,30 @@
 #include <algorithm>
 
 #include "common/console/log.h"
+#include "common/events/cyclic.h"
 #include "fs/fat/volume.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
 namespace {
 
-constexpr u32 kEntryMask32 = 0x0fffffff;  // the other bits belong to nobody and are kept
-
 u32 end_mark(uint fat_bits) { return fat_bits == 32 ? kEndOfChain : (1u << fat_bits) - 1; }
 
 }  // namespace
 
-int AllocationTable::load(u32 window) {
-  if (window == number_) return 0;
+int AllocationTable::load(u32 cluster) {
   if (int error = flush()) return error;
-  u32 size = kWindowSectors * volume_.sector_size;
-  if (!window_) window_ = allocate_blocks(volume_.device, kWindowSectors);
+  if (!window_) window_ = allocate_blocks(volume_.device, sectors_);
   if (!window_) return -ENOMEM;
-  number_ = ~0u;
+  schedule();
+  u32 in_window = sectors_ * volume_.sector_size * 8 / volume_.fat_bits, window = cluster / in_window;
   entries_ = 0;
-  u32 first = window * kWindowSectors, sectors = std::min(kWindowSectors, volume_.fat_length - first);
-  if (!volume_.read(volume_.fat_start + first, 0, sectors * volume_.sector_size, window_.get())) return -EIO;
-  number_ = window;
-  entries_ = size * 8 / volume_.fat_bits;
-  first_entry_ = window * entries_;
+  first_sector_ = window * sectors_;
+  u64 size = u64(std::min(sectors_, volume_.fat_length - first_sector_)) * volume_.sector_size;
+  if (!volume_.read(volume_.fat_start + first_sector_, 0, size, window_.get())) return -EIO;
+  first_entry_ = window * in_window;
+  entries_ = in_window;
   return 0;
-}
-
-std::expected<u32, int> AllocationTable::get(u32 cluster) {
-  if (cluster - first_entry_ >= entries_) {
-    u32 in_window = kWindowSectors * volume_.sector_size * 8 / volume_.fat_bits;
-    if (int error = load(cluster / in_window)) return std::unexpected{error};
-  }
-  u32 index = cluster - first_entry_;
-  switch (volume_.fat_bits) {
-    case 32: return reinterpret_cast<const le32 *>(window_.get())[index] & kEntryMask32;
-    case 16: return reinterpret_cast<const le16 *>(window_.get())[index];
-    default: {
-      u32 pair = *reinterpret_cast<const le16 *>(&window_[index * 3 / 2]);
-      return index & 1 ? pair >> 4 : pair & 0xfff;
-    }
-  }
 }
 
 int AllocationTable::set(u32 cluster, u32 value) {
@@ -52,10 +34,10 @@ int AllocationTable::set(u32 cluster, u32 value) {
   u32 index = cluster - first_entry_, offset = index * volume_.fat_bits / 8, width = volume_.fat_bits == 32 ? 4 : 2;
   value &= end_mark(volume_.fat_bits);
   if (volume_.fat_bits == 32) {
-    auto &entry = reinterpret_cast<le32 *>(window_.get())[index];
-    entry = (entry & ~kEntryMask32) | value;
+    le32 &all_bits = entry<le32>(index);
+    all_bits = (all_bits & ~kEntryMask32) | value;
   } else if (volume_.fat_bits == 16) {
-    reinterpret_cast<le16 *>(window_.get())[index] = u16(value);
+    entry<le16>(index) = u16(value);
   } else {
     auto &pair = *reinterpret_cast<le16 *>(&window_[offset]);
     pair = u16(index & 1 ? (pair & 0x000f) | value << 4 : (pair & 0xf000) | value);
@@ -72,7 +54,7 @@ int AllocationTable::flush() {
     if (int error = forget_free_count()) return error;
     free_count_forgotten_ = true;
   }
-  u32 sector = number_ * kWindowSectors + dirty_start_;
+  u32 sector = first_sector_ + dirty_start_;
   for (u32 copy = volume_.fats; copy--;) {
     u64 start = volume_.fat_start + u64(copy) * volume_.fat_length + sector;
     if (!volume_.write(start, dirty_end_ - dirty_start_, &window_[dirty_start_ * volume_.sector_size])) return -EIO;
@@ -96,12 +78,10 @@ int AllocationTable::forget_free_count() {
   return volume_.write(sector, 1, buffer.get()) ? 0 : -EIO;
 }
 
-std::expected<u32, int> AllocationTable::next(u32 cluster) {
-  auto value = get(cluster);
-  if (!value || volume_.is_cluster(*value)) return value;
+std::expected<u32, int> AllocationTable::check_end(u32 value) const {
   // The mark of a bad sector ends a chain, too.
-  if (*value >= end_mark(volume_.fat_bits) - 8) return 0;
-  log_err(LOGC_FS, "Invalid FAT entry: %#08x\n", *value);
+  if (value >= end_mark(volume_.fat_bits) - 8) return 0;
+  log_err(LOGC_FS, "Invalid FAT entry: %#08x\n", value);
   return std::unexpected{-EIO};
 }
 

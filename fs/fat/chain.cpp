@@ -60,23 +60,20 @@ int check_chain(const Volume &volume, AllocationTable &table, u32 first) {
 
 std::expected<u32, int> allocate_chain(const Volume &volume, AllocationTable &table, u64 count, u32 after) {
   if (!count) return 0;
-  u32 start = std::max(after + 1, kFirstAllocated);
-  auto end = find_free(volume, table, start, count);
-  if (end && !*end) {
-    start = kFirstAllocated;
-    end = find_free(volume, table, start, count);
-  }
+  auto end = find_free(volume, table, std::max(after + 1, kFirstAllocated), count);
+  if (end && !*end && after) end = find_free(volume, table, kFirstAllocated, count);
   if (!end) return end;
   if (!*end) return std::unexpected{-ENOSPC};
 
   // From behind, the value of each entry is known when its turn comes.
   u32 first = kEndOfChain;
-  for (u32 cluster = *end; cluster-- > start;) {
-    auto value = table.get(cluster);
+  for (u32 cluster = *end; count;) {
+    auto value = table.get(--cluster);
     if (!value) return value;
     if (*value != kFreeCluster) continue;
     if (int error = table.set(cluster, first)) return std::unexpected{error};
     first = cluster;
+    --count;
   }
   if (int error = table.flush()) return std::unexpected{error};
   return first;

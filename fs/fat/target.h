@@ -12,7 +12,7 @@ void set_first_cluster(dir_entry &record, u32 cluster);
 
 struct Target {
   Volume volume;
-  AllocationTable table{volume};
+  AllocationTable table{volume, AllocationTable::kWriterSectors};
   dir_entry directory;    // in which it lies
   std::string_view name;  // points into the path
   DirectoryEntry entry;   // as find() has found it

@@ -41,15 +41,26 @@ int read_bootsectandvi(Volume &volume);
 // What a chain of clusters ends with, and the value of a free cluster.
 constexpr u32 kEndOfChain = 0x0fffffff, kFreeCluster = 0;
 
-// The allocation table, seen through a window of a few sectors.
+// The allocation table, seen through a window of some sectors.
 class AllocationTable {
  public:
-  explicit AllocationTable(const Volume &volume) : volume_{volume} {}
+  // Windows are a multiple of 3 sectors long, so that entries of 12 bits don't cross their ends. Readers jump about and
+  // profit from the block cache, which keeps pieces of this size; who searches and writes moves along the table.
+  static constexpr u32 kReaderSectors = 6, kWriterSectors = 48;
+  explicit AllocationTable(const Volume &volume, u32 sectors = kReaderSectors) : volume_{volume}, sectors_{sectors} {}
 
   // What stands in the table for this cluster: a cluster, kFreeCluster, or a value that is_cluster() denies.
-  std::expected<u32, int> get(u32 cluster);
+  std::expected<u32, int> get(u32 cluster) {
+    if (cluster - first_entry_ >= entries_) {
+      if (int error = load(cluster)) return std::unexpected{error};
+    }
+    return at(cluster - first_entry_);
+  }
   // The cluster that follows in a chain, 0 behind the last. A damaged chain is an error, which is reported.
-  std::expected<u32, int> next(u32 cluster);
+  std::expected<u32, int> next(u32 cluster) {
+    auto value = get(cluster);
+    return !value || volume_.is_cluster(*value) ? value : check_end(*value);
+  }
   // The change reaches the disk when another window is needed, or with flush().
   int set(u32 cluster, u32 value);
   int flush();
@@ -62,16 +73,27 @@ class AllocationTable {
   std::expected<Run, int> run(u32 first, u32 most);
 
  private:
-  int load(u32 window);
-  bool end_of_chain(u32 value) const;
+  template <class T>
+  T &entry(u32 index) const {
+    return *static_cast<T *>(__builtin_assume_aligned(&window_[index * sizeof(T)], sizeof(T)));
+  }
+  u32 at(u32 index) const {
+    if (volume_.fat_bits == 32) return entry<le32>(index) & kEntryMask32;
+    if (volume_.fat_bits == 16) return entry<le16>(index);
+    u32 pair = *reinterpret_cast<const le16 *>(&window_[index * 3 / 2]);
+    return index & 1 ? pair >> 4 : pair & 0xfff;
+  }
+  int load(u32 cluster);
+  std::expected<u32, int> check_end(u32 value) const;
   int forget_free_count();
 
-  static constexpr u32 kWindowSectors = 6;  // a multiple of 3: entries of 12 bits don't cross its end
+  static constexpr u32 kEntryMask32 = 0x0fffffff;  // the other bits belong to nobody and are kept
 
   const Volume &volume_;
+  const u32 sectors_;
   HeapPtr<u8> window_;
-  u32 number_ = ~0u;
-  u32 first_entry_ = 0, entries_ = 0;      // in the window
+  u32 first_sector_ = 0;                   // of the window, in the table
+  u32 first_entry_ = 0, entries_ = 0;      // in the window; none before the first use
   u32 dirty_start_ = ~0u, dirty_end_ = 0;  // sectors of the window
   bool free_count_forgotten_ = false;
 };

@@ -7,8 +7,10 @@
 #include <gtest/gtest.h>
 
 #include "common/global_data.h"
+#include "device_tree.h"
 #include "driver_model.h"
 #include "drivers/core/device.h"
+#include "drivers/core/ofnode.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
@@ -30,6 +32,9 @@ bool started_driver_model;
 
 udevice *create_parent(const char *driver) {
   if (!gd->dm_root) {
+    static auto empty_tree = compile_tree("");
+    if (!gd->fdt_blob) gd->fdt_blob = empty_tree.data();
+    oftree_reset();
     EXPECT_EQ(dm_init(false), 0);
     started_driver_model = true;
   }

@@ -6,6 +6,7 @@
 
 #include "fat_card.h"
 #include "fs/fat/directory.h"
+#include "lib/error_codes.h"
 #include "platform.h"
 
 namespace tarn {
@@ -26,7 +27,7 @@ class FatKinds : public testing::TestWithParam<Kind> {};
 INSTANTIATE_TEST_SUITE_P(, FatKinds, testing::ValuesIn(kKinds));
 
 // Smaller than a FAT32 volume of other systems, so that it can be checked often.
-constexpr Kind kSmallKinds[] = {{"-F 12 -s 1", 1000}, {"-F 16 -s 2", 10000}, {"-F 32 -s 1", 2000}};
+constexpr Kind kSmallKinds[] = {{"-F 12 -s 1", 1000}, {"-F 16 -s 1", 5000}, {"-F 32 -s 1", 2000}};
 
 class SmallFatKinds : public FatKinds {};
 INSTANTIATE_TEST_SUITE_P(, SmallFatKinds, testing::ValuesIn(kSmallKinds));
@@ -145,6 +146,134 @@ TEST_P(SmallFatKinds, PowerCutsLeaveTheOldOrTheNewState) {
     }
     EXPECT_EQ(card.complaints(), "");
     EXPECT_EQ(describe(card.files()), describe(change.after));
+  }
+}
+
+// What tools see of a short name, and how many records an entry takes.
+TEST(FatNames, NewNamesGetShortNamesOfTheirOwn) {
+  FatCard card{"-F 12 -s 1", 1000};
+  ASSERT_EQ(fat_mkdir("d"), 0);
+  const struct {
+    const char *name, *alias;
+  } cases[] = {
+      {"README.TXT", "README   TXT"},
+      {"Another Name.txt", "ANOTHE~1 TXT"},
+      {"another name 2.txt", "ANOTHE~2 TXT"},
+      {"a+b;c=[d],e.x.c", "A_B_C_~1 C"},
+      {".hidden", "HIDDEN~1"},
+      {"Makefile", "MAKEFI~1"},
+      {"lower.txt", "LOWER    TXT"},
+  };
+  for (const auto &[name, alias] : cases) ASSERT_EQ(card.write(std::string{"d/"} + name, name), 0) << name;
+  std::string listing = card.tool("mdir -i {} ::/d");
+  for (const auto &[name, alias] : cases) {
+    EXPECT_TRUE(listing.find(alias) != listing.npos) << alias << listing;
+    EXPECT_EQ(card.read(std::string{"D/"} + name), name);
+  }
+  for (int i = 3; i < 30; ++i) ASSERT_EQ(card.write("d/another name " + std::to_string(i) + ".txt", ""), 0);
+  EXPECT_EQ(card.read("d/ANOTHE~1.TXT"), "Another Name.txt");
+  EXPECT_EQ(card.complaints(), "");
+
+  EXPECT_EQ(card.write("d/" + std::string(255, 'n'), "longest"), 0);
+  EXPECT_EQ(card.read("d/" + std::string(255, 'N')), "longest");
+  const std::vector<u8> before = card.disk.data;
+  for (std::string name : {std::string(256, 'n'), std::string{"a:b"}, std::string{"tab\t"}, std::string{"what?"}}) {
+    console_output.clear();
+    EXPECT_EQ(card.write("d/" + name, "x"), -EINVAL);
+    EXPECT_EQ(console_output, "FAT: illegal filename (" + name + ")\n");
+  }
+  EXPECT_EQ(card.write("d/  ..  ", "x"), -EINVAL);
+  EXPECT_EQ(fat_unlink("d/.."), -EINVAL);
+  EXPECT_EQ(fat_unlink("/"), -EINVAL);
+  EXPECT_EQ(card.write("d", "x"), -EISDIR);
+  EXPECT_EQ(card.write("nowhere/x", "x"), -ENOENT);
+  EXPECT_EQ(card.write("d/README.TXT/x", "x"), -ENOTDIR);
+  EXPECT_EQ(card.write("d/new", "x", 1), -EINVAL);
+  EXPECT_EQ(card.write("d/README.TXT", "x", 11), -EINVAL);
+  EXPECT_EQ(fat_mkdir("D/Readme.txt"), -EEXIST);
+  EXPECT_EQ(fat_unlink("d"), -EINVAL);
+  EXPECT_TRUE(card.disk.data == before);
+}
+
+// Slots that old tools leave behind must not hide the file that follows them, nor may other people's characters be
+// taken for ours when something is overwritten.
+TEST(FatNames, StraySlotsAndForeignCharacters) {
+  FatCard card{"-F 12 -s 1 -r 64", 1000};
+  card.put({{"a long name", "old"}, {"\u0162hree.txt", "foreign"}});
+  u8 *root = card.volume();
+  while (memcmp(root, "ALONGN~1", 8)) root += 32;
+  root[0] = 'B';  // as renamed by a tool that knows nothing of long names
+  EXPECT_EQ(card.read("BLONGN~1"), "old");
+  EXPECT_EQ(card.write("blongn~1", "new"), 0);
+  EXPECT_EQ(card.files().size(), 2u);
+  EXPECT_EQ(card.read("bhree.txt"), "foreign");
+  EXPECT_EQ(card.write("bhree.txt", "mine"), 0);
+  EXPECT_EQ(card.read("bhree.txt"), "mine");
+  EXPECT_EQ(fat_unlink("bhree.txt"), 0);
+  EXPECT_EQ(fat_unlink("bhree.txt"), -ENOENT);
+  EXPECT_EQ(card.read("bhree.txt"), "foreign");
+}
+
+TEST(FatSpace, FullVolumesRefuseAndKeepWhatTheyHold) {
+  FatCard card{"-F 16 -s 1 -r 32", 6000};
+  std::string old = sample(2'000'000, 1);
+  ASSERT_EQ(card.write("old", old), 0);
+  console_output.clear();
+  const std::vector<u8> before = card.disk.data;
+  EXPECT_EQ(card.write("new", sample(1'500'000, 2)), -EIO);
+  EXPECT_EQ(card.write("old", sample(1'500'000, 2)), -EIO);
+  EXPECT_EQ(card.write("old", sample(1'500'000, 2), -1), -EIO);
+  EXPECT_EQ(console_output.substr(0, 54), "Error: no space left: 1500000\nError: writing contents\n");
+  EXPECT_TRUE(card.disk.data == before);
+  // The last cluster can be used, too.
+  size_t room = 0;
+  while (card.write("filler" + std::to_string(room), sample(1024, 3)) == 0) ++room;
+  EXPECT_EQ(room, 15u);  // the root directory is full: two records each
+  ASSERT_EQ(fat_mkdir("d"), -ENOSPC);
+  EXPECT_EQ(card.complaints(), "");
+  EXPECT_TRUE(card.read("old") == old);
+}
+
+// Bytes of the structures are changed at random. Whatever then happens must end, with all memory accesses in bounds,
+// and reading must not write.
+TEST_P(SmallFatKinds, DamagedVolumesAreSurvived) {
+  FatCard card{GetParam().options, GetParam().blocks};
+  for (const char *directory : {"a", "a/b"}) ASSERT_EQ(fat_mkdir(directory), 0);
+  for (int i = 0; i < 12; ++i) ASSERT_EQ(card.write("a/b/some longer name " + std::to_string(i), sample(700, i)), 0);
+  const std::vector<u8> sound = card.disk.data;
+  std::vector<size_t> used;  // places worth changing
+  for (size_t i = 0; i < sound.size(); ++i) {
+    if (sound[i] && sound[i] != 0xa5 && (i < 9 * 512 || (i * 2654435761u >> 16) % 64 == 0)) used.push_back(i);
+  }
+  std::mt19937 random{7};
+  for (int round = 0; round < 400; ++round) {
+    card.disk.data = sound;
+    for (unsigned changes = 1 + random() % 4; changes; --changes) {
+      u8 values[] = {0, 1, 2, 0xff, 0x80, u8(random())};
+      card.disk.data[used[random() % used.size()]] = values[random() % 6];
+    }
+    card.restore(card.disk.data);
+    disk_partition partition{.start = FatCard::kStart, .size = GetParam().blocks, .blksz = 512};
+    if (fat_set_blk_dev(&card.disk.device, &partition)) continue;
+    card.disk.blocks_written = 0;
+    fat_exists("a/b/some longer name 5");
+    card.read("a/b/some longer name 5", 0, 2000);
+    fs_dir_stream *stream;
+    for (const char *directory : {"/", "a/b"}) {
+      if (fat_opendir(directory, &stream)) continue;
+      for (fs_dirent *entry; !fat_readdir(stream, &entry);) card.read(entry->name, 0, 600);
+      fat_closedir(stream);
+    }
+    ASSERT_EQ(card.disk.blocks_written, 0u);
+    loff_t done;
+    char data[3000] = "data";
+    file_fat_write_at("a/b/new one", 0, data, sizeof data, &done);
+    file_fat_write_at("a/b/some longer name 3", 0, data, sizeof data, &done);
+    file_fat_write_at("a/b/some longer name 4", -1, data, sizeof data, &done);
+    fat_unlink("a/b/some longer name 7");
+    fat_mkdir("a/c");
+    console_output.clear();
+    ASSERT_TRUE(card.neighbours_untouched()) << round;
   }
 }
 
