@@ -41,11 +41,10 @@ TEST_F(FileCommands, LoadListAndSave) {
   EXPECT_EQ(session.run_ok("load mmc 0 90000000 numbers").find("48888 bytes read in "), 0u);
   auto loaded = session.memory(0x90000000, numbers.size());
   EXPECT_TRUE(std::ranges::equal(loaded, std::as_bytes(std::span(numbers))));
-  EXPECT_EQ(session
-                .run_ok("setenv bootfile /BOOT/a\\ long\\ name.txt; setenv loadaddr 91000000; load mmc 0;"
-                        "echo $fileaddr $filesize; size mmc 0 numbers; echo $filesize")
-                .substr(0, 21),
-            "1000 bytes read in 0 ");
+  std::string defaults = session.run_ok(
+      "setenv bootfile /BOOT/a\\ long\\ name.txt; setenv loadaddr 91000000; load mmc 0; echo $fileaddr $filesize;"
+      "size mmc 0 numbers; echo $filesize");
+  EXPECT_TRUE(defaults.starts_with("1000 bytes read in ") && defaults.ends_with("\n91000000 3e8\nbef8\n")) << defaults;
   // Neither address nor size of this one suits direct transfers.
   session.run_ok("load mmc 0 92000003 numbers 1001 7");
   EXPECT_EQ(session.run_ok("cmp.b 90000007 92000003 1001"), "Total of 4097 byte(s) were the same\n");
