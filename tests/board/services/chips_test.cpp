@@ -44,6 +44,32 @@ TEST(I2cBusTest, DisturbancesAreReported) {
   EXPECT_EQ(session.run_command("i2c md 57 0 1"), "0000: ff    .\n");
 }
 
+// A chip that was interrupted in a read lets go of the data line when it has been clocked through.
+TEST(I2cBusTest, AStuckChipIsClockedThrough) {
+  const std::string lines = "&{/soc@0/pinctrl@44240000/gpio@44250000}";
+  Session session({.tree = board_tree_with("soc@0 { pinctrl@44240000 { bus_lines: i2c2-gpio {}; };"
+                                           "bus@42080000 { i2c@40130000 { gpios = <" +
+                                           lines + " 5 7>, <" + lines +
+                                           " 4 7>;"
+                                           "pinctrl-names = \"gpio\"; pinctrl-0 = <&bus_lines>; }; }; };")});
+  session.boot_to_prompt();
+  simboard::Gpio &bank = session.board().gpio('B');
+  constexpr unsigned kData = 5, kClock = 4;
+  bank.add_resistor(kData, true);
+  bank.add_resistor(kClock, true);
+  session.run_ok("i2c dev 1");
+  bank.drive(kData, false);
+  int pulses = 0;
+  bank.changed = [&](unsigned line, bool level) {
+    if (line == kClock && level && ++pulses == 4) bank.drive(kData, std::nullopt);
+  };
+  session.run_command("i2c reset");
+  EXPECT_GE(pulses, 4);
+  EXPECT_LE(pulses, 6);
+  EXPECT_TRUE(bank.level(kData));
+  EXPECT_TRUE(bank.level(kClock));
+}
+
 TEST(RandomNumberTest, SurvivesSeedErrors) {
   Session session = Session::booted();
   session.run_ok("rng 0 8");
