@@ -38,7 +38,8 @@ int Target::open_for_new(const char *path) {
 int Target::add(dir_entry record, u32 start) {
   set_first_cluster(record, start);
   int error = add_entry(volume, table, directory, name, record);
-  if (error) release(start);
+  // After a failed transfer nobody knows whether the entry is on the disk; then the clusters must stay its own.
+  if (error && error != -EIO) release(start);
   return error;
 }
 

@@ -60,7 +60,8 @@ int fat_set_blk_dev(blk_desc *dev_desc, disk_partition *info) {
   cur_dev = nullptr;
   cur_part_info = *info;
   alignas(64) u8 sector[kLargestSector];
-  if (dev_desc->blksz > sizeof sector || blk_dread(dev_desc, info->start, 1, sector) != 1) return -1;
+  if (dev_desc->blksz < 512 || dev_desc->blksz > sizeof sector || blk_dread(dev_desc, info->start, 1, sector) != 1)
+    return -1;
   bool signature = sector[510] == 0x55 && sector[511] == 0xaa;
   bool fat = !memcmp(sector + kVolumeInfoOffset + offsetof(volume_info, fs_type), "FAT", 3) ||
              !memcmp(sector + kVolumeInfoOffset32 + offsetof(volume_info, fs_type), "FAT32", 5);

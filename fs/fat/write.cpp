@@ -109,6 +109,7 @@ int append(const Volume &volume, AllocationTable &table, const Contents &content
   for (u64 i = 0; i < clusters; ++i) {
     auto following = table.next(last);
     if (!following) return following.error();
+    if (!*following) return -EIO;  // shorter than the entry says
     last = *following;
   }
   u64 more = contents.total() > room ? contents.total() - room : 0;

@@ -234,6 +234,19 @@ TEST(FatSpace, FullVolumesRefuseAndKeepWhatTheyHold) {
   EXPECT_TRUE(card.read("old") == old);
 }
 
+TEST(FatSpace, NothingIsAppendedToAFileWithoutItsClusters) {
+  FatCard card{"-F 12 -s 1", 1000};
+  ASSERT_EQ(card.write("SHORT.TXT", sample(600, 1)), 0);
+  u8 *entry = card.volume();
+  while (memcmp(entry, "SHORT   TXT", 11)) entry += 32;
+  entry[29] = 0x20;  // 8 KiB and more
+  card.restore(std::vector<u8>{card.disk.data});
+  const std::vector<u8> before = card.disk.data;
+  EXPECT_EQ(card.write("short.txt", "more", -1), -EIO);
+  EXPECT_TRUE(card.disk.data == before);
+  EXPECT_EQ(card.read("short.txt"), "error -1");
+}
+
 // Bytes of the structures are changed at random. Whatever then happens must end, with all memory accesses in bounds,
 // and reading must not write.
 TEST_P(SmallFatKinds, DamagedVolumesAreSurvived) {
