@@ -10,6 +10,7 @@
 
 #include "simboard/device_tree.h"
 #include "simboard/media/i2c_eeprom.h"
+#include "simboard/media/user_network.h"
 #include "simboard/soc/register_block.h"
 
 namespace tarn::simboard {
@@ -75,7 +76,7 @@ Board::Board(BoardOptions options)
   auto watchdog_service = std::make_unique<WatchdogService>(clock);
   secure_watchdog = watchdog_service.get();
   firmware.add(std::move(watchdog_service));
-  clock.set_alarm([this] { return look_at_watchdogs(); });
+  clock.set_alarm([this] { return std::min(look_at_watchdogs(), ethernet.attend()); });
   rules.set_found([this](std::string &report, std::optional<uint64_t> where) {
     uint64_t pc = link_address(cpu.accessing_instruction(rules.access() ? rules.access() : where));
     if (where) report += ", address " + hex(*where);
@@ -93,8 +94,8 @@ Board::Board(BoardOptions options)
   scmi_mailbox = mailbox.get();
   firmware.add(std::move(mailbox));
   add_secure_os();
-  for (Peripheral *peripheral :
-       std::initializer_list<Peripheral *>{&bsec, &tamp, &rifsc, &rcc, &syscfg, &sram, &rng, &rtc, &watchdog, &ipcc})
+  for (Peripheral *peripheral : std::initializer_list<Peripheral *>{&bsec, &tamp, &rifsc, &rcc, &syscfg, &sram, &rng,
+                                                                    &rtc, &watchdog, &ipcc, &ethernet})
     attach(*peripheral);
   for (auto &[name, base] : kUsarts) {
     auto port = std::make_unique<Usart>(name, base, kUsartClock, clock);
@@ -119,6 +120,7 @@ Board::Board(BoardOptions options)
     card_slots_.push_back(std::make_unique<Sdmmc>(name, base, kCardClock, clock, bus, power));
     attach(*card_slots_.back());
   }
+  ethernet.plug_into(std::make_shared<UserNetwork>());
   power.set_cut_handler([this] { cpu.request_stop(); });
   i2c(1).connect(std::make_unique<I2cEeprom>(0x50, I2cEeprom::kLarge, clock));
   i2c(1).connect(std::make_unique<I2cEeprom>(0x57, I2cEeprom::kSmall, clock));

@@ -22,6 +22,7 @@
 #include "simboard/rules.h"
 #include "simboard/soc/bsec.h"
 #include "simboard/soc/coprocessor.h"
+#include "simboard/soc/ethernet_mac.h"
 #include "simboard/soc/gpio.h"
 #include "simboard/soc/i2c.h"
 #include "simboard/soc/ipcc.h"
@@ -99,6 +100,7 @@ class Board {
   Bus bus;
   PowerSupply power;  // of the storage media; a cut stops the board
   Coprocessor coprocessor{bus};
+  EthernetMac ethernet{"eth1", 0x482c0000, clock, bus, rcc, syscfg};
 
   Usart &console() { return usart(0x400e0000); }
   Usart &usart(uint64_t base) { return *usarts_.at(base); }
