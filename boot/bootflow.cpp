@@ -68,6 +68,7 @@ int search(bootflow_iter *iter, bootflow *bflow) {
   for (;;) {
     iter->err = check(iter, bflow);
     if (!iter->err) return 0;
+    if (iter->err == -ENODEV) iter->err = -ESHUTDOWN;  // one medium is missing; the scan goes on with the next
     if (iter->flags & BOOTFLOWIF_ALL && iter->err != -ESHUTDOWN && iter->err != -ENOSYS) return iter->err;
     bootflow_free(bflow);
     if (int error = advance(iter)) {

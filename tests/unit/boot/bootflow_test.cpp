@@ -16,11 +16,13 @@ namespace {
 
 std::string steps;
 int partitions;        // of every device; its last step tells that no more come
+std::string missing;   // the step at which the medium turns out to be gone
 std::string bootable;  // the step at which something is found
 
 int note_step(udevice *dev, bootflow_iter *iter, bootflow *bflow) {
   std::string step = std::string(dev->name) + "/" + std::to_string(iter->part) + "/" + iter->method->name;
   steps += step + " ";
+  if (step == missing) return -ENODEV;
   if (iter->part > partitions) return -ESHUTDOWN;
   iter->max_part = 30;
   bflow->state = BOOTFLOWST_READY;
@@ -53,6 +55,7 @@ class BootflowTest : public DriverModelTest {
   BootflowTest() {
     steps.clear();
     bootable.clear();
+    missing.clear();
     partitions = 0;
     hunts = 0;
     start("");
@@ -90,6 +93,14 @@ TEST_F(BootflowTest, TheScanGoesOnBehindAFind) {
   steps.clear();
   EXPECT_EQ(bootflow_scan_next(&iter, &bflow), -ENODEV);
   EXPECT_EQ(steps, "slow/0/efi slow/0/pxe slow/1/extlinux ");
+}
+
+TEST_F(BootflowTest, AMissingMediumEndsOnlyItsOwnPart) {
+  missing = "fast/0/extlinux";
+  bootable = "slow/0/pxe";
+  EXPECT_EQ(bootflow_scan_first(nullptr, nullptr, &iter, 0, &bflow), 0);
+  EXPECT_EQ(steps, "fast/0/extlinux slow/0/extlinux slow/0/efi slow/0/pxe ");
+  bootflow_free(&bflow);
 }
 
 TEST_F(BootflowTest, FailuresAreReturnedOnDemand) {

@@ -1,12 +1,14 @@
 // Boot menus: what a configuration file means, and which command starts a label. The files are a table in memory.
 #include <cstring>
 #include <map>
+#include <random>
 #include <vector>
 
 #include <gtest/gtest.h>
 #include <libfdt.h>
 
 #include "boot/bootm.h"
+#include "boot/pxe_menu.h"
 #include "boot/pxe_utils.h"
 #include "device_tree.h"
 #include "env/env.h"
@@ -55,11 +57,6 @@ class PxeTest : public testing::Test {
   bool printed(const char *text) { return console_output.find(text) != std::string::npos; }
   std::string address(const char *name) { return env_get(name); }
 
-  std::map<std::string, std::string> files_;
-
- private:
-  EmptyEnvironment environment_;
-  static void place(const char *name, void *buffer) { env_set_hex(name, ulong(buffer)); }
   static int fetch(pxe_context *ctx, const char *path, char *address, ulong *size) {
     auto &files = static_cast<PxeTest *>(ctx->userdata)->files_;
     auto file = files.find(path);
@@ -69,6 +66,11 @@ class PxeTest : public testing::Test {
     return 0;
   }
 
+  std::map<std::string, std::string> files_;
+
+ private:
+  EmptyEnvironment environment_;
+  static void place(const char *name, void *buffer) { env_set_hex(name, ulong(buffer)); }
   alignas(8) char text_[65536], kernel_[256], ramdisk_[256], tree_[65536], overlay_[65536];
 };
 
@@ -143,6 +145,26 @@ TEST_F(PxeTest, DamagedTextIsNeverReadBeyondItsEnd) {
     EXPECT_TRUE(printed(message)) << text << ":\n" << console_output;
   }
   EXPECT_TRUE(boots.empty());
+}
+
+TEST_F(PxeTest, RandomTextDoesNoHarm) {
+  constexpr const char *kPieces[] = {"label",   "menu",   "kernel", "append",  "initrd=",    "include",
+                                     "timeout", "prompt", "fdt",    "default", "title",      "\n",
+                                     "\n",      " ",      "\t",     "#",       "\r",         "x",
+                                     "/a#b",    "-1",     "\xff",   "\1",      "99999999999"};
+  std::mt19937 random{1};
+  for (int run = 0; run < 3000; run++) {
+    std::string text;
+    for (int i = random() % 40; i > 0; i--) text += kPieces[random() % std::size(kPieces)];
+    // Exactly as large as the text, so that the sanitizer sees every step too far.
+    std::vector<char> exact(text.c_str(), text.c_str() + text.size() + 1);
+    pxe_context ctx;
+    ASSERT_EQ(pxe_setup_ctx(&ctx, nullptr, fetch, this, true, "", false), 0);
+    PxeMenu menu;
+    parse_pxefile(&ctx, ulong(exact.data()), &menu.menu);
+    for (pxe_label &label : labels_of(menu.menu)) EXPECT_TRUE(label.name);
+    pxe_destroy_ctx(&ctx);
+  }
 }
 
 TEST_F(PxeTest, AFitImageBringsItsOwnParts) {
