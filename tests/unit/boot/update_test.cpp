@@ -17,9 +17,8 @@
 namespace tarn {
 
 // The flash that the tests of the environment have, its second sector protected.
-static ulong sectors[] = {0x60900000, 0x60940000};
-static u8 protection[] = {0, 1};
-static flash_info_t bank{.size = 0x80000, .sector_count = 2, .start = sectors, .protect = protection};
+static flash_info_t bank{
+    .size = 0x80000, .sector_count = 2, .start = {0x60900000, 0x60940000}, .protect = {0, 1}};
 
 [[gnu::weak]] flash_info_t *addr2info(ulong) { return &bank; }
 [[gnu::weak]] int flash_sect_roundb(ulong *address) {
@@ -111,12 +110,12 @@ TEST_F(UpdateTest, AFailedWriteEndsTheUpdate) {
 TEST_F(UpdateTest, FlashIsProtectedAgainAfterwards) {
   auto fit = package(piece("one", "in flash"));
   EXPECT_EQ(update_tftp(ulong(fit.data()), nullptr, nullptr), 0);
-  EXPECT_EQ(memcmp(reinterpret_cast<void *>(sectors[1]), "in flash", 8), 0);
+  EXPECT_EQ(memcmp(reinterpret_cast<void *>(bank.start[1]), "in flash", 8), 0);
   EXPECT_NE(console_output.find("Un-Protected 1 sectors\nErasing 0x60940000 - 0x6097ffffCopying to flash...done\n"
                                 "Protected 1 sectors\n"),
             std::string::npos)
       << console_output;
-  EXPECT_EQ(protection[1], 1);
+  EXPECT_EQ(bank.protect[1], 1);
 }
 
 TEST_F(UpdateTest, OnlyWholeRequestsAreTaken) {
