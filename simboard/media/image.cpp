@@ -35,6 +35,14 @@ class Descriptor {
   int number_;
 };
 
+void write_blank(const Descriptor &file, const std::filesystem::path &path, uint64_t size, std::byte blank) {
+  const std::vector<std::byte> content(1 << 20, blank);
+  for (uint64_t offset = 0; offset < size; offset += content.size()) {
+    size_t length = std::min<uint64_t>(content.size(), size - offset);
+    if (pwrite(file, content.data(), length, off_t(offset)) != ssize_t(length)) fail(path);
+  }
+}
+
 }  // namespace
 
 struct Image::File {
@@ -46,7 +54,7 @@ struct Image::File {
   }
 };
 
-Image::Image(const std::filesystem::path &path, Changes changes, uint64_t size_if_new)
+Image::Image(const std::filesystem::path &path, Changes changes, uint64_t size_if_new, std::byte blank)
     : write_through_(changes == Changes::kWrittenToFile) {
   file_ = std::make_shared<File>(
       Descriptor(path, (write_through_ ? O_RDWR : O_RDONLY) | (size_if_new ? O_CREAT | O_RDWR : 0)));
@@ -56,6 +64,7 @@ Image::Image(const std::filesystem::path &path, Changes changes, uint64_t size_i
   size_ = uint64_t(status.st_size);
   if (!size_ && size_if_new) {
     if (ftruncate(file, off_t(size_if_new))) fail(path);
+    if (blank != std::byte(0)) write_blank(file, path, size_if_new, blank);
     size_ = size_if_new;
   }
   if (!S_ISREG(status.st_mode) || !size_) throw std::runtime_error(path.string() + " is no image file");

@@ -25,7 +25,7 @@ class Image {
   // Blank, in memory only.
   explicit Image(uint64_t size, std::byte blank = {}) : size_(size), blank_(blank) {}
   // Throws when the file cannot be had. One that does not exist is created blank if a size is given.
-  Image(const std::filesystem::path &path, Changes changes, uint64_t size_if_new = 0);
+  Image(const std::filesystem::path &path, Changes changes, uint64_t size_if_new = 0, std::byte blank = {});
 
   uint64_t size() const { return size_; }
 

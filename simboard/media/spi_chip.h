@@ -8,6 +8,7 @@
 
 #include "simboard/clock.h"
 #include "simboard/media/power_supply.h"
+#include "simboard/rules.h"
 
 namespace tarn::simboard {
 
@@ -39,6 +40,8 @@ class SpiChip {
 
   virtual std::any save() const = 0;
   virtual void restore(const std::any &saved) = 0;
+
+  Rules *rules = nullptr;  // set when it joins the board
 };
 
 }  // namespace tarn::simboard

@@ -57,7 +57,7 @@ struct NorFlash {
 
 constexpr u32 kSpiStart = 0x480000;  // nothing before it is ever asked for
 std::vector<u8> spi_content(2 * kSector);
-NorFlash spi_flash{spi_content};
+NorFlash serial_flash{spi_content};
 
 constexpr ulong kMapped = 0x60900000;
 NorFlash &mapped_flash() {
@@ -76,15 +76,15 @@ std::map<std::string, std::vector<u8>> volumes;  // an empty one cannot be read
 
 int spi_flash_probe_bus_cs(uint, uint, udevice **) { return 0; }
 int spi_flash_read_dm(udevice *, u32 offset, size_t length, void *buffer) {
-  memcpy(buffer, &spi_flash.bytes[offset - kSpiStart], length);
+  memcpy(buffer, &serial_flash.bytes[offset - kSpiStart], length);
   return 0;
 }
 int spi_flash_write_dm(udevice *, u32 offset, size_t length, const void *buffer) {
-  spi_flash.write(offset - kSpiStart, buffer, length);
+  serial_flash.write(offset - kSpiStart, buffer, length);
   return 0;
 }
 int spi_flash_erase_dm(udevice *, u32 offset, size_t length) {
-  spi_flash.erase(offset - kSpiStart, length);
+  serial_flash.erase(offset - kSpiStart, length);
   return 0;
 }
 void *env_sf_get_env_addr() { return nullptr; }
@@ -130,7 +130,7 @@ struct Contents {
 
 struct FlashStorage : testing::TestWithParam<env_location> {
   void SetUp() override {
-    std::ranges::fill(spi_flash.bytes, 0xff);
+    std::ranges::fill(serial_flash.bytes, 0xff);
     std::ranges::fill(mapped_flash().bytes, 0xff);
     volumes.clear();
     power = {};
@@ -190,14 +190,14 @@ TEST_P(FlashStorage, APowerCutLeavesOldOrNewSettings) {
 TEST_P(FlashStorage, TheRestOfTheSectorStays) {
   constexpr char kNeighbour[] = "somebody else's";
   loaded_version();
-  for (NorFlash *flash : {&spi_flash, &mapped_flash()}) {
+  for (NorFlash *flash : {&serial_flash, &mapped_flash()}) {
     for (size_t sector : {size_t{0}, kSector}) {
       memcpy(&flash->bytes[sector + kEnvironmentSize], kNeighbour, sizeof kNeighbour);
       memcpy(&flash->bytes[sector + kSector - sizeof kNeighbour], kNeighbour, sizeof kNeighbour);
     }
   }
   for (int i = 0; i < 3; i++) ASSERT_EQ(save("x"), 0);
-  for (NorFlash *flash : {&spi_flash, &mapped_flash()}) {
+  for (NorFlash *flash : {&serial_flash, &mapped_flash()}) {
     for (size_t sector : {size_t{0}, kSector}) {
       EXPECT_STREQ(reinterpret_cast<char *>(&flash->bytes[sector + kEnvironmentSize]), kNeighbour);
       EXPECT_STREQ(reinterpret_cast<char *>(&flash->bytes[sector + kSector - sizeof kNeighbour]), kNeighbour);
