@@ -1,4 +1,6 @@
 // The MAC addresses of the Ethernet devices in the environment.
+#include <cstring>
+
 #include "env/env.h"
 #include "lib/text/format.h"
 #include "net/net.h"
@@ -22,6 +24,13 @@ int eth_env_get_enetaddr_by_index(const char *base_name, int index, u8 *enetaddr
 
 int eth_env_set_enetaddr_by_index(const char *base_name, int index, const u8 *enetaddr) {
   return eth_env_set_enetaddr(VariableName{base_name, index}.text, enetaddr);
+}
+
+bool eth_mac_skip(int index) {
+  char name[32];
+  if (index) snprintf(name, sizeof name, "eth%dmacskip", index);
+  else strcpy(name, "ethmacskip");
+  return env_get(name);
 }
 
 }  // namespace tarn

@@ -46,6 +46,7 @@ efi_status_t efi_launch_capsules();
 efi_status_t efi_install_fdt(void *fdt);
 efi_status_t efi_run_image(void *source_buffer, u64 source_size);
 void efi_set_bootdev(const char *dev, const char *devnr, const char *path, void *buffer, size_t buffer_size);
+void efi_net_set_dhcp_ack(const void *pkt, int len);
 efi_status_t efi_get_memory_map_alloc(u64 *map_size, efi_mem_desc **memory_map);
 efi_status_t efi_free_pool(void *buffer);
 u16 *efi_dp_str(const efi_device_path *dp);

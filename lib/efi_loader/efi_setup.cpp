@@ -21,6 +21,7 @@ efi_status_t efi_launch_capsules() { return EFI_UNSUPPORTED; }
 efi_status_t efi_install_fdt(void *fdt) { return EFI_UNSUPPORTED; }
 efi_status_t efi_run_image(void *source_buffer, u64 source_size) { return EFI_UNSUPPORTED; }
 void efi_set_bootdev(const char *dev, const char *devnr, const char *path, void *buffer, size_t buffer_size) {}
+void efi_net_set_dhcp_ack(const void *pkt, int len) {}
 
 efi_status_t efi_get_memory_map_alloc(u64 *map_size, efi_mem_desc **memory_map) {
   *map_size = 0;

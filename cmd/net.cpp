@@ -1,0 +1,222 @@
+// The commands that load files over the network, "ping", and "net" about the devices.
+#include "net/net.h"
+
+#include <algorithm>
+
+#include "boot/bootm.h"
+#include "boot/image.h"
+#include "common/shell/command.h"
+#include "common/startup/bootstage.h"
+#include "env/env.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
+
+namespace tarn {
+namespace {
+
+void set_file_name(const char *name, bool explicitly) {
+  net_boot_file_name_explicit = explicitly;
+  copy_filename(net_boot_file_name, name, sizeof net_boot_file_name);
+}
+
+// False for more arguments than there can be.
+bool take_arguments(int argc, char *const argv[]) {
+  image_load_addr = env_get_hex("loadaddr", image_load_addr);
+  set_file_name(nullptr, false);
+  if (argc > 3) return false;
+  if (argc > 1) {
+    char *end;
+    ulong address = hextoul(argv[1], &end);
+    bool is_address = argc == 3 || (end != argv[1] && !*end);
+    if (is_address) image_load_addr = address;
+    if (argc == 3 || !is_address) {
+      set_file_name(argv[argc - 1], true);
+      return true;
+    }
+  }
+  set_file_name(env_get("bootfile"), false);
+  return true;
+}
+
+// What the network told becomes visible to scripts.
+void update_environment() {
+  struct {
+    const char *name;
+    in_addr address;
+  } const addresses[] = {{"gatewayip", net_gateway},
+                         {"netmask", net_netmask},
+                         {"ipaddr", net_ip},
+                         {"serverip", net_server_ip},
+                         {"dnsip", net_dns_server}};
+  for (auto &[name, address] : addresses) {
+    if (!address.s_addr) continue;
+    char text[kIpTextSize];
+    ip_to_string(address, text);
+    env_set(name, text);
+  }
+  if (*net_hostname) env_set("hostname", net_hostname);
+  if (*net_root_path) env_set("rootpath", net_root_path);
+}
+
+int netboot_common(proto_t proto, const cmd_tbl *cmdtp, int argc, char *const argv[]) {
+  if (!take_arguments(argc, argv)) {
+    bootstage_error_name(BOOTSTAGE_ID_NET_START, "netboot_common");
+    return CMD_RET_USAGE;
+  }
+  bootstage_mark_name(BOOTSTAGE_ID_NET_START, "netboot_common");
+  int size = net_loop(proto);
+  if (size < 0) {
+    bootstage_error_name(BOOTSTAGE_ID_NET_NETLOOP_OK, "netboot_common");
+    return CMD_RET_FAILURE;
+  }
+  bootstage_mark_name(BOOTSTAGE_ID_NET_NETLOOP_OK, "netboot_common");
+  update_environment();
+  if (!size) {
+    bootstage_error_name(BOOTSTAGE_ID_NET_LOADED, "netboot_common");
+    return CMD_RET_SUCCESS;
+  }
+  bootstage_mark_name(BOOTSTAGE_ID_NET_LOADED, "netboot_common");
+  int result = bootm_maybe_autostart(cmdtp, argv[0]);
+  if (result) bootstage_error_name(BOOTSTAGE_ID_NET_DONE_ERR, "netboot_common");
+  else bootstage_mark_name(BOOTSTAGE_ID_NET_DONE, "netboot_common");
+  return result;
+}
+
+int do_bootp(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
+  return netboot_common(BOOTP, cmdtp, argc, argv);
+}
+int do_dhcp(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) { return netboot_common(DHCP, cmdtp, argc, argv); }
+
+int do_ping(const cmd_tbl *, int, int argc, char *const argv[]) {
+  if (argc < 2) return CMD_RET_USAGE;
+  net_ping_ip = string_to_ip(argv[1]);
+  if (!net_ping_ip.s_addr) return CMD_RET_USAGE;
+  if (net_loop(PING) < 0) {
+    printf("ping failed; host %s is not alive\n", argv[1]);
+    return CMD_RET_FAILURE;
+  }
+  printf("host %s is alive\n", argv[1]);
+  return CMD_RET_SUCCESS;
+}
+
+// --- "net" ---
+
+int do_net_list(const cmd_tbl *, int, int, char *const[]) {
+  const int current = eth_get_dev_index();
+  udevice *dev;
+  for (uclass_find_first_device(UCLASS_ETH, &dev); dev; uclass_find_next_device(&dev)) {
+    u8 address[ARP_HLEN];
+    eth_env_get_enetaddr_by_index("eth", dev_seq(dev), address);
+    printf("eth%d : %s %pM %s\n", dev_seq(dev), dev->name, address, current == dev_seq(dev) ? "active" : "");
+  }
+  return CMD_RET_SUCCESS;
+}
+
+int do_net_stats(const cmd_tbl *, int, int argc, char *const argv[]) {
+  if (argc < 2) return CMD_RET_USAGE;
+  udevice *dev;
+  if (uclass_get_device_by_name(UCLASS_ETH, argv[1], &dev)) {
+    printf("Could not find device %s\n", argv[1]);
+    return CMD_RET_FAILURE;
+  }
+  const auto *ops = driver_ops<eth_ops>(dev);
+  if (!ops->get_sset_count || !ops->get_strings || !ops->get_stats) {
+    printf("Driver does not implement stats dump!\n");
+    return CMD_RET_FAILURE;
+  }
+  int count = ops->get_sset_count(dev);
+  if (count < 0) return CMD_RET_FAILURE;
+  auto names = HeapPtr<char>::zeroed(size_t(count) * ETH_GSTRING_LEN + 1);
+  auto values = HeapPtr<u64>::zeroed(size_t(count) + 1);
+  if (!names || !values) return CMD_RET_FAILURE;
+  ops->get_strings(dev, reinterpret_cast<u8 *>(names.get()));
+  ops->get_stats(dev, values.get());
+  for (int i = 0; i < count; i++)
+    printf("  %.*s: %llu\n", ETH_GSTRING_LEN, &names[size_t(i) * ETH_GSTRING_LEN], values[i]);
+  return CMD_RET_SUCCESS;
+}
+
+constexpr cmd_tbl kSubcommands[] = {
+    {.name = "list", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_net_list},
+    {.name = "stats", .maxargs = 2, .cmd_rep = cmd_always_repeatable, .cmd = do_net_stats},
+};
+
+int run_net(const cmd_tbl *, int flag, int argc, char *const argv[], int *repeatable) {
+  return cmd_run_subcommand(kSubcommands, flag, argc, argv, repeatable);
+}
+
+int complete_net(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]) {
+  return complete_subcmdv(kSubcommands, std::size(kSubcommands), argc, argv, last_char, maxv, cmdv);
+}
+
+}  // namespace
+
+int do_tftpb(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
+  bootstage_mark_name(BOOTSTAGE_KERNELREAD_START, "tftp_start");
+  int result = netboot_common(TFTPGET, cmdtp, argc, argv);
+  bootstage_mark_name(BOOTSTAGE_KERNELREAD_STOP, "tftp_done");
+  return result;
+}
+
+int dhcp_run(ulong addr, const char *fname, bool autoload) {
+  const int before = env_get_yesno("autoload");
+  if (env_set("autoload", autoload ? "y" : "n")) return -EINVAL;
+  char command[] = "dhcp", address[20];
+  snprintf(address, sizeof address, "%lx", addr);
+  char *const arguments[] = {command, address, const_cast<char *>(fname), nullptr};
+  cmd_tbl entry{};
+  int result = netboot_common(DHCP, &entry, !autoload ? 1 : fname ? 3 : 2, arguments);
+  if (env_set("autoload", before < 0 ? nullptr : before ? "y" : "n")) return -EINVAL;
+  return result ? -ENOENT : 0;
+}
+
+constexpr char kLoadHelp[] = "[loadAddress] [[hostIPaddr:]bootfilename]";
+
+COMMAND(bootp) = {
+    .name = "bootp",
+    .maxargs = 3,
+    .cmd_rep = cmd_always_repeatable,
+    .cmd = do_bootp,
+    .usage = "boot image via network using BOOTP/TFTP protocol",
+    .help = kLoadHelp,
+};
+
+COMMAND(dhcp) = {
+    .name = "dhcp",
+    .maxargs = 3,
+    .cmd_rep = cmd_always_repeatable,
+    .cmd = do_dhcp,
+    .usage = "boot image via network using DHCP/TFTP protocol",
+    .help = kLoadHelp,
+};
+
+COMMAND(tftpboot) = {
+    .name = "tftpboot",
+    .maxargs = 3,
+    .cmd_rep = cmd_always_repeatable,
+    .cmd = do_tftpb,
+    .usage = "load file via network using TFTP protocol",
+    .help = kLoadHelp,
+};
+
+COMMAND(ping) = {
+    .name = "ping",
+    .maxargs = 2,
+    .cmd_rep = cmd_always_repeatable,
+    .cmd = do_ping,
+    .usage = "send ICMP ECHO_REQUEST to network host",
+    .help = "pingAddress",
+};
+
+COMMAND(net) = {
+    .name = "net",
+    .maxargs = 3,
+    .cmd_rep = run_net,
+    .cmd = cmd_discard_repeatable,
+    .usage = "NET sub-system",
+    .help = "list - list available devices\nstats <device> - dump statistics for specified device\n",
+    .complete = complete_net,
+};
+
+}  // namespace tarn

@@ -1,0 +1,8 @@
+// The registry of MDIO buses.
+#pragma once
+
+namespace tarn {
+
+void miiphy_init();
+
+}  // namespace tarn
