@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace tarn::simboard {
 
@@ -26,6 +27,17 @@ struct Caches::Line {
     memcpy(seen, dram, kLine);
     page.stale &= ~bit;
   }
+};
+
+// Accesses of the caches themselves, which nobody is to be blamed for.
+class OwnAccess {
+ public:
+  explicit OwnAccess(bool &flag) : flag_(flag), before_(std::exchange(flag, true)) {}
+  ~OwnAccess() { flag_ = before_; }
+
+ private:
+  bool &flag_;
+  const bool before_;
 };
 
 Caches::Page &Caches::page(uint64_t address) {
@@ -54,6 +66,7 @@ void Caches::report(const char *what, uint64_t address) { rules_.violation("cach
 // ---------------------------------------------------------------------------------------------------- devices
 
 void Caches::read(uint64_t address, std::span<std::byte> bytes) {
+  OwnAccess own(maintained_);
   if (!cpu_.is_cached(address)) {
     std::ranges::copy(memory_.at(address, bytes.size()), bytes.begin());
     return;
@@ -73,7 +86,17 @@ void Caches::read(uint64_t address, std::span<std::byte> bytes) {
   }
 }
 
+bool Caches::may_watch() {
+  constexpr uint64_t kInstructions = 1'000'000;
+  constexpr unsigned kPages = 64;
+  uint64_t now = cpu_.instructions() / kInstructions;
+  if (now != watched_at_) watched_pages_ = 0;
+  watched_at_ = now;
+  return watched_pages_++ < kPages;
+}
+
 void Caches::write(uint64_t address, std::span<const std::byte> bytes) {
+  OwnAccess own(maintained_);
   if (!cpu_.is_cached(address)) {
     std::ranges::copy(bytes, memory_.at(address, bytes.size()).begin());
     cpu_.memory_changed(address, bytes.size());
@@ -81,6 +104,13 @@ void Caches::write(uint64_t address, std::span<const std::byte> bytes) {
     return;
   }
   cpu_.memory_changed(address, bytes.size());
+  // To watch all of a long transfer would cost more than the transfer; a forgotten invalidation shows in its first
+  // pages.
+  bool begins_or_ends_page = !page(address).stale || (address + bytes.size()) % kPage == 0;
+  if (cpu_.is_running() && begins_or_ends_page && may_watch()) {
+    watch_.watch(memory_.data() + (address - kRamBase) / kPage * kPage);
+    cpu_.look_at_next_block();
+  }
   while (!bytes.empty()) {
     Line at = line(address);
     size_t offset = address - at.address, size = std::min<size_t>(kLine - offset, bytes.size());
@@ -101,9 +131,28 @@ void Caches::write(uint64_t address, std::span<const std::byte> bytes) {
   }
 }
 
+// The processor reads or writes a page in which a device has written. Its own data beside that are none of our
+// business, and end the watch of the page.
+void Caches::touched(const std::byte *at, bool write) {
+  uint64_t address = kRamBase + uint64_t(at - memory_.data());
+  auto found = pages_.find(address / kPage);
+  if (write || maintained_ || stale_read_ || found == pages_.end() ||
+      !(found->second->stale >> (address % kPage / kLine) & 1))
+    return;
+  if (cpu_.note_access(address)) stale_read_ = address;
+}
+
+void Caches::look() {
+  if (!stale_read_) return;
+  report("the processor reads old data from its cache, since it was not invalidated after a device wrote there",
+         *stale_read_);
+  stale_read_.reset();
+}
+
 // ---------------------------------------------------------------------------------------------------- the processor
 
 void Caches::clean(uint64_t address) {
+  OwnAccess own(maintained_);
   if (!memory_.contains(address, 1)) return;
   Line at = line(address);
   if (!at.stale()) return at.to_dram();
@@ -113,6 +162,7 @@ void Caches::clean(uint64_t address) {
 }
 
 void Caches::clean_and_invalidate(uint64_t address) {
+  OwnAccess own(maintained_);
   if (!memory_.contains(address, 1)) return;
   clean(address);
   Line at = line(address);
@@ -121,6 +171,7 @@ void Caches::clean_and_invalidate(uint64_t address) {
 
 // The processor ignores the low bits of the address; the firmware names the first and the last byte that are its own.
 void Caches::invalidate(uint64_t address) {
+  OwnAccess own(maintained_);
   if (!memory_.contains(address, 1)) return;
   Line at = line(address);
   if (!at.known()) {
@@ -147,6 +198,7 @@ void Caches::invalidate(uint64_t address) {
 // By set and way, thousands of instructions for one sweep. With the cache off there is nothing to write back, and what
 // the processor wrote meanwhile went past it.
 void Caches::maintain_everything() {
+  OwnAccess own(maintained_);
   constexpr uint64_t kSweep = 100'000;
   uint64_t now = cpu_.instructions();
   if (everything_maintained_at_ && now - everything_maintained_at_ < kSweep) return;

@@ -14,6 +14,7 @@
 
 #include "simboard/cpu.h"
 #include "simboard/memory.h"
+#include "simboard/page_watch.h"
 #include "simboard/rules.h"
 
 namespace tarn::simboard {
@@ -22,7 +23,11 @@ class Caches : public CacheMaintenance {
  public:
   static constexpr uint64_t kLine = 64, kPage = 4096;
 
-  Caches(Memory &memory, Cpu &cpu, Rules &rules) : memory_(memory), cpu_(cpu), rules_(rules) {}
+  Caches(Memory &memory, Cpu &cpu, Rules &rules)
+      : memory_(memory),
+        cpu_(cpu),
+        rules_(rules),
+        watch_({memory.data(), memory.size()}, [this](auto... access) { touched(access...); }) {}
 
   // A device's transfer within one page.
   void read(uint64_t address, std::span<std::byte> bytes);
@@ -32,6 +37,9 @@ class Caches : public CacheMaintenance {
   void clean_and_invalidate(uint64_t address) override;
   void invalidate(uint64_t address) override;
   void maintain_everything() override;
+  void look() override;
+  void go_on() override { watch_.begin(); }
+  void pause() override { watch_.end(); }
 
   // Memory was filled by neither the processor nor a device: nothing is known about these lines any more.
   void forget(uint64_t address, uint64_t length);
@@ -58,6 +66,8 @@ class Caches : public CacheMaintenance {
   Page &page(uint64_t address);
   Line line(uint64_t address);
   void report(const char *what, uint64_t address);
+  bool may_watch();
+  void touched(const std::byte *at, bool write);
 
   Memory &memory_;
   Cpu &cpu_;
@@ -66,6 +76,13 @@ class Caches : public CacheMaintenance {
   Page *latest_ = nullptr;  // not shared with a snapshot
   uint64_t latest_number_ = 0;
   uint64_t everything_maintained_at_ = 0;
+
+  // Pages that a device has written while the firmware runs.
+  PageWatch watch_;
+  uint64_t watched_at_ = 0;
+  unsigned watched_pages_ = 0;
+  std::optional<uint64_t> stale_read_;
+  bool maintained_ = false;  // the accesses are our own
 };
 
 }  // namespace tarn::simboard

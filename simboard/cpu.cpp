@@ -230,6 +230,7 @@ void Cpu::block_attention(uint64_t address) {
     if (address != kBootRom) uc_emu_stop(uc_);
     return;
   }
+  if (caches_) caches_->go_on();
   if (profiling_) profile_[address] += block_size_ >> 2;
   if (!trace_.empty()) trace_[traced_++ % trace_.size()] = address;
   if (left_loader(address)) {
@@ -375,7 +376,9 @@ void Cpu::secure_call() {
   // The calling convention lets the firmware destroy x4-x17; it does, so that nobody comes to rely on them.
   CallRegisters results = registers;
   for (unsigned i = 4; i < results.size(); i++) results[i] = 0xdead'0000'0000'0000 | i;
+  serves_call_ = true;
   Outcome outcome = firmware_.call(registers);
+  serves_call_ = false;
   for (unsigned i = 0; i < 4; i++) results[i] = registers[i];
   if (outcome == Outcome::kReset || outcome == Outcome::kPowerOff)
     return end_run(outcome == Outcome::kReset ? Stop::kReset : Stop::kPowerOff);
@@ -468,12 +471,20 @@ Cpu::Fault Cpu::describe(uint32_t kind) {
 // but only knows the block it belongs to: the instruction is the first of the block that would touch the address.
 uint64_t Cpu::accessing_instruction(std::optional<uint64_t> address) const {
   auto general = [this](unsigned index) { return index == 31 ? sp() : x(index); };
+  if (noted_) return *noted_;
   if (!address) return block_;
   for (uint64_t pc = block_; pc < block_ + block_size_; pc += 4) {
     auto access = decode_access(instruction_at(pc), pc, general);
     if (access && *address - access->address < access->length) return pc;
   }
   return block_;
+}
+
+bool Cpu::note_access(uint64_t address) {
+  if (serves_call_) return false;
+  noted_ = accessing_instruction(address);
+  uc_emu_stop(uc_);
+  return true;
 }
 
 void Cpu::end_run(Stop reason) {
@@ -517,6 +528,18 @@ void Cpu::take_exception(const Fault &fault) {
 // ---------------------------------------------------------------------------------------------------- running
 
 Cpu::Stop Cpu::run() {
+  struct Running {
+    explicit Running(Cpu &cpu) : cpu(cpu) { cpu.running_ = true; }
+    ~Running() {
+      cpu.running_ = false;
+      if (cpu.caches_) cpu.caches_->pause();
+    }
+    Cpu &cpu;
+  } running(*this);
+  return run_until_stop();
+}
+
+Cpu::Stop Cpu::run_until_stop() {
   for (;;) {
     if (ended_) {
       stop_requested_ = false;
@@ -530,6 +553,10 @@ Cpu::Stop Cpu::run() {
     }
     exception_kind_ = 0;
     uc_err error = uc_emu_start(uc_, pc_, kNowhere, 0, 0);
+    if (noted_) {
+      caches_->look();
+      noted_.reset();
+    }
     if (ended_) continue;
     if (misaligned_) {
       Misaligned access = *std::exchange(misaligned_, std::nullopt);

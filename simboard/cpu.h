@@ -32,6 +32,9 @@ class CacheMaintenance {
   virtual void clean_and_invalidate(uint64_t address) = 0;
   virtual void invalidate(uint64_t address) = 0;
   virtual void maintain_everything() = 0;  // one step of a sweep through all sets and ways
+  virtual void look() = 0;                 // after the processor was asked to stop
+  virtual void go_on() = 0;                // it executes again, after a device has written
+  virtual void pause() = 0;                // the processor stands still
 };
 
 class Cpu {
@@ -51,6 +54,8 @@ class Cpu {
 
   enum class Stop { kRequested, kReset, kPowerOff, kHandover, kViolation };
   Stop run();
+  void look_at_next_block() { check_at_ = 0; }
+  bool is_running() const { return running_; }
   // Ends `run` at the next basic block. Peripherals, peers and hooks may call it at any time.
   void request_stop() {
     stop_requested_ = true;
@@ -63,6 +68,10 @@ class Cpu {
 
   // How long the firmware has been in an endless loop that does nothing.
   Nanoseconds hangs_for() const { return hanging_since_ ? clock_.now() - *hanging_since_ : 0; }
+
+  // Called from within an access to memory: keeps the instruction that makes it for a report, and stops behind it.
+  // False when a peripheral or the secure firmware makes it.
+  bool note_access(uint64_t address);
 
   uint64_t x(unsigned index) const;
   void set_x(unsigned index, uint64_t value);
@@ -122,6 +131,7 @@ class Cpu {
 
   void watch_alignment(bool wanted);
   void misaligned(uint64_t pc, uint64_t address, bool write);
+  Stop run_until_stop();
   void block_attention(uint64_t address);
   bool left_loader(uint64_t address);
   void secure_call();
@@ -146,6 +156,8 @@ class Cpu {
   uint64_t check_at_ = 0;
   uint64_t next_periodic_ = 0;
   bool stop_requested_ = false, handover_ = false, entering_ = false;
+  bool running_ = false, serves_call_ = false;
+  std::optional<uint64_t> noted_;
   std::optional<Stop> ended_;
   std::optional<Nanoseconds> hanging_since_;
   uint64_t block_ = 0;

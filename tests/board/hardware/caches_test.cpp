@@ -105,6 +105,24 @@ TEST_F(CachesTest, NeighboursOfABufferAreNotInvalidated) {
   EXPECT_NE(report_of(kInvalidate, kBuffer + 20).find("only a part belongs to the buffer"), std::string::npos);
 }
 
+// A device that writes where its register says.
+struct Writer : simboard::StatefulPeripheral<int> {
+  explicit Writer(simboard::Bus &bus) : StatefulPeripheral("writer", 0x42f00000, 0x1000), bus(bus) {}
+  uint32_t read(uint32_t, unsigned) override { return 0; }
+  void write(uint32_t, unsigned, uint32_t value) override { bus.write(value, std::as_bytes(std::span(&value, 1))); }
+  void reset(simboard::Reset) override {}
+  simboard::Bus &bus;
+};
+
+TEST(StaleData, IsReportedWhenItIsRead) {
+  Session session({}, [](Board &board) { board.add(std::make_unique<Writer>(board.bus)); });
+  session.boot_to_prompt();
+  session.run_ok("mw 90000000 1 800; dcache flush; mw 42f00000 90001000; md 90001040 1");
+  std::string report = session.run_into_violation("mw 42f00000 90000000; md 90000000 1");
+  EXPECT_NE(report.find("the processor reads old data"), std::string::npos) << report;
+  EXPECT_NE(report.find("address 0x90000000"), std::string::npos) << report;
+}
+
 // Memory that the processor uses past its cache needs no maintenance.
 TEST_F(CachesTest, DoNotMatterWhileOff) {
   session.run_ok("dcache off");
