@@ -11,7 +11,7 @@ namespace tarn {
 class Ext4Card {
  public:
   // `blocks` of the device. Paths that begin with "@" stand for symbolic links, whose text is the content.
-  Ext4Card(const std::string &mke2fs_options, const Files &files, lbaint_t blocks = 16 * MiB / 512);
+  Ext4Card(const std::string &mke2fs_options, const Files &files, lbaint_t blocks = 12 * MiB / 512);
   explicit Ext4Card(const std::string &image);  // a copy of the file
   ~Ext4Card();
 

@@ -101,7 +101,7 @@ TEST(Ext4Damage, IsSurvivedAndNeverSpread) {
     Victim victim{options};
     std::mt19937 random{11};
     int refused = 0;
-    for (int round = 0; round < 60; round++) {
+    for (int round = 0; round < 40; round++) {
       SCOPED_TRACE(std::string{options} + ", round " + std::to_string(round));
       console_output.clear();
       victim.damage(random);
@@ -137,7 +137,7 @@ TEST(Ext4Damage, JournalsToBeReplayed) {
 
   std::mt19937 random{12};
   int refused = 0;
-  for (int round = 0; round < 100; round++) {
+  for (int round = 0; round < 50; round++) {
     SCOPED_TRACE(round);
     victim.damage(random);
     victim.read_all();

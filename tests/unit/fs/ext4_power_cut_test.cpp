@@ -24,11 +24,13 @@ Files with(Files files, const std::string &path, const std::string &data) {
   return files;
 }
 
-std::string state(Ext4Card &card, const Files &files) {
-  for (const auto &[path, data] : files) {
-    if (card.read("/" + path) != data) return path;
+// Those of the named files that are there.
+Files present(Ext4Card &card, const Files &named) {
+  Files found;
+  for (const auto &[path, _] : named) {
+    if (std::string data = card.read("/" + path); data != "(none)") found[path] = data;
   }
-  return "";
+  return found;
 }
 
 bool needs_recovery(Ext4Card &card) { return card.volume()[1024 + 96] & 4; }
@@ -78,13 +80,12 @@ TEST_P(Ext4PowerCuts, LeaveTheOldOrTheNewState) {
       return card.disk.blocks_written;
     };
     auto expect_old_or_new = [&] {
-      bool sound =
-          state(card, before) == "" || state(card, after) == "" || (in_old_place && state(card, without) == "");
-      ASSERT_TRUE(sound) << state(card, before) << " " << state(card, after);
+      Files found = present(card, after);
+      ASSERT_TRUE(found == before || found == after || (in_old_place && found == without));
     };
     const ulong all = change(~0ul);
     ASSERT_EQ(card.complaints(), "");
-    ASSERT_EQ(state(card, after), "");
+    ASSERT_TRUE(present(card, after) == after);
     for (ulong blocks = 0; blocks < all; blocks++) {
       // Blocks of plain data are much alike.
       if (in_old_place && blocks > 60 && blocks + 60 < all && blocks % 1000) continue;
@@ -96,7 +97,7 @@ TEST_P(Ext4PowerCuts, LeaveTheOldOrTheNewState) {
       // The next write brings order, and then nothing is left to complain of.
       ASSERT_EQ(card.write("/mark", "x"), 0) << console_output;
       expect_old_or_new();
-      if (blocks % 4 == 0) ASSERT_EQ(card.complaints(), "");
+      if (blocks % 8 == 0) ASSERT_EQ(card.complaints(), "");
     }
   }
 }

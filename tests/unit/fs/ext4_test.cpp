@@ -1,5 +1,7 @@
 // Volumes come from mke2fs in all the ways cards are formatted, and e2fsck looks at what the loader makes of them.
 #include <algorithm>
+#include <cstring>
+#include <optional>
 
 #include <gtest/gtest.h>
 
@@ -110,22 +112,23 @@ TEST(Ext4, RefusedWritesChangeNothing) {
       {"-t ext3", "/all/new", "Invalid path\n"},
       {"-t ext3", "/small/new", "Invalid path\n"},
   };
+  std::optional<Ext4Card> card;
+  const char *made = nullptr;
   for (const auto &[options, path, message] : cases) {
     SCOPED_TRACE(std::string{options} + " " + path);
-    Ext4Card card{options, some_files(), 8 * MiB / 512};
-    auto before = card.disk.data;
+    if (!made || strcmp(made, options)) card.emplace(made = options, some_files(), 8 * MiB / 512);
+    auto before = card->disk.data;
     console_output.clear();
-    EXPECT_NE(card.write(path, kSmall), 0);
+    EXPECT_NE(card->write(path, kSmall), 0);
     EXPECT_NE(console_output.find(message), std::string::npos) << console_output;
-    EXPECT_TRUE(card.disk.data == before);
+    EXPECT_TRUE(card->disk.data == before);
   }
 
-  Ext4Card card{"-t ext3", some_files()};
-  auto before = card.disk.data;
-  EXPECT_NE(card.write("/" + std::string(256, 'x'), kSmall), 0);
-  EXPECT_NE(card.write("/other", std::string(30'000'000, 0)), 0);
+  auto before = card->disk.data;
+  EXPECT_NE(card->write("/" + std::string(256, 'x'), kSmall), 0);
+  EXPECT_NE(card->write("/other", std::string(30'000'000, 0)), 0);
   EXPECT_NE(console_output.find("Not enough space on partition !!!\n"), std::string::npos);
-  EXPECT_TRUE(card.disk.data == before);
+  EXPECT_TRUE(card->disk.data == before);
 }
 
 TEST(Ext4, AFileThatNeedsItsOwnPlaceIsReplacedToo) {
