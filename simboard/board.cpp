@@ -95,7 +95,8 @@ Board::Board(BoardOptions options)
   firmware.add(std::move(mailbox));
   add_secure_os();
   for (Peripheral *peripheral : std::initializer_list<Peripheral *>{&bsec, &tamp, &rifsc, &rcc, &syscfg, &sram, &rng,
-                                                                    &rtc, &watchdog, &ipcc, &ethernet})
+                                                                    &rtc, &watchdog, &ipcc, &ethernet,
+                                                                    &spi})
     attach(*peripheral);
   for (auto &[name, base] : kUsarts) {
     auto port = std::make_unique<Usart>(name, base, kUsartClock, clock);
@@ -120,6 +121,12 @@ Board::Board(BoardOptions options)
     card_slots_.push_back(std::make_unique<Sdmmc>(name, base, kCardClock, clock, bus, power));
     attach(*card_slots_.back());
   }
+  for (unsigned line : {4, 5}) spi.add_chip_select(gpio('I'), line);
+  gpio('I').changed = [this](unsigned line, bool level) { spi.line_changed(gpio('I'), line, level); };
+  rcc.peripheral_reset = [this](const Wiring &wiring) {
+    for (Peripheral *peripheral : peripherals_)
+      if (peripheral->wiring == &wiring) peripheral->reset_line();
+  };
   ethernet.plug_into(std::make_shared<UserNetwork>());
   power.set_cut_handler([this] { cpu.request_stop(); });
   i2c(1).connect(std::make_unique<I2cEeprom>(0x50, I2cEeprom::kLarge, clock));

@@ -32,6 +32,7 @@
 #include "simboard/soc/rng.h"
 #include "simboard/soc/rtc.h"
 #include "simboard/soc/sdmmc.h"
+#include "simboard/soc/spi.h"
 #include "simboard/soc/sram.h"
 #include "simboard/soc/supply.h"
 #include "simboard/soc/syscfg.h"
@@ -100,6 +101,7 @@ class Board {
   Bus bus;
   PowerSupply power;  // of the storage media; a cut stops the board
   Coprocessor coprocessor{bus};
+  Spi spi{"spi1", 0x40230000, 100'000'000, clock, power};
   EthernetMac ethernet{"eth1", 0x482c0000, clock, bus, rcc, syscfg};
 
   Usart &console() { return usart(0x400e0000); }

@@ -8,6 +8,7 @@
 #include "simboard/handover.h"
 #include "simboard/media/emmc.h"
 #include "simboard/media/sd_card.h"
+#include "simboard/media/spi_nor.h"
 #include "simboard/options.h"
 #include "simboard/terminal.h"
 
@@ -59,6 +60,7 @@ class WatchedConsole : public SerialPeer {
 void insert_media(Board &board, const Options &options) {
   if (options.sd) board.sd_slot().insert(std::make_shared<SdCard>(Image(*options.sd, Image::Changes::kWrittenToFile)));
   if (options.emmc) board.emmc_slot().insert(std::make_shared<Emmc>(*options.emmc));
+  if (options.nor) board.spi.connect(0, std::make_shared<SpiNor>(*options.nor));
 }
 
 ExitCode run(Board &board, Terminal &terminal, const Options &options) {

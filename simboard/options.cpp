@@ -17,6 +17,7 @@ const char kUsage[] =
   --load FILE@ADDR     put a file into memory before the start (repeatable)
   --sd FILE            put an SD card with the contents of an image file into the slot (mmc 0); it is written to
   --emmc FILE          the same for the eMMC (mmc 1), whose boot areas and settings lie beside the file
+  --nor FILE           the same for the SPI NOR flash (16 or 32 MiB; a missing file becomes 16 MiB, erased)
   --power-cut N        cut the power behind the N-th block written to a card, and end with 5
   --dump ADDR,LEN,FILE write memory to a file at the end (repeatable)
   --handover DIR       at the entry into an operating system write DIR/ram.bin, DIR/regs.json and end with 0
@@ -108,6 +109,8 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
       options.sd = value();
     } else if (is("--emmc")) {
       options.emmc = value();
+    } else if (is("--nor")) {
+      options.nor = value();
     } else if (is("--power-cut")) {
       options.power_cut = parse_number(value(), "number of blocks");
     } else if (is("--dump")) {

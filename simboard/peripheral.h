@@ -32,6 +32,8 @@ class Peripheral {
   virtual void preset(uint32_t offset, uint32_t value) { write(offset, 4, value); }
 
   virtual void reset(Reset kind) = 0;
+  // The firmware pulled its own reset line in the clock controller.
+  virtual void reset_line() {}
 
   // The complete state, for snapshots of the board.
   virtual std::any save() const = 0;

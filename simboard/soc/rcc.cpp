@@ -2,6 +2,7 @@
 #include "simboard/soc/rcc.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "simboard/soc/register_block.h"
 
@@ -86,7 +87,10 @@ void Rcc::write(uint32_t offset, unsigned width, uint32_t value) {
     return;
   }
   if (offset < kCompartmentsEnd) return;  // only the secure world makes the rules
-  if (may_configure(offset)) state.registers[offset / 4] = value;
+  if (!may_configure(offset)) return;
+  uint32_t risen = value & ~std::exchange(state.registers[offset / 4], value);
+  auto wiring = std::ranges::find(all_wiring(), offset, &Wiring::rcc_register);
+  if (wiring != all_wiring().end() && risen >> wiring->reset_bit & 1 && peripheral_reset) peripheral_reset(*wiring);
 }
 
 }  // namespace tarn::simboard

@@ -24,6 +24,8 @@ class Rcc : public StatefulPeripheral<RccState> {
   void preset(uint32_t offset, uint32_t value) override;
   void reset(Reset) override { switch_on(); }
 
+  // A peripheral is put into reset.
+  std::function<void(const Wiring &)> peripheral_reset;
   // The two lines of the microcontroller: reset, and "stop before the first instruction".
   std::function<void(bool asserted)> microcontroller_reset, microcontroller_hold;
 
