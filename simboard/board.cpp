@@ -29,6 +29,7 @@ constexpr struct {
 };
 
 constexpr uint32_t kCardClock = 200'000'000;
+constexpr unsigned kCardSwitch = 12;  // line of bank D
 constexpr uint64_t kCardSlots[] = {0x48220000, 0x48230000, 0x48240000};
 
 constexpr uint32_t kI2cClock = 64'000'000;
@@ -128,6 +129,11 @@ Board::Board(BoardOptions options)
       if (peripheral->wiring == &wiring) peripheral->reset_line();
   };
   ethernet.plug_into(std::make_shared<UserNetwork>());
+  // A card in the slot closes a switch to ground.
+  gpio('D').add_resistor(kCardSwitch, true);
+  sd_slot().card_switch = [this](bool present) {
+    gpio('D').drive(kCardSwitch, present ? std::optional(false) : std::nullopt);
+  };
   power.set_cut_handler([this] { cpu.request_stop(); });
   i2c(1).connect(std::make_unique<I2cEeprom>(0x50, I2cEeprom::kLarge, clock));
   i2c(1).connect(std::make_unique<I2cEeprom>(0x57, I2cEeprom::kSmall, clock));

@@ -59,6 +59,7 @@ uint32_t block_size(uint32_t data_control) { return 1u << (data_control >> 4 & 0
 void Sdmmc::insert(std::shared_ptr<Card> card) {
   if (card_) card_->set_powered(false);
   card_ = std::move(card);
+  if (card_switch) card_switch(card_ != nullptr);
   if (!card_) return;
   card_->connect(power_);
   card_->set_powered((state.power & kPowerState) != kPowerCycle);

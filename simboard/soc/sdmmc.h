@@ -2,6 +2,7 @@
 // gives them; data moves by the controller's own DMA.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "simboard/bus.h"
@@ -41,6 +42,8 @@ class Sdmmc : public StatefulPeripheral<SdmmcState> {
   // The slot is empty until something is put into it; null empties it again.
   void insert(std::shared_ptr<Card> card);
   Card *card() const { return card_.get(); }
+  // The slot's switch, if it has one: called when a card comes or goes.
+  std::function<void(bool present)> card_switch;
 
   uint32_t read(uint32_t offset, unsigned width) override;
   void write(uint32_t offset, unsigned width, uint32_t value) override;

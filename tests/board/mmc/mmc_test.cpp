@@ -110,12 +110,18 @@ TEST_F(MmcTest, TransferErrors) {
 }
 
 TEST_F(MmcTest, CardsComeAndGo) {
-  expect_output("mmc info", "Card did not respond to voltage select! : -110\n");
+  expect_output("mmc info", "MMC: no card present\n");
   insert_sd()->image().write(0, pattern(512, 1));
   session.run_ok("mmc read 90000000 0 1");
   EXPECT_TRUE(memory_is(0x90000000, pattern(512, 1)));
 
-  // Nobody has told the loader of the exchange: the new card must not be taken for the old one.
+  session.board().sd_slot().insert(nullptr);
+  expect_output("mmc read 90000000 0 1", "MMC: no card present\n");
+  insert_sd()->image().write(0, pattern(512, 3));
+  session.run_ok("mmc read 90000000 0 1");
+  EXPECT_TRUE(memory_is(0x90000000, pattern(512, 3)));
+
+  // Exchanged too quickly to be noticed: the new card must not be taken for the old one.
   auto other = insert_sd(4 * kGiB, 2);
   other->image().write(0, pattern(512, 2));
   expect_output("mmc write 90000000 0 1", "0 blocks written: ERROR");
