@@ -19,7 +19,7 @@
 #include "drivers/core/ofnode.h"
 #include "drivers/mmc/mmc.h"
 #include "drivers/mtd/flash.h"
-#include "drivers/mtd/nand.h"
+#include "drivers/mtd/nand/raw/nand.h"
 #include "drivers/serial/serial.h"
 #include "drivers/watchdog/watchdog.h"
 #include "env/env.h"

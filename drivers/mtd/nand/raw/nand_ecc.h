@@ -1,0 +1,95 @@
+// Error correction of NAND pages: its geometry, its place in the spare area and the functions that move corrected
+// pages.
+#pragma once
+
+#include <span>
+
+#include "lib/types.h"
+
+namespace tarn {
+
+struct mtd_info;
+struct nand_chip;
+
+struct nand_oobfree {
+  u32 offset, length;
+};
+
+constexpr u32 kMaxEccBytes = 680;
+
+struct nand_ecclayout {
+  u32 eccbytes;
+  u32 eccpos[kMaxEccBytes];  // in the spare area, of each byte in order
+  u32 oobavail;
+  nand_oobfree oobfree[32];  // up to the first without length
+};
+
+enum nand_ecc_modes_t : int {
+  NAND_ECC_NONE,
+  NAND_ECC_SOFT,
+  NAND_ECC_HW,
+  NAND_ECC_HW_SYNDROME,
+  NAND_ECC_HW_OOB_FIRST,
+  NAND_ECC_SOFT_BCH,
+};
+
+enum nand_ecc_algo : int { NAND_ECC_UNKNOWN, NAND_ECC_HAMMING, NAND_ECC_BCH };
+
+enum : u32 {
+  NAND_ECC_OPT_ERASED_CHECK = 0x1,  // what can't be corrected may be an erased step with a few flipped bits
+  NAND_ECC_OPT_MAXIMIZE = 0x2,
+  NAND_ECC_OPT_CUSTOM_PAGE_ACCESS = 0x4,  // the page functions send READ and PROGRAM themselves
+};
+
+// For `hwctl`.
+enum : int { NAND_ECC_READ = 0, NAND_ECC_WRITE = 1, NAND_ECC_READSYN = 2 };
+
+struct nand_ecc_ctrl {
+  nand_ecc_modes_t mode;
+  nand_ecc_algo algo;
+  // A page has `steps` of `size` bytes, each protected by `bytes` that correct `strength` bits.
+  int steps, size, bytes, total, strength;
+  int prepad, postpad;  // around the ECC bytes of a step that lie between the data
+  u32 options;
+  nand_ecclayout *layout;
+  void *priv;
+  void (*hwctl)(mtd_info *mtd, int mode);
+  int (*calculate)(mtd_info *mtd, const u8 *dat, u8 *ecc);
+  int (*correct)(mtd_info *mtd, u8 *dat, u8 *read_ecc, u8 *calc_ecc);  // bits corrected or a negative error
+  int (*read_page_raw)(nand_chip *chip, u8 *buf, int oob_required, int page);
+  int (*write_page_raw)(nand_chip *chip, const u8 *buf, int oob_required, int page);
+  int (*read_page)(nand_chip *chip, u8 *buf, int oob_required, int page);  // most bits corrected in a step, or an error
+  int (*read_subpage)(nand_chip *chip, u32 data_offs, u32 readlen, u8 *buf, int page);
+  int (*write_subpage)(nand_chip *chip, u32 offset, u32 data_len, const u8 *buf, int oob_required, int page);
+  int (*write_page)(nand_chip *chip, const u8 *buf, int oob_required, int page);
+  // Between the chip and its `oob_poi`.
+  int (*write_oob_raw)(nand_chip *chip, int page);
+  int (*read_oob_raw)(nand_chip *chip, int page);
+  int (*write_oob)(nand_chip *chip, int page);
+  int (*read_oob)(nand_chip *chip, int page);
+};
+
+// What a controller's ECC engine offers.
+struct nand_ecc_step_info {
+  int stepsize;
+  std::span<const int> strengths;
+};
+
+struct nand_ecc_caps {
+  std::span<const nand_ecc_step_info> stepinfos;
+  int (*calc_ecc_bytes)(int step_size, int strength);  // for each step
+};
+
+// Whether the engine can do what `ecc.size` and `ecc.strength` ask for; fills in `ecc.bytes`.
+int nand_check_ecc_caps(nand_chip *chip, const nand_ecc_caps *caps, int oobavail);
+
+// Erased flash that has lost no more than so many bits: the number lost, with everything set to 0xFF; else -EBADMSG.
+int nand_check_erased_buf(const void *buf, int len, int bitflips_threshold);
+int nand_check_erased_ecc_chunk(void *data, int datalen, void *ecc, int ecclen, void *extraoob, int extraooblen,
+                                int bitflips_threshold);
+
+// The Hamming code in software: 3 bytes for 256.
+int nand_calculate_ecc(mtd_info *mtd, const u8 *dat, u8 *ecc_code);
+int nand_correct_data(mtd_info *mtd, u8 *dat, u8 *read_ecc, u8 *calc_ecc);
+
+}  // namespace tarn
