@@ -9,10 +9,9 @@
 #include "boot/fit.h"
 #include "boot/image.h"
 #include "common/console/log.h"
-#include "common/global_data.h"
-#include "common/memory/lmb.h"
 #include "common/shell/command.h"
 #include "common/startup/bootstage.h"
+#include "common/startup/init.h"
 #include "disk/part.h"
 #include "drivers/block/block_buffer.h"
 #include "lib/bytes.h"
@@ -114,10 +113,8 @@ class RawImage {
   // The image says itself how long it is, so each part of it has to ask for its place.
   bool read(lbaint_t first, lbaint_t count) {
     if (!count) return true;
-    lmb map;
-    lmb_init_and_reserve(&map, gd->bd, gd->fdt_blob);
     ulong start = address_ + first * desc_->blksz, bytes = count * desc_->blksz;
-    if (!lmb_alloc_addr(&map, start, bytes)) {
+    if (!ram_is_free(start, bytes)) {
       log_err(LOGC_CORE, "** Reading file would overwrite reserved memory **\n");
       return false;
     }

@@ -1,7 +1,6 @@
 // The commands that work with files of any file system. Those for a single one share their bodies.
 #include "common/console/log.h"
-#include "common/global_data.h"
-#include "common/memory/lmb.h"
+#include "common/startup/init.h"
 #include "env/env.h"
 #include "fs_commands.h"
 #include "lib/efi_loader/efi_loader.h"
@@ -39,9 +38,7 @@ int check_room(const Load &load) {
   if (size <= load.position) return 0;
   loff_t amount = size - load.position;
   if (load.bytes && load.bytes < amount) amount = load.bytes;
-  lmb memory;
-  lmb_init_and_reserve(&memory, gd->bd, gd->fdt_blob);
-  if (lmb_alloc_addr(&memory, load.address, phys_size_t(amount)) == load.address) return 0;
+  if (ram_is_free(load.address, phys_size_t(amount))) return 0;
   log_err(LOGC_CORE, "** Reading file would overwrite reserved memory **\n");
   return -ENOSPC;
 }

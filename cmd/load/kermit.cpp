@@ -136,7 +136,7 @@ class Receiver {
 
   // False when the memory belongs to somebody else.
   bool store() {
-    if (!memory_exists(now_.address, packet_.size())) return false;
+    if (!may_receive_data(now_.address, packet_.size())) return false;
     for (int i = 0; i < packet_.size(); ++i) {
       u8 c = packet_.data()[i];
       if (!now_.quoted && c == sender_.quote) {

@@ -167,7 +167,7 @@ bool receive_xyz_modem(ulong address, xyzModem_mode mode) {
         flash_perror(flash_error);
         return false;
       }
-    } else if (!memory_exists(target, length)) {
+    } else if (!may_receive_data(target, length)) {
       xyzModem_stream_terminate(true, getcxmodem);
       report_reserved(target, length);
       return false;
@@ -208,7 +208,10 @@ int load_binary(int argc, char *const argv[], const char *protocol, bool (*recei
   uint rate = argc > 2 ? dectoul(argv[2], nullptr) : 0;
   if (!rate) rate = console_rate;
 
-  if (!check_memory(address, 1)) return 1;
+  if (!may_receive_data(address, 1)) {
+    report_reserved(address, 1);
+    return 1;
+  }
   if (rate != console_rate) switch_baudrate(rate, "ENTER", '\r');
   printf("## Ready for binary (%s) download to 0x%08lX at %d bps...\n", protocol, address, rate);
   bool received = receive(address);

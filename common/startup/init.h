@@ -40,6 +40,10 @@ inline bool ram_exists(phys_addr_t start, phys_size_t size) {
 phys_size_t free_ram_at(phys_addr_t start);
 // Whether a file may be put there. It can be written at once then.
 bool ram_is_free(phys_addr_t start, phys_size_t size);
+// The same for a download, which may also go to other memory than RAM.
+inline bool may_receive_data(phys_addr_t start, phys_size_t size) {
+  return start < gd->ram_base ? memory_exists(start, size) : ram_is_free(start, size);
+}
 phys_size_t get_effective_memsize();
 phys_addr_t board_get_usable_ram_top(phys_size_t total_size);
 int initf_malloc();

@@ -87,6 +87,7 @@ TEST(MemoryTest, MistypedAddressesAreRefused) {
                               "lzmadec 50000000 90000000",
                               "loadb 0",
                               "loady 50000000",
+                              "loady bff00000",
                               "crc32 90000000 ffffffff",
                               "crc32 90000000 10 0",
                               "random 90000000 ffffffffffffffff",
