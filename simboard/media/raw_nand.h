@@ -1,0 +1,107 @@
+// A parallel NAND chip behind one chip enable. It corrects nothing: in its image each page is followed by its spare
+// area, as `nanddump --oob` writes it. Like the real ones it programs a block's pages in order, only clears bits, and
+// must be left alone while it is busy.
+#pragma once
+
+#include <any>
+#include <array>
+#include <map>
+#include <set>
+#include <string_view>
+#include <vector>
+
+#include "simboard/clock.h"
+#include "simboard/media/image.h"
+#include "simboard/rules.h"
+
+namespace tarn::simboard {
+
+struct RawNandShape {
+  enum class ParameterPage { kNone, kOnfi, kJedec };
+
+  std::string_view name;
+  std::array<uint8_t, 8> id;
+  uint32_t page, spare, pages_per_block, blocks;
+  unsigned lines;     // of the data bus: 8 or 16
+  unsigned ecc_bits;  // that the maker wants corrected in 512 bytes
+  ParameterPage parameters;
+  unsigned fastest_mode;  // of the asynchronous timing modes
+
+  uint32_t pitch() const { return page + spare; }
+  uint64_t size() const { return uint64_t(pitch()) * pages_per_block * blocks; }
+};
+
+// By part number, such as "MT29F1G08ABAEA"; throws when there is none.
+const RawNandShape &raw_nand_shape(std::string_view name);
+
+// The host's side of one cycle on the bus. The chip knows its own limits and reports a host that is too fast; one that
+// doesn't know leaves the times at 0.
+struct NandCycle {
+  Nanoseconds now = 0;
+  uint32_t strobe = 0, length = 0;  // picoseconds that read or write enable is low, and of the whole cycle
+};
+
+class RawNand {
+ public:
+  // A blank image has no marks of bad blocks.
+  RawNand(const RawNandShape &shape, Image image);
+  explicit RawNand(const RawNandShape &shape) : RawNand(shape, Image(shape.size(), std::byte(0xff))) {}
+  // The size of the file tells which chip it is; a missing one becomes a blank chip of 128 MiB.
+  static RawNand from_file(const std::filesystem::path &file);
+
+  const RawNandShape &shape() const { return shape_; }
+  Image &image() { return state_.image; }
+  uint64_t page_offset(uint32_t block, uint32_t page) const {  // in the image
+    return (uint64_t(block) * shape_.pages_per_block + page) * shape_.pitch();
+  }
+
+  void mark_factory_bad(uint32_t block);
+  void wear_out(uint32_t block) { state_.worn.insert(block); }  // can be read, but no longer be programmed or erased
+  // A cell changes its mind; erasing the block heals it. Columns run on into the spare area.
+  void flip_bit(uint32_t block, uint32_t page, uint32_t column, unsigned bit);
+
+  // The chip is enabled for each of these cycles.
+  void command(const NandCycle &cycle, uint8_t opcode);
+  void address(const NandCycle &cycle, uint8_t byte);
+  uint16_t read(const NandCycle &cycle);
+  void write(const NandCycle &cycle, uint16_t value);
+
+  // The ready/busy line, and when it rises.
+  bool is_ready(Nanoseconds now) const { return now >= state_.busy_until; }
+  Nanoseconds ready_at() const { return state_.busy_until; }
+  void set_write_protect(bool active) { state_.write_protected = active; }  // the pin
+
+  void connect(PowerSupply &supply) { state_.image.set_power(&supply); }
+  void set_powered(bool on);
+  std::any save() const { return state_; }
+  void restore(const std::any &saved) { state_ = std::any_cast<const State &>(saved); }
+
+  Rules *rules = nullptr;  // set when it joins the board
+
+ private:
+  enum class Output : uint8_t { kNothing, kStatus, kId, kParameters, kFeature, kPage };
+  struct State {
+    Image image;
+    bool write_protected = false, failed = false;
+    Nanoseconds busy_until = 0;
+    unsigned timing_mode = 0;
+    std::map<uint8_t, std::array<uint8_t, 4>> features;
+    std::set<uint32_t> worn;
+    std::map<uint32_t, uint32_t> next_page;     // of blocks that were looked at
+    std::map<uint32_t, uint8_t> programs_left;  // of pages written since their block was erased
+    // The command that is being received.
+    uint8_t opcode = 0;
+    std::array<uint8_t, 5> address{};
+    unsigned address_bytes = 0, data_bytes = 0;
+    bool waits_for_data = false;
+    Output output = Output::kNothing, output_before_status = Output::kNothing;
+    uint32_t row = 0, column = 0;
+    std::vector<std::byte> page;  // the chip's own register
+    std::vector<std::byte> parameters;
+  };
+
+  const RawNandShape shape_;
+  State state_;
+};
+
+}  // namespace tarn::simboard
