@@ -171,6 +171,7 @@ Nanoseconds Board::look_at_watchdogs() {
 
 void Board::attach(Peripheral &peripheral) {
   peripheral.rules = &rules;
+  peripheral.abort_access = [this](uint64_t address, bool write) { cpu.abort_access(address, write); };
   peripheral.wiring = wiring_of(peripheral.name);
   if (peripheral.wiring) peripheral.supply = &supply;
   cpu.attach(peripheral);

@@ -165,7 +165,7 @@ void Cpu::start(int level, uint64_t pc, uint64_t x0, uint64_t x2) {
   check(uc_context_restore(uc_, pristine_), "processor state");
   forget_translations();
   ended_.reset();
-  misaligned_.reset();
+  refused_.reset();
   hanging_since_.reset();
   watch_alignment(true);
   mmu_was_on_ = false;
@@ -328,22 +328,22 @@ uint32_t Cpu::on_msr(uc_engine *uc, uc_arm64_reg, const uc_arm64_cp_reg *reg, vo
 void Cpu::on_access(uc_engine *, uc_mem_type type, uint64_t address, int size, int64_t, void *self) {
   Cpu &cpu = *static_cast<Cpu *>(self);
   if (address % uint64_t(size) == 0 || !cpu.watches_alignment_) return;
-  cpu.misaligned(cpu.accessing_instruction(address), address, type == UC_MEM_WRITE);
+  cpu.refuse(cpu.accessing_instruction(address), address, type == UC_MEM_WRITE, kAlignment);
 }
 
-void Cpu::misaligned(uint64_t pc, uint64_t address, bool write) {
-  if (misaligned_) return;
-  misaligned_.emplace(pc, address, write);
-  for (unsigned i = 0; i < misaligned_->x.size(); i++) misaligned_->x[i] = x(i);
-  misaligned_->sp = sp();
-  uc_reg_read(uc_, UC_ARM64_REG_PSTATE, &misaligned_->pstate);
+void Cpu::refuse(uint64_t pc, uint64_t address, bool write, uint32_t status) {
+  if (refused_) return;
+  refused_.emplace(pc, address, write, status);
+  for (unsigned i = 0; i < refused_->x.size(); i++) refused_->x[i] = x(i);
+  refused_->sp = sp();
+  uc_reg_read(uc_, UC_ARM64_REG_PSTATE, &refused_->pstate);
   uc_emu_stop(uc_);
 }
 
 // The instruction at work is one of the current block, and its registers are untouched. Others in the block may seem to
 // make the same access, since their registers have changed; so an aligned one is believed first.
 bool Cpu::refuses_access(uint64_t address, unsigned width) {
-  if (misaligned_) return true;
+  if (refused_) return true;
   auto general = [this](unsigned index) { return index == 31 ? sp() : x(index); };
   std::optional<std::pair<uint64_t, MemoryAccess>> found;
   for (uint64_t pc = block_; pc < block_ + block_size_; pc += 4) {
@@ -353,8 +353,12 @@ bool Cpu::refuses_access(uint64_t address, unsigned width) {
     if (!found) found.emplace(pc, *access);
   }
   if (!found) return false;
-  misaligned(found->first, found->second.address, found->second.write);
+  refuse(found->first, found->second.address, found->second.write, kAlignment);
   return true;
+}
+
+void Cpu::abort_access(uint64_t address, bool write) {
+  refuse(accessing_instruction(address), address, write, kExternalAbort);
 }
 
 bool Cpu::on_unmapped(uc_engine *, uc_mem_type type, uint64_t address, int size, int64_t, void *self) {
@@ -558,13 +562,14 @@ Cpu::Stop Cpu::run_until_stop() {
       noted_.reset();
     }
     if (ended_) continue;
-    if (misaligned_) {
-      Misaligned access = *std::exchange(misaligned_, std::nullopt);
+    if (refused_) {
+      Refused access = *std::exchange(refused_, std::nullopt);
       write_pstate(access.pstate);
       for (unsigned i = 0; i < access.x.size(); i++) set_x(i, access.x[i]);
       uc_reg_write(uc_, UC_ARM64_REG_SP, &access.sp);
       pc_ = access.pc;
-      take_exception({syndrome(kDataAbortClass, kAlignment | (access.write ? kWriteAccess : 0)), access.address, true});
+      take_exception(
+          {syndrome(kDataAbortClass, access.status | (access.write ? kWriteAccess : 0)), access.address, true});
       continue;
     }
     if (exception_kind_) {
@@ -611,7 +616,7 @@ void Cpu::restore(const Saved &saved) {
   stop_requested_ = handover_ = resume_ = false;
   watch_alignment(!(sctlr() & kMmuOn));
   ended_.reset();
-  misaligned_.reset();
+  refused_.reset();
   hanging_since_.reset();
 }
 

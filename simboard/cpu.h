@@ -48,6 +48,8 @@ class Cpu {
   // Device memory takes aligned accesses only. The engine splits others up; here is the first piece of one. True when
   // the access is none, but an exception.
   bool refuses_access(uint64_t address, unsigned width);
+  // Called by a peripheral that cannot answer the access it is given: it ends in an external abort.
+  void abort_access(uint64_t address, bool write);
 
   // Puts the core into its reset state and lets the earlier stage enter the loader.
   void start(int exception_level, uint64_t pc, uint64_t x0, uint64_t x2);
@@ -130,8 +132,8 @@ class Cpu {
   static void on_access(uc_engine *, uc_mem_type type, uint64_t address, int size, int64_t value, void *self);
 
   void watch_alignment(bool wanted);
-  void misaligned(uint64_t pc, uint64_t address, bool write);
   Stop run_until_stop();
+  void refuse(uint64_t pc, uint64_t address, bool write, uint32_t status);
   void block_attention(uint64_t address);
   bool left_loader(uint64_t address);
   void secure_call();
@@ -178,15 +180,16 @@ class Cpu {
   friend struct RegisterAccess;
   std::deque<Door> doors_;
 
-  // A misaligned access, and the registers before it: the engine finishes the block first.
-  struct Misaligned {
+  // An access that is an exception, and the registers before it: the engine finishes the block first.
+  struct Refused {
     uint64_t pc, address;
     bool write;
+    uint32_t status;
     std::array<uint64_t, 31> x;
     uint64_t sp;
     uint32_t pstate;
   };
-  std::optional<Misaligned> misaligned_;
+  std::optional<Refused> refused_;
   uc_hook alignment_watch_ = 0;
   bool watches_alignment_ = false, resume_ = false;
 

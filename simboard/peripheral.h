@@ -3,6 +3,7 @@
 
 #include <any>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -43,11 +44,16 @@ class Peripheral {
   const Wiring *wiring = nullptr;
   Rules *rules = nullptr;
   const class Supply *supply = nullptr;  // null when it is always on, and free
+  std::function<void(uint64_t address, bool write)> abort_access;
 
  protected:
   // The firmware did what the hardware's rules forbid. The run ends here with a report; the access has no effect.
   void violation(const std::string &what, std::optional<uint32_t> offset = {}) {
     if (rules) rules->violation(name, what, offset ? std::optional(base + *offset) : std::nullopt);
+  }
+  // There is no answer to the access: the processor takes an exception.
+  void bus_error(uint32_t offset, bool write) {
+    if (abort_access) abort_access(base + offset, write);
   }
 };
 

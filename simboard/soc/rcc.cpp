@@ -28,7 +28,7 @@ constexpr struct {
 // Debug blocks and the switch's message memories, which have a gate each.
 constexpr uint32_t kFurtherGates[] = {0x560, 0x564, 0x568, 0x56c, 0x574, 0x81c, 0x820};
 
-constexpr std::string_view kLeftOn[] = {"usart2"};
+constexpr std::string_view kLeftOn[] = {"usart2", "ospi1", "ospi2"};
 
 }  // namespace
 

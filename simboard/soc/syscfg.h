@@ -1,5 +1,8 @@
-// The system controller: plain settings, and the read-only register that names the SoC family.
+// The system controller: plain settings, the read-only register that names the SoC family, and the delay blocks of the
+// octal memory interfaces.
 #pragma once
+
+#include <algorithm>
 
 #include "simboard/soc/register_block.h"
 
@@ -9,14 +12,27 @@ class Syscfg : public RegisterBlock {
  public:
   static constexpr uint64_t kBase = 0x44230000;
   static constexpr uint32_t kDeviceId = 0x6400;
+  // How much of the octal memories' window belongs to the second one, in steps of 64 MiB.
+  static constexpr uint32_t kOctalMapping = 0x2c00, kOctalMappingMask = 7;
+  // Of the octal memories: control, and status behind it.
+  static constexpr uint32_t kDelayBlocks[] = {0x1000, 0x1400};
 
   Syscfg() : RegisterBlock("syscfg", kBase, 0x10000) {}
 
+  uint32_t read(uint32_t offset, unsigned width) override {
+    for (uint32_t block : kDelayBlocks) {
+      constexpr uint32_t kLocked = 1, kBothTapsApplied = 6;
+      if ((offset & ~3u) == block + 4) return word(block) & 1 ? kLocked | kBothTapsApplied : 0;
+    }
+    return RegisterBlock::read(offset, width);
+  }
   void write(uint32_t offset, unsigned width, uint32_t value) override {
     if ((offset & ~3u) != kDeviceId) RegisterBlock::write(offset, width, value);
   }
   void preset(uint32_t offset, uint32_t value) override { state[offset & ~3u] = value; }
   void reset(Reset) override { state = {{kDeviceId, 0x20000505}}; }
+
+  uint32_t setting(uint32_t offset) const { return word(offset); }
 };
 
 }  // namespace tarn::simboard
