@@ -141,6 +141,30 @@ Board::Board(BoardOptions options)
   cpu.connect(caches);
   cpu.manage_dirty_state(options_.hardware_dirty_state);
   set_memory_size(options_.tree, options_.ram);
+  fit_octal_memories();
+}
+
+// Each interface has its own kind, and is only described where its chip is fitted.
+void Board::fit_octal_memories() {
+  if (options_.hyperflash) {
+    connect(std::make_shared<HyperFlash>(HyperFlash::kS26hl512t, clock));
+    enable_node(options_.tree, "memory-controller@40430000");
+  }
+  if (options_.spi_nand) {
+    connect(std::make_shared<SpiNand>(spi_nand_shape("W25N01GV")));
+    enable_node(options_.tree, "spi@40440000");
+  }
+}
+
+void Board::connect(std::shared_ptr<HyperFlash> flash) {
+  flash->connect(power);
+  octal1.connect(std::move(flash));
+}
+
+void Board::connect(std::shared_ptr<SpiNand> nand) {
+  nand->connect(power);
+  nand->rules = &rules;
+  octal2.connect(0, std::move(nand));
 }
 
 void Board::add_secure_os() {

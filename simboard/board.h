@@ -18,6 +18,7 @@
 #include "simboard/firmware/trusted_services.h"
 #include "simboard/firmware/watchdog_service.h"
 #include "simboard/media/power_supply.h"
+#include "simboard/media/spi_nand.h"
 #include "simboard/memory.h"
 #include "simboard/rules.h"
 #include "simboard/soc/bsec.h"
@@ -27,6 +28,7 @@
 #include "simboard/soc/i2c.h"
 #include "simboard/soc/ipcc.h"
 #include "simboard/soc/iwdg.h"
+#include "simboard/soc/octal_memory.h"
 #include "simboard/soc/rcc.h"
 #include "simboard/soc/rifsc.h"
 #include "simboard/soc/rng.h"
@@ -45,6 +47,8 @@ constexpr uint64_t kLoaderAddress = 0x89800000;
 // Above the loader's image and below its early stack.
 constexpr uint64_t kTreeAddress = 0x8f000000;
 
+constexpr uint32_t kOctalClock = 200'000'000;
+
 using Bytes = std::vector<std::byte>;
 Bytes read_file(const std::filesystem::path &path);  // throws with a message that names the file
 
@@ -60,6 +64,7 @@ struct BoardOptions {
   std::vector<std::pair<uint64_t, uint32_t>> presets;  // registers, set after each power-on
   std::vector<std::pair<uint64_t, Bytes>> loads;       // memory, filled at each start
   bool hardware_dirty_state = false;                   // a newer core, which maintains the translation tables
+  bool hyperflash = false, spi_nand = false;           // fitted; their chips are blank until others are connected
   bool rubbish_behind_image = false;                   // DRAM is not zero after power-on
 };
 
@@ -87,6 +92,10 @@ class Board {
   Rtc rtc{clock};
   Iwdg watchdog{"iwdg1", 0x44010000, clock};
   Ipcc ipcc;
+  OctalInterface octal1{"ospi1", 0x40430000, kOctalClock, clock, syscfg, Syscfg::kDelayBlocks[0]};
+  OctalInterface octal2{"ospi2", 0x40440000, kOctalClock, clock, syscfg, Syscfg::kDelayBlocks[1]};
+  OctalManager octal_manager{octal1, octal2};
+  OctalWindow octal_window{syscfg, octal1, octal2};
   Sram sram{"sram", 0x0a040000, 0x1000};
   SecureFirmware firmware;
   Psci *psci;  // owned by `firmware`
@@ -110,6 +119,9 @@ class Board {
   I2c &i2c(unsigned number) { return *i2c_buses_.at(number - 1); }
   Sdmmc &sd_slot() { return *card_slots_.at(0); }
   Sdmmc &emmc_slot() { return *card_slots_.at(1); }
+  // In place of the blank chips that the options fit.
+  void connect(std::shared_ptr<HyperFlash> flash);
+  void connect(std::shared_ptr<SpiNand> nand);
   Peripheral &add(std::unique_ptr<Peripheral> peripheral);
   // Writes a register as the earlier stage would have left it; false where there is none.
   bool preset(uint64_t address, uint32_t value);
@@ -132,6 +144,7 @@ class Board {
   void restore(const Snapshot &snapshot);
 
  private:
+  void fit_octal_memories();
   void attach(Peripheral &peripheral);
   void add_secure_os();
   Nanoseconds look_at_watchdogs();

@@ -3,6 +3,7 @@
 
 #include <cstring>
 #include <string_view>
+#include <vector>
 
 namespace tarn::simboard {
 
@@ -24,36 +25,52 @@ std::string_view text(std::span<const std::byte> tree, size_t at) {
   return {start, strnlen(start, tree.size() - at)};
 }
 
-}  // namespace
-
-void set_memory_size(std::span<std::byte> tree, uint64_t size) {
+// Calls `visit(depth, node name, property name, value)` for each property, until it returns true.
+template <class Visit>
+void find_property(std::span<std::byte> tree, Visit visit) {
   if (word(tree, 0) != kMagic) return;
   size_t at = word(tree, 8), strings = word(tree, 12);
-  int depth = 0;
-  bool in_memory = false;
+  std::vector<std::string_view> nodes;
   for (;;) {
     uint32_t token = word(tree, at);
     at += 4;
     if (token == kBeginNode) {
-      std::string_view name = text(tree, at);
-      if (++depth == 2) in_memory = name == "memory@80000000";
-      at += (name.size() + 4) & ~size_t(3);
-    } else if (token == kEndNode) {
-      if (--depth < 2) in_memory = false;
-    } else if (token == kProperty) {
+      nodes.push_back(text(tree, at));
+      at += (nodes.back().size() + 4) & ~size_t(3);
+    } else if (token == kEndNode && !nodes.empty()) {
+      nodes.pop_back();
+    } else if (token == kProperty && !nodes.empty()) {
       uint32_t length = word(tree, at);
       size_t value = at + 8;
-      if (in_memory && depth == 2 && length == 16 && text(tree, strings + word(tree, at + 4)) == "reg" &&
-          value + 16 <= tree.size()) {
-        uint64_t big_endian = __builtin_bswap64(size);
-        memcpy(tree.data() + value + 8, &big_endian, 8);
+      if (value > tree.size() || length > tree.size() - value) return;
+      if (visit(nodes.size(), nodes.back(), text(tree, strings + word(tree, at + 4)), tree.subspan(value, length)))
         return;
-      }
       at = value + ((size_t(length) + 3) & ~size_t(3));
     } else if (token != kNop) {
       return;
     }
   }
+}
+
+}  // namespace
+
+void set_memory_size(std::span<std::byte> tree, uint64_t size) {
+  find_property(tree, [size](size_t depth, std::string_view node, std::string_view name, std::span<std::byte> value) {
+    if (depth != 2 || node != "memory@80000000" || name != "reg" || value.size() != 16) return false;
+    uint64_t big_endian = __builtin_bswap64(size);
+    memcpy(value.data() + 8, &big_endian, 8);
+    return true;
+  });
+}
+
+void enable_node(std::span<std::byte> tree, std::string_view wanted) {
+  find_property(tree, [&](size_t, std::string_view node, std::string_view name, std::span<std::byte> value) {
+    constexpr char kEnabled[] = "okay";
+    if (node != wanted || name != "status" || value.size() < sizeof kEnabled) return false;
+    memset(value.data(), 0, value.size());
+    memcpy(value.data(), kEnabled, sizeof kEnabled);
+    return true;
+  });
 }
 
 }  // namespace tarn::simboard

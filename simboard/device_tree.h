@@ -1,14 +1,18 @@
-// The one change that the earlier boot stage makes to the device tree before it hands it over.
+// The changes that the earlier boot stage makes to the device tree before it hands it over.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <string_view>
 
 namespace tarn::simboard {
 
 // Writes the size of the fitted RAM into "/memory@80000000". A tree without that node stays as it is; damaged trees
 // too, since tests hand them over on purpose.
 void set_memory_size(std::span<std::byte> tree, uint64_t size);
+
+// For what is not on every board: the first node with this name is no longer disabled.
+void enable_node(std::span<std::byte> tree, std::string_view name);
 
 }  // namespace tarn::simboard

@@ -59,6 +59,17 @@ class WatchedConsole : public SerialPeer {
 
 void insert_media(Board &board, const Options &options) {
   if (options.sd) board.sd_slot().insert(std::make_shared<SdCard>(Image(*options.sd, Image::Changes::kWrittenToFile)));
+  auto flash_image = [](const std::filesystem::path &file, uint64_t size) {
+    return Image(file, Image::Changes::kWrittenToFile, size, std::byte(0xff));
+  };
+  if (options.hyperflash) {
+    constexpr auto &kChip = HyperFlash::kS26hl512t;
+    board.connect(std::make_shared<HyperFlash>(kChip, board.clock, flash_image(*options.hyperflash, kChip.size)));
+  }
+  if (options.spi_nand) {
+    const SpiNandShape &shape = spi_nand_shape("W25N01GV");
+    board.connect(std::make_shared<SpiNand>(shape, flash_image(*options.spi_nand, shape.size())));
+  }
   if (options.emmc) board.emmc_slot().insert(std::make_shared<Emmc>(*options.emmc));
   if (options.nor) board.spi.connect(0, std::make_shared<SpiNor>(*options.nor));
 }

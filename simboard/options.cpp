@@ -18,6 +18,8 @@ const char kUsage[] =
   --sd FILE            put an SD card with the contents of an image file into the slot (mmc 0); it is written to
   --emmc FILE          the same for the eMMC (mmc 1), whose boot areas and settings lie beside the file
   --nor FILE           the same for the SPI NOR flash (16 or 32 MiB; a missing file becomes 16 MiB, erased)
+  --hyperflash FILE    fit a HyperFlash of 64 MiB; a new file is a blank one
+  --spi-nand FILE      fit a SPI NAND of 128 MiB (W25N01GV), each page of 2048 bytes followed by its 64 spare ones
   --power-cut N        cut the power behind the N-th block written to a card, and end with 5
   --dump ADDR,LEN,FILE write memory to a file at the end (repeatable)
   --handover DIR       at the entry into an operating system write DIR/ram.bin, DIR/regs.json and end with 0
@@ -111,6 +113,12 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
       options.emmc = value();
     } else if (is("--nor")) {
       options.nor = value();
+    } else if (is("--hyperflash")) {
+      options.hyperflash = value();
+      options.board.hyperflash = true;
+    } else if (is("--spi-nand")) {
+      options.spi_nand = value();
+      options.board.spi_nand = true;
     } else if (is("--power-cut")) {
       options.power_cut = parse_number(value(), "number of blocks");
     } else if (is("--dump")) {

@@ -19,7 +19,7 @@ struct Options {
   BoardOptions board;
   std::vector<DumpRequest> dumps;
   std::optional<std::filesystem::path> handover, stats, trace, profile;
-  std::optional<std::filesystem::path> sd, emmc, nor;
+  std::optional<std::filesystem::path> sd, emmc, nor, hyperflash, spi_nand;
   std::optional<uint64_t> power_cut;
   std::optional<double> limit;
   bool real_time = false, reboot = true, help = false;
