@@ -60,6 +60,7 @@ class OctalInterface : public StatefulPeripheral<OctalInterfaceState> {
   uint32_t read(uint32_t offset, unsigned width) override;
   void write(uint32_t offset, unsigned width, uint32_t value) override;
   void reset(Reset) override;
+  void reset_line() override { state = {}; }
   std::any save() const override;
   void restore(const std::any &saved) override;
 
@@ -124,6 +125,7 @@ class OctalManager : public StatefulPeripheral<uint32_t> {
   uint32_t read(uint32_t offset, unsigned) override { return offset < 4 ? state >> (offset * 8) : 0; }
   void write(uint32_t offset, unsigned width, uint32_t value) override;
   void reset(Reset) override { state = 0; }
+  void reset_line() override { state = 0; }
 
  private:
   std::array<const OctalInterface *, 2> interfaces_;
