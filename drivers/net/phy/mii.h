@@ -1,8 +1,53 @@
-// The registry of MDIO buses.
+// The MDIO buses, over which the registers of Ethernet transceivers (PHYs) are read and written. They are known by
+// name, and one of them is the current one of the shell's commands.
 #pragma once
+
+#include "lib/containers/list.h"
+#include "lib/types.h"
 
 namespace tarn {
 
-void miiphy_init();
+struct phy_device;
+
+constexpr int PHY_MAX_ADDR = 32;
+constexpr int MII_REGISTERS = 32;
+constexpr int MDIO_DEVAD_NONE = -1;  // the device address of accesses as of clause 22
+
+struct mii_dev {
+  list_head link;
+  char name[32];
+  void *priv;
+  int (*read)(mii_dev *bus, int addr, int devad, int reg);  // the value, or a negative error
+  int (*write)(mii_dev *bus, int addr, int devad, int reg, u16 val);
+  int (*reset)(mii_dev *bus);
+  phy_device *phymap[PHY_MAX_ADDR];  // those found so far
+  u32 phy_mask;
+};
+
+void miiphy_init();  // forgets all buses
+mii_dev *mdio_alloc();
+void mdio_free(mii_dev *bus);  // with the PHYs found on it
+int mdio_register(mii_dev *bus);
+int mdio_unregister(mii_dev *bus);
+
+mii_dev *miiphy_get_dev_by_name(const char *devname);
+int miiphy_set_current_dev(const char *devname);
+mii_dev *miiphy_get_active_dev(const char *devname);
+mii_dev *mdio_get_current_dev();
+const char *miiphy_get_current_dev();
+phy_device *mdio_phydev_for_ethname(const char *ethname);
+void mdio_list_devices();
+void miiphy_listdev();
+
+// Registers of a PHY on the bus of that name; 0 or 1 for a failure.
+int miiphy_read(const char *devname, u8 addr, u8 reg, u16 *value);
+int miiphy_write(const char *devname, u8 addr, u8 reg, u16 value);
+
+// What the standard registers say.
+constexpr int HALF = 22, FULL = 44;
+int miiphy_info(const char *devname, u8 addr, uint *oui, u8 *model, u8 *rev);
+int miiphy_speed(const char *devname, u8 addr);   // in Mbit/s
+int miiphy_duplex(const char *devname, u8 addr);  // HALF or FULL
+int miiphy_is_1000base_x(const char *devname, u8 addr);
 
 }  // namespace tarn

@@ -51,3 +51,7 @@ q_tarn_list_bootdev_hunter_end = .;
 q_tarn_list_optee_service_start = .;
 KEEP(*(SORT(.q_tarn_list.optee_service.*)))
 q_tarn_list_optee_service_end = .;
+. = ALIGN(8);
+q_tarn_list_phy_driver_start = .;
+KEEP(*(SORT(.q_tarn_list.phy_driver.*)))
+q_tarn_list_phy_driver_end = .;

@@ -1,0 +1,40 @@
+// What the parts of the Ethernet controller's driver share.
+#pragma once
+
+#include "drivers/clk/clk.h"
+#include "drivers/net/phy/phy.h"
+#include "dwc_eth_qos_rings.h"
+#include "lib/mmio.h"
+
+namespace tarn {
+
+struct eqos_config {
+  u32 config_mac;      // how receive queue 0 is enabled
+  uint axi_bus_width;  // in bytes
+};
+
+struct eqos_priv {
+  eqos_rings rings;
+  const eqos_config *config;
+  Mmio regs;
+  clk clk_master_bus, clk_rx, clk_tx, clk_ck;
+  bool clk_ck_enabled;
+  udevice *phy_supply;
+  mii_dev *mii;
+  phy_device *phy;  // from the first start on
+  u32 max_speed;    // 0: no limit
+  bool started;
+  bool reg_access_ok;  // the reset has passed that would undo every setting
+};
+
+// The controller's surroundings on the SoC.
+int eqos_probe_resources_vexa(udevice *dev);
+void eqos_remove_resources_vexa(udevice *dev);
+int eqos_start_clks_vexa(udevice *dev);
+void eqos_stop_clks_vexa(udevice *dev);
+int eqos_phy_power_on_vexa(udevice *dev);
+
+int eqos_mdio_read(mii_dev *bus, int addr, int devad, int reg);
+int eqos_mdio_write(mii_dev *bus, int addr, int devad, int reg, u16 val);
+
+}  // namespace tarn

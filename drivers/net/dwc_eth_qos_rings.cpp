@@ -1,0 +1,92 @@
+// See dwc_eth_qos_rings.h.
+#include "dwc_eth_qos_rings.h"
+
+#include <cstring>
+
+#include "lib/error_codes.h"
+#include "lib/mmio.h"
+
+namespace tarn {
+namespace {
+
+struct Descriptor3 {
+  static constexpr u32 own = 1u << 31, first = 1 << 29, last = 1 << 28, buffer_valid = 1 << 24;
+  static constexpr u32 length = 0x7fff;
+};
+
+constexpr int next(int index) { return (index + 1) % eqos_rings::kDescriptors; }
+
+void flush(const void *start, ulong size) {
+  flush_dcache_range(align_down(ulong(start), kCacheLine), align_up(ulong(start) + size, kCacheLine));
+}
+void invalidate(const void *start, ulong size) {
+  invalidate_dcache_range(align_down(ulong(start), kCacheLine), align_up(ulong(start) + size, kCacheLine));
+}
+
+// What the controller last wrote there.
+u32 fresh_des3(const eqos_desc &desc) {
+  invalidate(&desc, sizeof desc);
+  return desc.des3;
+}
+
+void fill(eqos_desc &desc, const void *buffer, u32 length, u32 control) {
+  desc.des0 = u32(ulong(buffer));
+  desc.des1 = 0;
+  desc.des2 = length;
+  memory_barrier();
+  desc.des3 = control;
+}
+
+}  // namespace
+
+void eqos_rings::start(uint slot_size) {
+  slot_size_ = slot_size;
+  tx_index_ = rx_index_ = 0;
+  memset(tx_descs_, 0, sizeof tx_descs_);
+  flush(tx_descs_, sizeof tx_descs_);
+  invalidate(rx_buffers_, sizeof rx_buffers_);
+  for (int i = 0; i < kDescriptors; i++) hand_over(i);
+  flush(rx_descs_, sizeof rx_descs_);
+}
+
+ulong eqos_rings::send(const void *packet, uint length) {
+  memcpy(tx_buffer_, packet, length);
+  flush(tx_buffer_, length);
+  eqos_desc &desc = tx(tx_index_);
+  fill(desc, tx_buffer_, length, Descriptor3::own | Descriptor3::first | Descriptor3::last | length);
+  flush(&desc, sizeof desc);
+  tx_index_ = next(tx_index_);
+  return ulong(&tx(tx_index_));
+}
+
+bool eqos_rings::is_sent() const {
+  return !(fresh_des3(tx((tx_index_ + kDescriptors - 1) % kDescriptors)) & Descriptor3::own);
+}
+
+int eqos_rings::receive(u8 **packet) {
+  u32 des3 = fresh_des3(rx(rx_index_));
+  if (des3 & Descriptor3::own) return -EAGAIN;
+  *packet = rx_buffers_[rx_index_];
+  uint length = des3 & Descriptor3::length;
+  if (length > kBufferSize) return 0;
+  invalidate(*packet, length);
+  return int(length);
+}
+
+// The caller writes the descriptor back.
+void eqos_rings::hand_over(int index) {
+  fill(rx(index), rx_buffers_[index], 0, Descriptor3::own | Descriptor3::buffer_valid);
+}
+
+ulong eqos_rings::give_back(uint length) {
+  // A line that the processor wrote must not land on the next frame.
+  invalidate(rx_buffers_[rx_index_], length);
+  const int shared = int(kCacheLine / slot_size_), last = rx_index_;
+  rx_index_ = next(rx_index_);
+  if (last % shared != shared - 1) return 0;
+  for (int i = last - shared + 1; i <= last; i++) hand_over(i);
+  flush(&rx(last), sizeof(eqos_desc));
+  return ulong(&rx(last));
+}
+
+}  // namespace tarn
