@@ -5,6 +5,7 @@
 
 #include <any>
 #include <array>
+#include <filesystem>
 #include <map>
 #include <set>
 #include <string_view>
@@ -31,8 +32,11 @@ struct RawNandShape {
   uint64_t size() const { return uint64_t(pitch()) * pages_per_block * blocks; }
 };
 
-// By part number, such as "MT29F1G08ABAEA"; throws when there is none.
+// By part number, such as "MT29F1G08ABAEA", or by the size of an image; throw when there is none.
 const RawNandShape &raw_nand_shape(std::string_view name);
+const RawNandShape &raw_nand_shape(uint64_t image_size);
+// The pages in which the chip describes itself: three copies, or nothing.
+std::vector<std::byte> parameter_pages(const RawNandShape &shape);
 
 // The host's side of one cycle on the bus. The chip knows its own limits and reports a host that is too fast; one that
 // doesn't know leaves the times at 0.
@@ -47,7 +51,7 @@ class RawNand {
   RawNand(const RawNandShape &shape, Image image);
   explicit RawNand(const RawNandShape &shape) : RawNand(shape, Image(shape.size(), std::byte(0xff))) {}
   // The size of the file tells which chip it is; a missing one becomes a blank chip of 128 MiB.
-  static RawNand from_file(const std::filesystem::path &file);
+  explicit RawNand(const std::filesystem::path &file);
 
   const RawNandShape &shape() const { return shape_; }
   Image &image() { return state_.image; }
@@ -59,6 +63,7 @@ class RawNand {
   void wear_out(uint32_t block) { state_.worn.insert(block); }  // can be read, but no longer be programmed or erased
   // A cell changes its mind; erasing the block heals it. Columns run on into the spare area.
   void flip_bit(uint32_t block, uint32_t page, uint32_t column, unsigned bit);
+  std::vector<std::byte> &parameters() { return state_.parameters; }  // to damage them
 
   // The chip is enabled for each of these cycles.
   void command(const NandCycle &cycle, uint8_t opcode);
@@ -82,23 +87,45 @@ class RawNand {
   enum class Output : uint8_t { kNothing, kStatus, kId, kParameters, kFeature, kPage };
   struct State {
     Image image;
-    bool write_protected = false, failed = false;
+    bool write_protected = false, failed = false, was_reset = false;
     Nanoseconds busy_until = 0;
-    unsigned timing_mode = 0;
     std::map<uint8_t, std::array<uint8_t, 4>> features;
     std::set<uint32_t> worn;
-    std::map<uint32_t, uint32_t> next_page;     // of blocks that were looked at
-    std::map<uint32_t, uint8_t> programs_left;  // of pages written since their block was erased
-    // The command that is being received.
-    uint8_t opcode = 0;
-    std::array<uint8_t, 5> address{};
-    unsigned address_bytes = 0, data_bytes = 0;
-    bool waits_for_data = false;
-    Output output = Output::kNothing, output_before_status = Output::kNothing;
-    uint32_t row = 0, column = 0;
-    std::vector<std::byte> page;  // the chip's own register
+    std::map<uint32_t, uint32_t> next_page;  // of blocks that were looked at
+    std::map<uint32_t, unsigned> programs;   // of pages, since their block was erased
     std::vector<std::byte> parameters;
+
+    uint8_t opcode = 0;
+    unsigned address_bytes = 0;
+    Output output = Output::kNothing, data_output = Output::kNothing;  // the latter returns after a look at the status
+    uint32_t row = 0, column = 0;                                      // the column counts bytes
+    std::vector<std::byte> page;                                       // the chip's own register
+    std::array<uint8_t, 8> answer{};
+    uint8_t feature = 0;
   };
+
+  struct AddressBytes {
+    unsigned column, row;
+    unsigned total() const { return column + row; }
+  };
+
+  explicit RawNand(Image image);
+  AddressBytes expected_address(uint8_t opcode) const;
+  unsigned bytes_per_cycle() const { return shape_.lines / 8; }
+  bool check_cycle(const NandCycle &cycle, const char *what);
+  void check_speed(const NandCycle &cycle);
+  void be_busy(const NandCycle &cycle, Nanoseconds time) { state_.busy_until = cycle.now + time; }
+  void give(Output output);
+  void address_complete(const NandCycle &cycle);
+  void prepare_id(uint8_t address);
+  void reset(const NandCycle &cycle);
+  void load_page();
+  bool program_page();
+  bool erase_block();
+  uint32_t &next_page(uint32_t block);
+  void broken_rule(const std::string &what) {
+    if (rules) rules->violation("NAND", what);
+  }
 
   const RawNandShape shape_;
   State state_;
