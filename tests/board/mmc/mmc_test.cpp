@@ -182,5 +182,21 @@ TEST_F(MmcTest, AnEmmcIsPartitionedOnce) {
     EXPECT_NE(report.find(line), report.npos) << line << report;
 }
 
+TEST_F(MmcTest, AnEmmcRunsAsFastAsItCan) {
+  constexpr size_t kRevision = 192, kDeviceType = 196;
+  auto card = insert_emmc();
+  for (auto [type, mode] : {std::pair{0, "Mode: MMC legacy\n"},
+                            {1, "Mode: MMC High Speed (26MHz)\n"},
+                            {3, "Mode: MMC High Speed (52MHz)\n"},
+                            {7, "Mode: MMC DDR52 (52MHz)\n"}}) {
+    card->set_factory_setting(kDeviceType, uint8_t(type));
+    session.run_ok("mmc dev 1");
+    expect_output("mmc info", mode);
+    session.run_ok("mmc read 90000000 0 10");
+  }
+  card->set_factory_setting(kRevision, 9);  // nobody knows yet what that means
+  EXPECT_EQ(session.run_command("mmc dev 1; echo $?"), "1\n");
+}
+
 }  // namespace
 }  // namespace tarn
