@@ -64,6 +64,7 @@ int serial_getc() {
 int serial_stdio_init() { return 0; }
 
 void flush_dcache_range(ulong, ulong) {}
+void invalidate_dcache_range(ulong, ulong) {}
 
 ulong get_tbclk() { return 1'000'000; }
 unsigned long long get_ticks() { return ++clock_us; }

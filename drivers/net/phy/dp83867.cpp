@@ -60,6 +60,7 @@ int read_delay(ofnode node, const char *property, u32 *delay) {
 }
 
 int read_settings(phy_device *phydev, dp83867_private *settings) {
+  *settings = {};
   ofnode node = ofnode_valid(phydev->node) ? phydev->node : dev_ofnode(phydev->dev);
   if (!ofnode_valid(node)) return 0;
 
