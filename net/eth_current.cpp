@@ -29,11 +29,10 @@ int sequence_in(const char *name) {
 
 }  // namespace
 
+// Asked for several times with each frame, so it does not lie where it would have to be looked for.
 eth_uclass_priv &eth_class() {
-  static eth_uclass_priv nothing;
-  uclass *uc;
-  if (uclass_get(UCLASS_ETH, &uc)) return nothing = {};
-  return *static_cast<eth_uclass_priv *>(uclass_get_priv(uc));
+  static eth_uclass_priv state;
+  return state;
 }
 
 udevice *eth_get_dev() {

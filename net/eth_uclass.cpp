@@ -166,7 +166,6 @@ UCLASS_DRIVER(ethernet) = {
     .pre_unbind = eth_pre_unbind,
     .post_probe = eth_post_probe,
     .pre_remove = eth_pre_remove,
-    .priv_auto = sizeof(eth_uclass_priv),
     .per_device_auto = sizeof(eth_device_priv),
     .flags = UCF_SEQ_ALIAS,
 };
