@@ -1,0 +1,93 @@
+#include "drivers/mtd/nand/raw/nand_defaults.h"
+
+#include <cstring>
+
+#include "common/startup/bug.h"
+#include "drivers/mtd/nand/raw/nand_bbt.h"
+#include "lib/mmio.h"
+
+namespace tarn {
+namespace {
+
+template <class Word>
+Word read_data_bus(const mtd_info *mtd) {
+  return Mmio{ulong(mtd_to_nand(mtd)->IO_ADDR_R)}.read(Reg<Word>{0});
+}
+
+template <class Word>
+void write_data_bus(const mtd_info *mtd, Word value) {
+  Mmio{ulong(mtd_to_nand(mtd)->IO_ADDR_W)}.write(Reg<Word>{0}, value);
+  memory_barrier();
+}
+
+u8 nand_read_byte(mtd_info *mtd) { return read_data_bus<u8>(mtd); }
+u8 nand_read_byte16(mtd_info *mtd) { return u8(read_data_bus<u16>(mtd)); }
+u16 nand_read_word(mtd_info *mtd) { return read_data_bus<u16>(mtd); }
+
+void nand_write_byte(mtd_info *mtd, u8 byte) { mtd_to_nand(mtd)->write_buf(mtd, &byte, 1); }
+void nand_write_byte16(mtd_info *mtd, u8 byte) {
+  const u8 word[2] = {byte, 0};
+  mtd_to_nand(mtd)->write_buf(mtd, word, 2);
+}
+
+void nand_read_buf(mtd_info *mtd, u8 *buf, int len) {
+  for (int i = 0; i < len; i++) buf[i] = read_data_bus<u8>(mtd);
+}
+void nand_write_buf(mtd_info *mtd, const u8 *buf, int len) {
+  for (int i = 0; i < len; i++) write_data_bus(mtd, buf[i]);
+}
+
+// The buffer may begin at an odd address.
+void nand_read_buf16(mtd_info *mtd, u8 *buf, int len) {
+  for (int i = 0; i + 1 < len; i += 2) {
+    u16 word = read_data_bus<u16>(mtd);
+    memcpy(buf + i, &word, 2);
+  }
+}
+void nand_write_buf16(mtd_info *mtd, const u8 *buf, int len) {
+  for (int i = 0; i + 1 < len; i += 2) {
+    u16 word;
+    memcpy(&word, buf + i, 2);
+    write_data_bus(mtd, word);
+  }
+}
+
+// There is one die, and nothing to drop its chip enable but the control lines.
+void nand_select_chip(mtd_info *mtd, int chipnr) {
+  bug_on(chipnr > 0 || chipnr < -1);
+  if (chipnr == -1) mtd_to_nand(mtd)->cmd_ctrl(mtd, NAND_CMD_NONE, NAND_CTRL_CHANGE);
+}
+
+template <class Hook>
+void set_default(Hook &hook, Hook value) {
+  if (!hook) hook = value;
+}
+
+// Also when the hook is still our own for the narrow bus.
+template <class Hook>
+void set_for_bus(Hook &hook, u32 busw, Hook wide, Hook narrow) {
+  if (!hook || hook == narrow) hook = busw ? wide : narrow;
+}
+
+}  // namespace
+
+void nand_set_defaults(nand_chip *chip, u32 busw) {
+  set_default(chip->chip_delay, 20);
+  set_default(chip->cmdfunc, nand_command);
+  set_default(chip->waitfunc, nand_wait);
+  set_default(chip->select_chip, nand_select_chip);
+  set_default(chip->onfi_set_features, nand_onfi_set_features);
+  set_default(chip->onfi_get_features, nand_onfi_get_features);
+  set_for_bus(chip->read_byte, busw, nand_read_byte16, nand_read_byte);
+  set_default(chip->read_word, nand_read_word);
+  set_default(chip->block_bad, nand_block_bad);
+  set_default(chip->block_markbad, nand_default_block_markbad);
+  set_for_bus(chip->write_buf, busw, nand_write_buf16, nand_write_buf);
+  set_for_bus(chip->write_byte, busw, nand_write_byte16, nand_write_byte);
+  set_for_bus(chip->read_buf, busw, nand_read_buf16, nand_read_buf);
+  set_default(chip->scan_bbt, nand_default_bbt);
+  set_default(chip->controller, &chip->hwcontrol);
+  set_default(chip->buf_align, 1ul);
+}
+
+}  // namespace tarn

@@ -1,0 +1,98 @@
+// Erasing blocks of raw NAND flash, and which of them are bad.
+#include "common/events/cyclic.h"
+#include "drivers/mtd/nand/raw/nand_bbt.h"
+#include "drivers/mtd/nand/raw/nand_die.h"
+#include "drivers/mtd/nand/raw/nand_operations.h"
+#include "lib/error_codes.h"
+
+namespace tarn {
+namespace {
+
+bool is_outside(const mtd_info *mtd, loff_t ofs) { return ofs < 0 || u64(ofs) >= mtd->size; }
+
+int erase_blocks(nand_chip *chip, erase_info *instr, int allowbbt) {
+  constexpr u8 kErasing = 2;
+  mtd_info *mtd = &chip->mtd;
+  const int pages_per_block = 1 << (chip->phys_erase_shift - chip->page_shift);
+  DieCursor at{chip, instr->addr};
+  if (nand_check_wp(mtd)) return -EIO;
+  instr->state = kErasing;
+  for (u64 offset = instr->addr; offset < instr->addr + instr->len; offset += mtd->erasesize) {
+    schedule();
+    bool refused = !instr->scrub && nand_block_checkbad(mtd, loff_t(offset), allowbbt);
+    at.select();  // the question may have gone to the chip too
+    if (chip->pagebuf >= at.device_page() && chip->pagebuf < at.device_page() + pages_per_block) chip->pagebuf = -1;
+    if (refused || chip->erase(mtd, at.page())) {
+      instr->fail_addr = offset;
+      return -EIO;
+    }
+    at.advance(pages_per_block);
+  }
+  return 0;
+}
+
+}  // namespace
+
+int nand_erase_nand(mtd_info *mtd, erase_info *instr, int allowbbt) {
+  nand_chip *chip = mtd_to_nand(mtd);
+  if ((instr->addr | instr->len) & (mtd->erasesize - 1)) return -EINVAL;
+  if (instr->addr > mtd->size || instr->len > mtd->size - instr->addr) return -EINVAL;
+  chip->state = FL_ERASING;
+  int error = erase_blocks(chip, instr, allowbbt);
+  instr->state = error ? MTD_ERASE_FAILED : MTD_ERASE_DONE;
+  return error;
+}
+
+int nand_erase(mtd_info *mtd, erase_info *instr) { return nand_erase_nand(mtd, instr, 0); }
+
+int nand_block_checkbad(mtd_info *mtd, loff_t ofs, int allowbbt) {
+  nand_chip *chip = mtd_to_nand(mtd);
+  if (!(chip->options & (NAND_OPT_SKIP_BBT_SCAN | NAND_OPT_BBT_SCANNED))) {
+    chip->options |= NAND_OPT_BBT_SCANNED;
+    chip->scan_bbt(mtd);
+  }
+  if (chip->bbt) return nand_isbad_bbt(mtd, ofs, allowbbt);
+  chip->select_chip(mtd, int(ofs >> chip->chip_shift));
+  return chip->block_bad(mtd, ofs);
+}
+
+int nand_block_isbad(mtd_info *mtd, loff_t ofs) {
+  if (is_outside(mtd, ofs)) return -EINVAL;
+  mtd_to_nand(mtd)->state = FL_READING;
+  int bad = nand_block_checkbad(mtd, ofs, 0);
+  nand_release_device(mtd);
+  return bad;
+}
+
+int nand_block_isreserved(mtd_info *mtd, loff_t ofs) {
+  if (is_outside(mtd, ofs)) return -EINVAL;
+  return mtd_to_nand(mtd)->bbt ? nand_isreserved_bbt(mtd, ofs) : 0;
+}
+
+int nand_block_markbad(mtd_info *mtd, loff_t ofs) {
+  nand_chip *chip = mtd_to_nand(mtd);
+  ofs &= ~loff_t(mtd->erasesize - 1);  // where those who look for bad blocks will find the mark
+  int bad = nand_block_isbad(mtd, ofs);
+  if (bad) return bad < 0 ? bad : 0;
+
+  int error = 0;
+  if (!(chip->bbt_options & NAND_BBT_OPT_NO_OOB_BBM)) {
+    // The mark is easier to write into an empty page. A worn block may refuse, and gets it all the same.
+    erase_info erase = {.mtd = mtd, .addr = u64(ofs), .len = mtd->erasesize};
+    nand_erase_nand(mtd, &erase, 0);
+    chip->state = FL_WRITING;
+    error = chip->block_markbad(mtd, ofs);
+    // Worn blocks report a failure although the mark can be read.
+    chip->select_chip(mtd, int(ofs >> chip->chip_shift));
+    if (error && chip->block_bad(mtd, ofs)) error = 0;
+    nand_release_device(mtd);
+  }
+  if (chip->bbt) {
+    int table_error = nand_markbad_bbt(mtd, ofs);
+    if (!error) error = table_error;
+  }
+  if (!error) mtd->ecc_stats.badblocks++;
+  return error;
+}
+
+}  // namespace tarn

@@ -1,0 +1,17 @@
+// What a raw NAND chip does for the registry of flash memories.
+#pragma once
+
+#include "drivers/mtd/nand/raw/nand_chip.h"
+
+namespace tarn {
+
+int nand_read_oob(mtd_info *mtd, loff_t from, mtd_oob_ops *ops);
+int nand_write_oob(mtd_info *mtd, loff_t to, mtd_oob_ops *ops);
+int panic_nand_write(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8 *buf);
+int nand_erase(mtd_info *mtd, erase_info *instr);
+void nand_sync(mtd_info *mtd);
+int nand_block_isreserved(mtd_info *mtd, loff_t ofs);
+int nand_block_isbad(mtd_info *mtd, loff_t ofs);
+int nand_block_markbad(mtd_info *mtd, loff_t ofs);
+
+}  // namespace tarn
