@@ -3,7 +3,7 @@
 #include <bit>
 
 #include "drivers/mtd/nand/raw/nand_defaults.h"
-#include "drivers/mtd/nand/raw/nand_operations.h"
+#include "drivers/mtd/nand/raw/nand_mtd.h"
 
 namespace tarn {
 namespace {

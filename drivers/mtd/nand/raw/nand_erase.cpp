@@ -2,7 +2,7 @@
 #include "common/events/cyclic.h"
 #include "drivers/mtd/nand/raw/nand_bbt.h"
 #include "drivers/mtd/nand/raw/nand_die.h"
-#include "drivers/mtd/nand/raw/nand_operations.h"
+#include "drivers/mtd/nand/raw/nand_mtd.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

@@ -4,7 +4,7 @@
 
 #include "common/events/cyclic.h"
 #include "drivers/mtd/nand/raw/nand_die.h"
-#include "drivers/mtd/nand/raw/nand_operations.h"
+#include "drivers/mtd/nand/raw/nand_mtd.h"
 #include "drivers/mtd/nand/raw/nand_spare.h"
 #include "lib/error_codes.h"
 #include "lib/timing.h"

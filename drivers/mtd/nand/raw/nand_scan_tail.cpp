@@ -7,7 +7,7 @@
 #include "common/memory/heap.h"
 #include "common/startup/bug.h"
 #include "drivers/mtd/nand/raw/nand_defaults.h"
-#include "drivers/mtd/nand/raw/nand_operations.h"
+#include "drivers/mtd/nand/raw/nand_mtd.h"
 #include "drivers/mtd/nand/raw/nand_page.h"
 #include "lib/error_codes.h"
 
