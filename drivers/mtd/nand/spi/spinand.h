@@ -1,0 +1,110 @@
+// Serial NAND chips: their record, what the tables of the makers say about them, and the register access that the
+// makers' own code needs.
+#pragma once
+
+#include "drivers/mtd/nand/nand_device.h"
+#include "drivers/spi/spi_mem.h"
+
+namespace tarn {
+
+struct spinand_device;
+
+struct spinand_id {
+  u8 data[4];  // the maker is in byte 1, the device in byte 2
+  int len;
+};
+
+// Commands for one purpose, the best first.
+struct spinand_op_variants {
+  const spi_mem_op *ops;
+  uint nops;
+
+  template <size_t count>
+  constexpr spinand_op_variants(const spi_mem_op (&list)[count]) : ops{list}, nops{count} {}
+};
+
+// For one chip.
+struct spinand_op_lists {
+  spinand_op_variants read_cache, write_cache, update_cache;
+};
+
+struct spinand_ecc_info {
+  // The number of corrected bits, or -EBADMSG, from the status behind a page load. Null: the usual two bits tell.
+  int (*get_status)(spinand_device *spinand, u8 status);
+  const mtd_ooblayout_ops *ooblayout;
+};
+
+enum spinand_flags : u32 {
+  SPINAND_HAS_QE_FLAG = 0x1,  // four data lines must be switched on
+  SPINAND_HAS_CR_FLAG = 0x2,  // reading on into the next page must be switched off
+};
+
+struct spinand_info {
+  const char *model;
+  u8 devid;
+  u32 flags;
+  nand_memory_organization memorg;
+  nand_ecc_req eccreq;
+  spinand_ecc_info eccinfo;
+  spinand_op_lists op_variants;
+  int (*select_target)(spinand_device *spinand, uint target);
+};
+
+struct spinand_manufacturer_ops {
+  int (*detect)(spinand_device *spinand);  // 1: it is one of ours; 0: it is not
+  int (*init)(spinand_device *spinand);
+  void (*cleanup)(spinand_device *spinand);
+};
+
+struct spinand_manufacturer {
+  u8 id;
+  const char *name;
+  const spinand_manufacturer_ops *ops;
+};
+
+extern const spinand_manufacturer gigadevice_spinand_manufacturer, macronix_spinand_manufacturer,
+    micron_spinand_manufacturer, toshiba_spinand_manufacturer, winbond_spinand_manufacturer;
+
+struct spinand_device {
+  nand_device base;
+  spi_slave *slave;
+  spinand_id id;
+  u32 flags;
+  struct {
+    const spi_mem_op *read_cache, *write_cache, *update_cache;
+  } op_templates;
+  int (*select_target)(spinand_device *spinand, uint target);
+  uint cur_target;
+  spinand_ecc_info eccinfo;
+  u8 *cfg_cache;   // the configuration register of each die
+  u8 *databuf;     // a page and its spare area
+  u8 *oobbuf;      // the latter
+  u8 *scratchbuf;  // for registers
+  const spinand_manufacturer *manufacturer;
+  void *priv;
+};
+
+inline spinand_device *nand_to_spinand(nand_device *nand) { return reinterpret_cast<spinand_device *>(nand); }
+inline spinand_device *mtd_to_spinand(mtd_info *mtd) { return nand_to_spinand(mtd_to_nanddev(mtd)); }
+
+// Feature registers.
+constexpr u8 kSpinandBlockLock = 0xa0, kSpinandConfig = 0xb0, kSpinandStatus = 0xc0;
+constexpr u8 kConfigQuadEnable = 0x01, kConfigEccEnable = 0x10, kConfigOtpEnable = 0x40;
+constexpr u8 kStatusBusy = 0x01, kStatusEraseFailed = 0x04, kStatusProgramFailed = 0x08;
+constexpr u8 spinand_ecc_status(u8 status) { return status >> 4 & 3; }
+constexpr u8 kEccNoBitflips = 0, kEccHasBitflips = 1, kEccUncorrectable = 2;
+
+int spinand_read_reg_op(spinand_device *spinand, u8 reg, u8 *val);
+int spinand_write_reg_op(spinand_device *spinand, u8 reg, u8 val);
+int spinand_upd_cfg(spinand_device *spinand, u8 mask, u8 val);  // of the selected die
+int spinand_select_target(spinand_device *spinand, uint target);
+int spinand_wait(spinand_device *spinand, u8 *status);  // for the end of a reset, load, program or erase
+int spinand_write_enable_op(spinand_device *spinand);
+// For a maker's detect(): finds the device's row and the commands that the bus can carry.
+int spinand_match_and_init(spinand_device *spinand, const spinand_info *table, uint table_size, u8 devid);
+
+// What the chip is as a flash memory.
+extern const nand_ops spinand_ops;
+void spinand_install_mtd_hooks(mtd_info *mtd);
+
+}  // namespace tarn

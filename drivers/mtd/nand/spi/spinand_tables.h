@@ -1,0 +1,87 @@
+// What the makers' tables of serial NAND chips are made of.
+#pragma once
+
+#include <iterator>
+
+#include "lib/error_codes.h"
+#include "spinand.h"
+
+namespace tarn {
+
+// One bit in a cell, 64 pages in a block, one LUN behind each chip select.
+constexpr nand_memory_organization memory(u32 page, u32 spare, u32 blocks, u32 planes = 1, u32 targets = 1) {
+  return {.bits_per_cell = 1,
+          .pagesize = page,
+          .oobsize = spare,
+          .pages_per_eraseblock = 64,
+          .eraseblocks_per_lun = blocks,
+          .planes_per_lun = planes,
+          .luns_per_target = 1,
+          .ntargets = targets};
+}
+
+constexpr nand_ecc_req ecc_bits(u32 strength) { return {strength, 512}; }
+
+// The upper half of the spare area holds the ECC; the lower one is free from a certain byte on.
+template <u32 first_free>
+constexpr mtd_ooblayout_ops kUpperHalfIsEcc = {[](mtd_info *mtd, int section, mtd_oob_region *region) {
+                                                 if (section) return -ERANGE;
+                                                 *region = {mtd->oobsize / 2, mtd->oobsize / 2};
+                                                 return 0;
+                                               },
+                                               [](mtd_info *mtd, int section, mtd_oob_region *region) {
+                                                 if (section) return -ERANGE;
+                                                 *region = {first_free, mtd->oobsize / 2 - first_free};
+                                                 return 0;
+                                               }};
+
+// A maker's detect().
+template <const spinand_manufacturer &maker, const auto &table>
+int detect_by_table(spinand_device *spinand) {
+  if (spinand->id.data[1] != maker.id) return 0;
+  int error = spinand_match_and_init(spinand, table, std::size(table), spinand->id.data[2]);
+  return error ? error : 1;
+}
+
+// Commands that move data between the bus and the chip's page cache. Widths are numbers of data lines.
+struct CacheReadWidths {
+  u8 address, dummy, data;
+};
+
+constexpr spi_mem_op read_from_cache(u8 opcode, CacheReadWidths widths, u8 dummy_bytes) {
+  return {.cmd = {.opcode = opcode},
+          .addr = {.nbytes = 2, .buswidth = widths.address},
+          .dummy = {.nbytes = dummy_bytes, .buswidth = widths.dummy},
+          .data = {.buswidth = widths.data, .dir = SPI_MEM_DATA_IN}};
+}
+
+constexpr spi_mem_op program_load(u8 opcode, u8 data_width) {
+  return {.cmd = {.opcode = opcode},
+          .addr = {.nbytes = 2, .buswidth = 1},
+          .data = {.buswidth = data_width, .dir = SPI_MEM_DATA_OUT}};
+}
+
+// Reads that also send the address on several lines, with as many dummy bytes as the chip wants in the fastest one.
+template <u8 quad_dummy_bytes>
+constexpr spi_mem_op kWideReads[] = {
+    read_from_cache(0xeb, {4, 4, 4}, quad_dummy_bytes),
+    read_from_cache(0x6b, {1, 1, 4}, 1),
+    read_from_cache(0xbb, {2, 2, 2}, 1),
+    read_from_cache(0x3b, {1, 1, 2}, 1),
+    read_from_cache(0x0b, {1, 1, 1}, 1),
+    read_from_cache(0x03, {1, 1, 1}, 1),
+};
+constexpr spi_mem_op kReads[] = {
+    read_from_cache(0x6b, {1, 1, 4}, 1),
+    read_from_cache(0x3b, {1, 1, 2}, 1),
+    read_from_cache(0x0b, {1, 1, 1}, 1),
+    read_from_cache(0x03, {1, 1, 1}, 1),
+};
+
+// The first command of a page clears the rest of the cache, the others leave it.
+constexpr spi_mem_op kQuadWrites[] = {program_load(0x32, 4), program_load(0x02, 1)};
+constexpr spi_mem_op kQuadUpdates[] = {program_load(0x34, 4), program_load(0x84, 1)};
+constexpr spi_mem_op kSingleWrites[] = {program_load(0x02, 1)};
+constexpr spi_mem_op kSingleUpdates[] = {program_load(0x84, 1)};
+
+}  // namespace tarn

@@ -1,0 +1,53 @@
+// Winbond's serial NAND chips.
+#include "spinand_tables.h"
+
+namespace tarn {
+namespace {
+
+constexpr u8 kBufferReadMode = 0x08;  // in the configuration register
+
+// Four sections of 16 bytes: marker or nothing, free bytes, ECC.
+constexpr int kSections = 4;
+constexpr u32 kSectionSize = 16, kFreePlace = 2, kEccPlace = 8;
+constexpr mtd_ooblayout_ops w25m02gv_ooblayout = {
+    [](mtd_info *, int section, mtd_oob_region *region) {
+      if (section >= kSections) return -ERANGE;
+      *region = {section * kSectionSize + kEccPlace, kSectionSize - kEccPlace};
+      return 0;
+    },
+    [](mtd_info *, int section, mtd_oob_region *region) {
+      if (section >= kSections) return -ERANGE;
+      *region = {section * kSectionSize + kFreePlace, kEccPlace - kFreePlace};
+      return 0;
+    }};
+
+int w25m02gv_select_target(spinand_device *spinand, uint target) {
+  *spinand->scratchbuf = u8(target);
+  spi_mem_op op = {.cmd = {.opcode = 0xc2},
+                   .data = {.buswidth = 1, .dir = SPI_MEM_DATA_OUT, .nbytes = 1, .buf = {.out = spinand->scratchbuf}}};
+  return spi_mem_exec_op(spinand->slave, &op);
+}
+
+// Otherwise the chip reads on into the next page, without its spare area.
+int winbond_spinand_init(spinand_device *spinand) {
+  for (uint target = 0; target < spinand->base.memorg.ntargets; target++) {
+    spinand_select_target(spinand, target);
+    spinand_upd_cfg(spinand, kBufferReadMode, kBufferReadMode);
+  }
+  return 0;
+}
+
+constexpr spinand_ecc_info kEcc = {nullptr, &w25m02gv_ooblayout};
+constexpr spinand_op_lists kCommands = {kWideReads<2>, kQuadWrites, kQuadUpdates};
+constexpr spinand_info winbond_spinand_table[] = {
+    {"W25M02GV", 0xab, 0, memory(2048, 64, 1024, 1, 2), ecc_bits(1), kEcc, kCommands, w25m02gv_select_target},
+    {"W25N01GV", 0xaa, 0, memory(2048, 64, 1024), ecc_bits(1), kEcc, kCommands},
+};
+
+}  // namespace
+
+constexpr spinand_manufacturer_ops winbond_spinand_manuf_ops = {
+    .detect = detect_by_table<winbond_spinand_manufacturer, winbond_spinand_table>, .init = winbond_spinand_init};
+constexpr spinand_manufacturer winbond_spinand_manufacturer = {0xef, "Winbond", &winbond_spinand_manuf_ops};
+
+}  // namespace tarn
