@@ -95,9 +95,9 @@ Board::Board(BoardOptions options)
   scmi_mailbox = mailbox.get();
   firmware.add(std::move(mailbox));
   add_secure_os();
-  for (Peripheral *peripheral : std::initializer_list<Peripheral *>{&bsec, &tamp, &rifsc, &rcc, &syscfg, &sram, &rng,
-                                                                    &rtc, &watchdog, &ipcc, &ethernet,
-                                                                    &spi})
+  for (Peripheral *peripheral :
+       std::initializer_list<Peripheral *>{&bsec, &tamp, &rifsc, &rcc, &syscfg, &sram, &rng, &rtc, &watchdog, &ipcc,
+                                           &ethernet, &spi, &octal1, &octal2, &octal_manager, &octal_window})
     attach(*peripheral);
   for (auto &[name, base] : kUsarts) {
     auto port = std::make_unique<Usart>(name, base, kUsartClock, clock);

@@ -68,6 +68,8 @@ constexpr u32 kOtpShadow = 0, kOtpFuses = 0x80000000, kOtpLocks = 0xc0000000;
 int get_otp_device(udevice **devp);
 
 // Resource isolation: a peripheral is granted while a driver uses it.
+int vexa_rifsc_grant_access(ofnode device_node);
+void vexa_rifsc_release_access(ofnode device_node);
 int vexa_rifsc_grant_access(udevice *dev);
 void vexa_rifsc_release_access(udevice *dev);
 int vexa_rifsc_grant_access_by_id(ofnode device_node, u32 id);

@@ -147,17 +147,19 @@ void vexa_rifsc_release_access_by_id(ofnode device_node, u32 id) {
     regs.set(Peripheral::taken, false);
 }
 
-int vexa_rifsc_grant_access(udevice *dev) {
+int vexa_rifsc_grant_access(ofnode node) {
   ofnode_phandle_args args;
-  if (int error = rifsc_parse_access_controller(dev_ofnode(dev), &args)) return error;
-  return vexa_rifsc_grant_access_by_id(dev_ofnode(dev), args.args[0]);
+  if (int error = rifsc_parse_access_controller(node, &args)) return error;
+  return vexa_rifsc_grant_access_by_id(node, args.args[0]);
 }
 
-void vexa_rifsc_release_access(udevice *dev) {
+void vexa_rifsc_release_access(ofnode node) {
   ofnode_phandle_args args;
-  if (!rifsc_parse_access_controller(dev_ofnode(dev), &args))
-    vexa_rifsc_release_access_by_id(dev_ofnode(dev), args.args[0]);
+  if (!rifsc_parse_access_controller(node, &args)) vexa_rifsc_release_access_by_id(node, args.args[0]);
 }
+
+int vexa_rifsc_grant_access(udevice *dev) { return vexa_rifsc_grant_access(dev_ofnode(dev)); }
+void vexa_rifsc_release_access(udevice *dev) { vexa_rifsc_release_access(dev_ofnode(dev)); }
 
 DRIVER(vexa_rifsc) = {
     .name = "vexa_rifsc",

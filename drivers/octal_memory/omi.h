@@ -1,0 +1,79 @@
+// One of the SoC's octal memory interfaces. Here is what its two protocol drivers share: registers, moving data through
+// the FIFO, waiting, and the delay block that places the sampling point at high speed.
+#pragma once
+
+#include "drivers/clk/clk.h"
+#include "drivers/core/device.h"
+#include "drivers/core/regmap.h"
+#include "drivers/reset/reset.h"
+#include "lib/mmio.h"
+
+namespace tarn {
+
+struct vexa_omi_plat {
+  struct regmap *regmap;  // the system controller, with the delay block
+  phys_addr_t regs_base;
+  phys_addr_t mm_base;
+  phys_size_t mm_size;  // 0: no part of the address space
+  struct clk clk;
+  reset_ctl_bulk rst_ctl;
+  ulong clock_rate;
+  u32 dlyb_base;
+  bool jedec_flash;  // a HyperFlash that describes itself by SFDP
+};
+
+struct vexa_omi_priv {
+  int (*check_transfer)(udevice *omi_dev);  // 0: data arrives right with the present delays
+  udevice *dev;                             // the protocol driver's
+  bool is_calibrating;                      // errors are expected, and not worth a message
+};
+
+enum omi_mode : u32 { kIndirectWrite = 0, kIndirectRead = 1, kMemoryMapped = 3 };
+
+// Nobody can do without a set delay block above this.
+constexpr ulong kOmiSafeFrequency = 50'000'000;
+constexpr ulong kOmiAbortTimeoutUs = 100'000;
+
+namespace {
+
+struct Omi {
+  static constexpr Reg32 cr{0x00}, dcr1{0x08}, dcr2{0x0c}, sr{0x20}, fcr{0x24}, dlr{0x40}, ar{0x48}, ccr{0x100},
+      tcr{0x108}, ir{0x110}, hlcr{0x200};
+  static constexpr u32 data = 0x50;  // taken in pieces of 1, 2 or 4 bytes
+
+  [[maybe_unused]] static constexpr Bit enable{cr, 0}, abort{cr, 1}, chip_select{cr, 24};
+  [[maybe_unused]] static constexpr Field fifo_threshold{cr, 13, 8}, mode{cr, 29, 28};
+  static constexpr Bit clock_mode{dcr1, 0}, delay_bypass{dcr1, 3};
+  static constexpr Field select_high_time{dcr1, 13, 8}, device_size{dcr1, 20, 16}, memory_type{dcr1, 26, 24};
+  static constexpr Field prescaler{dcr2, 7, 0};
+  static constexpr Bit transfer_error{sr, 0}, complete{sr, 1}, fifo_ready{sr, 2}, busy{sr, 5};
+  static constexpr u32 clear_error = 1, clear_complete = 2;
+  static constexpr Field dummy_cycles{tcr, 4, 0};
+  static constexpr Bit quarter_hold{tcr, 28}, late_sampling{tcr, 30};
+};
+
+}  // namespace
+
+inline Mmio omi_regs(udevice *omi_dev) { return Mmio{plat<vexa_omi_plat>(omi_dev)->regs_base}; }
+
+// The clock runs, and the interface was reset.
+int vexa_omi_start(udevice *omi_dev, const char *what);
+
+int vexa_omi_tx_poll(udevice *omi_dev, void *buf, u32 len, bool read);
+int vexa_omi_wait_cmd(udevice *omi_dev);
+int vexa_omi_wait_for_not_busy(udevice *omi_dev);
+int vexa_omi_abort(udevice *omi_dev);  // 0 or -ETIMEDOUT
+void vexa_omi_read_fifo(void *val, phys_addr_t fifo, u8 len);
+void vexa_omi_write_fifo(void *val, phys_addr_t fifo, u8 len);
+
+int vexa_omi_dlyb_configure(udevice *omi_dev, bool bypass_mode, u32 period_ps);
+int vexa_omi_dlyb_set_tap(udevice *omi_dev, u8 tap, bool rx_tap);
+int vexa_omi_dlyb_find_tap(udevice *omi_dev, bool rx_only, u8 *window_len);
+void vexa_omi_dlyb_get_cr(udevice *omi_dev, u32 *dlyb_cr);
+int vexa_omi_dlyb_set_cr(udevice *omi_dev, u32 dlyb_cr);
+void vexa_omi_dlyb_stop(udevice *omi_dev);
+u32 vexa_omi_find_byp_cmd(u32 period_ps);
+
+inline u32 omi_period_ps(ulong frequency) { return u32(1'000'000'000 / (frequency / 1000)); }
+
+}  // namespace tarn
