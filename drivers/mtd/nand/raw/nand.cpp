@@ -22,8 +22,6 @@ void nand_init() {
   if (!std::exchange(initialized, true)) board_nand_init();
 }
 
-[[gnu::weak]] void board_nand_init() {}
-
 ulong nand_size() { return total_nand_size; }
 
 int nand_register(int devnum, mtd_info *mtd) {
