@@ -103,7 +103,6 @@ const std::vector<ScmiState::Clock> kClocks = {
     {"rtcck", 32'768, 0, false, false},
     {"ipcc1", 200'000'000, 0, false, false},
     {"rng", 32'000'000, 0, false, false},
-    {"fmc", 200'000'000, 0, false, false},
 };
 
 const std::vector<ScmiState::ResetDomain> kResets = {
