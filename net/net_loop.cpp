@@ -5,7 +5,6 @@
 
 #include "boot/image.h"
 #include "common/console/console.h"
-#include "common/events/cyclic.h"
 #include "common/startup/bootstage.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
@@ -117,10 +116,9 @@ int abort_loop() {
 // Until the protocol has ended or begins again.
 int run_protocol() {
   for (;;) {
-    schedule();
     if (arp_timeout_check()) net_restart_timer();
     eth_rx();
-    if (ctrlc()) return abort_loop();
+    if (ctrlc()) return abort_loop();  // also serves the watchdog
     net_check_timer();
     if (net_state == NETLOOP_FAIL && !retries_used_up) net_start_again();
     switch (net_state) {

@@ -1,0 +1,255 @@
+// The TFTP client against a server that follows the standards, over a wire that does not.
+#include <algorithm>
+#include <random>
+
+#include <gtest/gtest.h>
+
+#include "env/env.h"
+#include "lib/error_codes.h"
+#include "net/network.h"
+#include "platform.h"
+
+namespace tarn {
+namespace {
+
+// Answers each acknowledgement with the next window of blocks; it never repeats anything by itself.
+struct TftpServer {
+  Bytes file;
+  size_t block_size = 512, window = 1;
+  Bytes option_reply;  // empty: options are ignored
+  std::vector<unsigned> acknowledged;
+  std::vector<std::string> request;
+  Bytes error;  // what the client complained about
+  std::function<void(unsigned port, Bytes message)> send;
+  unsigned port = 3000;
+
+  void receive(const Datagram &datagram) {
+    const Bytes &message = datagram.payload;
+    switch (big16_at(message, 0)) {
+      case 1:
+        request.clear();
+        last_ = 0;
+        for (auto at = message.begin() + 2; at < message.end(); at += long(request.back().size()) + 1)
+          request.push_back(reinterpret_cast<const char *>(&*at));
+        if (option_reply.empty()) return send_window(0);
+        return send(port, big16(6) + option_reply);
+      case 4:
+        EXPECT_EQ(datagram.to_port, port);
+        acknowledged.push_back(big16_at(message, 2));
+        return send_window(acknowledged.back());
+      case 5: error = message; return;
+    }
+  }
+  void send_window(unsigned behind) {
+    last_ += size_t(s16(behind - last_));  // the acknowledgement has 16 bits
+    size_t first = last_;
+    for (size_t i = 0; i < window; i++) {
+      size_t start = (first + i) * block_size;
+      if (start > file.size()) return;
+      size_t size = std::min(block_size, file.size() - start);
+      send(port, big16(3) + big16(unsigned(first + i + 1) & 0xffff) +
+                     Bytes(file.begin() + long(start), file.begin() + long(start + size)));
+    }
+  }
+
+ private:
+  size_t last_ = 0;
+};
+
+class TftpTest : public NetworkTest {
+ protected:
+  TftpTest() {
+    set("ipaddr", "10.0.0.5");
+    set("serverip", "10.0.0.1");
+    strcpy(net_boot_file_name, "kernel");
+    // What these set stays for later transfers.
+    set("tftpblocksize", "1468");
+    set("tftpwindowsize", "1");
+    set("tftptimeout", "5000");
+    set("tftptimeoutcountmax", "10");
+    server.send = [this](unsigned port, Bytes message) { answer(port, std::move(message)); };
+    add_host(kServer, [this](const Datagram &datagram) {
+      client_port = datagram.from_port;
+      server.receive(datagram);
+    });
+    take_output();
+  }
+  void answer(unsigned from_port, Bytes message) {
+    next_arrival = std::max(next_arrival, clock_us + 10) + 1;
+    port().deliver(kServer.udp(kBoard, from_port, client_port, message), next_arrival + late - clock_us);
+  }
+  void serve(size_t size) {
+    server.file.resize(size);
+    std::mt19937 random(unsigned(size) + 1);
+    for (u8 &byte : server.file) byte = u8(random());
+    give_memory(size + 4096);
+  }
+  bool file_arrived() const { return std::equal(server.file.begin(), server.file.end(), memory.begin()); }
+
+  TftpServer server;
+  unsigned client_port = 0;
+  u64 next_arrival = 0, late = 0;
+};
+
+TEST_F(TftpTest, NegotiatesBlocksAndWindowAndAcknowledgesOnceForEach) {
+  serve(11 * 1468 + 7);
+  set("tftpwindowsize", "4");
+  server.block_size = 1468;
+  server.window = 4;
+  server.option_reply = text("BLKSIZE") + text("1468") + text("windowsize") + text("4") + text("timeout") + text("5");
+  EXPECT_EQ(net_loop(TFTPGET), int(server.file.size()));
+  EXPECT_TRUE(file_arrived());
+  EXPECT_EQ(server.request,
+            (std::vector<std::string>{"kernel", "octet", "timeout", "5", "blksize", "1468", "windowsize", "4"}));
+  EXPECT_EQ(server.acknowledged, (std::vector<unsigned>{0, 4, 8, 12}));
+  EXPECT_EQ(variable("filesize"), "3f1b");
+  EXPECT_FALSE(port().running);
+  std::string output = take_output();
+  EXPECT_TRUE(
+      output.starts_with("Using mac@0 device\nTFTP from server 10.0.0.1; our IP address is 10.0.0.5\n"
+                         "Filename 'kernel'.\nLoad address: 0x"))
+      << output;
+  EXPECT_NE(output.find("\ndone\nBytes transferred = 16155 (3f1b hex)\n"), std::string::npos) << output;
+}
+
+TEST_F(TftpTest, BlockNumbersWrapInLargeFiles) {
+  serve(66000 * 8 + 5);
+  server.block_size = 8;
+  server.window = 64;
+  set("tftpwindowsize", "64");
+  server.option_reply = text("blksize") + text("8") + text("windowsize") + text("64");
+  EXPECT_EQ(net_loop(TFTPGET), int(server.file.size()));
+  EXPECT_TRUE(file_arrived());
+}
+
+// One frame in ten is lost, one repeated, one overtaken by others.
+TEST_F(TftpTest, ArrivesWholeOverABadWire) {
+  serve(400'000);
+  set("tftptimeout", "1000");
+  set("tftptimeoutcountmax", "100000");
+  std::mt19937 random(1);
+  server.send = [&](unsigned from_port, Bytes message) {
+    unsigned luck = random() % 10;
+    if (luck == 0) return;
+    late = luck == 1 ? 300 : 0;
+    answer(from_port, message);
+    if (luck == 2) answer(from_port, message);
+  };
+  for (unsigned window : {1u, 8u}) {
+    set("tftpwindowsize", std::to_string(window));
+    std::ranges::fill(memory, 0);
+    server.block_size = 1000;
+    server.window = window;
+    server.option_reply = text("blksize") + text("1000") + text("windowsize") + text(std::to_string(window));
+    EXPECT_EQ(net_loop(TFTPGET), int(server.file.size()));
+    EXPECT_TRUE(file_arrived());
+  }
+}
+
+TEST_F(TftpTest, ARepeatedOptionReplyChangesNothing) {
+  serve(3000);
+  server.option_reply = text("blksize") + text("1000");
+  server.block_size = 1000;
+  server.send = [&](unsigned from_port, Bytes message) {
+    bool first_block = message[1] == 3 && message[3] == 1;
+    answer(from_port, message);
+    if (first_block) answer(from_port, big16(6) + server.option_reply);
+  };
+  u64 before = clock_us;
+  EXPECT_EQ(net_loop(TFTPGET), 3000);
+  EXPECT_TRUE(file_arrived());
+  EXPECT_LT(clock_us - before, 1'000'000u);
+}
+
+TEST_F(TftpTest, RefusesOptionsThatWereNotOffered) {
+  serve(3000);
+  for (auto &[reply, complaint] : std::map<Bytes, std::string>{
+           {text("blksize") + text("1469"), "Invalid blk size(=1469)\n"},
+           {text("blksize") + text("0"), "Invalid blk size(=0)\n"},
+           {text("blksize") + text("66000"), "Invalid blk size(=66000)\n"},
+           {text("timeout") + text("4"), "Invalid timeout val(=4 s)\n"},
+       }) {
+    server.option_reply = reply;
+    EXPECT_EQ(net_loop(TFTPGET), -ENONET);
+    EXPECT_NE(take_output().find(complaint), std::string::npos) << complaint;
+    EXPECT_EQ(server.error, big16(5) + big16(8) + text("Option Negotiation Failed"));
+  }
+}
+
+TEST_F(TftpTest, OnlyTheServerThatAnsweredIsHeard) {
+  serve(2000);
+  const Host stranger{{2, 0, 0, 0, 0, 0x66}, ip(10, 0, 0, 66)};
+  server.send = [&](unsigned from_port, Bytes message) {
+    late = 100;
+    answer(from_port, message);
+    if (message[3] == 1)
+      port().deliver(stranger.udp(kBoard, from_port, client_port, big16(3) + big16(2) + text("forged")));
+  };
+  EXPECT_EQ(net_loop(TFTPGET), 2000);
+  EXPECT_TRUE(file_arrived());
+}
+
+// Before each true message come some that are cut or changed. What they say may spoil the file, but nothing else.
+TEST_F(TftpTest, MutatedMessagesDoNoHarm) {
+  serve(40'000);
+  server.option_reply = text("blksize") + text("1000") + text("windowsize") + text("2") + text("timeout") + text("5");
+  server.block_size = 1000;
+  server.window = 2;
+  std::mt19937 random(3);
+  server.send = [&](unsigned from_port, Bytes message) {
+    for (int i = 0; i < 5; i++) {
+      Bytes changed = message;
+      for (unsigned n = random() % 4; n; n--) changed[random() % std::min<size_t>(changed.size(), 50)] = u8(random());
+      changed.resize(random() % (changed.size() + 1));
+      answer(from_port, changed);
+    }
+    answer(from_port, message);
+  };
+  for (int i = 0; i < 30; i++) net_loop(TFTPGET);
+}
+
+TEST_F(TftpTest, NeverWritesBeyondFreeMemory) {
+  serve(5000);
+  give_memory(4096);
+  memory.reserve(8192);
+  EXPECT_EQ(net_loop(TFTPGET), -ENONET);
+  std::string output = take_output();
+  EXPECT_NE(output.find("\nTFTP error: trying to overwrite reserved memory...\n"), std::string::npos);
+  EXPECT_EQ(output.find("done"), std::string::npos);
+}
+
+TEST_F(TftpTest, SaysWhatTheServerComplainsAbout) {
+  serve(100);
+  for (auto &[message, complaint] : std::map<Bytes, std::string>{
+           {big16(5) + big16(1) + text("File not found"), "\nTFTP error: 'File not found' (1)\nNot retrying...\n"},
+           {big16(5) + big16(2) + Bytes{'n', 'o'}, "\nTFTP error: 'no' (2)\nNot retrying...\n"},
+           {big16(5) + big16(0) + text("x"), "\nTFTP error: 'x' (0)\nStarting again\n\n"},
+       }) {
+    server.send = [&](unsigned from_port, Bytes) { answer(from_port, message); };
+    EXPECT_EQ(net_loop(TFTPGET), -ENONET);
+    EXPECT_NE(take_output().find(complaint), std::string::npos) << complaint;
+  }
+}
+
+TEST_F(TftpTest, GivesUpAfterElevenTimeouts) {
+  serve(100);
+  server.send = [](unsigned, Bytes) {};
+  u64 before = clock_us;
+  EXPECT_EQ(net_loop(TFTPGET), -ENONET);
+  EXPECT_NEAR(double(clock_us - before), 55e6, 1e6);
+  EXPECT_NE(take_output().find("T T T T T T T T T T \nRetry count exceeded; starting again\n"), std::string::npos);
+}
+
+TEST_F(TftpTest, NamesTheFileAfterOurAddress) {
+  serve(10);
+  *net_boot_file_name = '\0';
+  EXPECT_EQ(net_loop(TFTPGET), 10);
+  EXPECT_EQ(server.request[0], "0A000005.img");
+  strcpy(net_boot_file_name, "10.0.0.1:pxe/file");
+  set("serverip", "");
+  EXPECT_EQ(net_loop(TFTPGET), 10);
+  EXPECT_EQ(server.request[0], "pxe/file");
+}
+
+}  // namespace
+}  // namespace tarn
