@@ -14,6 +14,9 @@
 #include "net/net.h"
 
 namespace tarn {
+
+udevice *eth_started;
+
 namespace {
 
 constexpr int kFramesInBurst = 32;
@@ -37,9 +40,20 @@ void stop(udevice *dev) {
   auto *state = uclass_priv<eth_device_priv>(dev);
   if (!state->running) return;
   state->transitions++;
+  eth_started = nullptr;
   driver_ops<eth_ops>(dev)->stop(dev);
   state->running = false;
   state->state = ETH_STATE_PASSIVE;
+}
+
+// An error when the current device is not started.
+int find_started() {
+  if (eth_started) return 0;
+  udevice *dev = eth_get_dev();
+  if (!dev) return -ENODEV;
+  if (!eth_is_active(dev)) return -EINVAL;
+  eth_started = dev;
+  return 0;
 }
 
 }  // namespace
@@ -72,6 +86,7 @@ void eth_halt() {
 void eth_halt_state_only() {
   udevice *dev = eth_get_dev();
   if (dev && device_active(dev)) uclass_priv<eth_device_priv>(dev)->state = ETH_STATE_PASSIVE;
+  eth_started = nullptr;
 }
 
 bool eth_is_active(const udevice *dev) {
@@ -79,16 +94,13 @@ bool eth_is_active(const udevice *dev) {
 }
 
 int eth_send(void *packet, int length) {
-  udevice *dev = eth_get_dev();
-  if (!dev) return -ENODEV;
-  if (!eth_is_active(dev)) return -EINVAL;
-  return driver_ops<eth_ops>(dev)->send(dev, packet, length);
+  if (int error = find_started()) return error;
+  return driver_ops<eth_ops>(eth_started)->send(eth_started, packet, length);
 }
 
 int eth_rx() {
-  udevice *dev = eth_get_dev();
-  if (!dev) return -ENODEV;
-  if (!eth_is_active(dev)) return -EINVAL;
+  if (int error = find_started()) return error;
+  udevice *dev = eth_started;
   const auto *ops = driver_ops<eth_ops>(dev);
   const auto *state = uclass_priv<eth_device_priv>(dev);
   const u32 transitions = state->transitions;
@@ -148,6 +160,7 @@ int eth_post_probe(udevice *dev) {
 
 int eth_pre_remove(udevice *dev) {
   stop(dev);
+  if (eth_started == dev) eth_started = nullptr;
   memset(plat<eth_pdata>(dev)->enetaddr, 0, ARP_HLEN);
   return 0;
 }

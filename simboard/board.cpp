@@ -129,6 +129,7 @@ Board::Board(BoardOptions options)
       if (peripheral->wiring == &wiring) peripheral->reset_line();
   };
   ethernet.plug_into(std::make_shared<UserNetwork>());
+  console().has_other_work = [this] { return ethernet.is_in_use(); };
   // A card in the slot closes a switch to ground.
   gpio('D').add_resistor(kCardSwitch, true);
   sd_slot().card_switch = [this](bool present) {

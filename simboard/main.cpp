@@ -7,8 +7,11 @@
 
 #include "simboard/handover.h"
 #include "simboard/media/emmc.h"
+#include "simboard/media/recorded_network.h"
 #include "simboard/media/sd_card.h"
 #include "simboard/media/spi_nor.h"
+#include "simboard/media/tap_network.h"
+#include "simboard/media/user_network.h"
 #include "simboard/options.h"
 #include "simboard/terminal.h"
 
@@ -72,6 +75,15 @@ void insert_media(Board &board, const Options &options) {
   }
   if (options.emmc) board.emmc_slot().insert(std::make_shared<Emmc>(*options.emmc));
   if (options.nor) board.spi.connect(0, std::make_shared<SpiNor>(*options.nor));
+}
+
+void plug_in(Board &board, const Options &options) {
+  std::shared_ptr<Network> network;
+  if (options.tap.empty())
+    network = std::make_shared<UserNetwork>(UserNetwork::Settings{options.tftp.value_or(""), options.boot_file});
+  else network = std::make_shared<TapNetwork>(options.tap);
+  if (options.pcap) network = std::make_shared<RecordedNetwork>(std::move(network), *options.pcap);
+  board.ethernet.plug_into(std::move(network));
 }
 
 ExitCode run(Board &board, Terminal &terminal, const Options &options) {
@@ -169,6 +181,7 @@ int main_program(int argc, char **argv) {
   if (options.profile) board.cpu.profile();
   board.cpu.stop_at_handover(options.handover.has_value());
   insert_media(board, options);
+  plug_in(board, options);
   board.start(Reset::kPowerOn);
   if (options.power_cut) board.power.cut_after(*options.power_cut);
 

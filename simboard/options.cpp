@@ -21,6 +21,10 @@ const char kUsage[] =
   --hyperflash FILE    fit a HyperFlash of 64 MiB; a new file is a blank one
   --spi-nand FILE      fit a SPI NAND of 128 MiB (W25N01GV), each page of 2048 bytes followed by its 64 spare ones
   --power-cut N        cut the power behind the N-th block written to a card, and end with 5
+  --tftp DIR           let the network's TFTP server, 10.0.2.2, serve the files of a folder
+  --boot-file NAME     the file that the network's DHCP server offers
+  --tap NAME           plug the Ethernet port into this TAP device instead; the wall clock then drives the board
+  --pcap FILE          record the frames on the Ethernet cable
   --dump ADDR,LEN,FILE write memory to a file at the end (repeatable)
   --handover DIR       at the entry into an operating system write DIR/ram.bin, DIR/regs.json and end with 0
   --real-time          follow the wall clock instead of the virtual one
@@ -121,6 +125,16 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
       options.board.spi_nand = true;
     } else if (is("--power-cut")) {
       options.power_cut = parse_number(value(), "number of blocks");
+    } else if (is("--tftp")) {
+      options.tftp = value();
+      if (!std::filesystem::is_directory(*options.tftp)) refuse(options.tftp->string() + " is no folder");
+    } else if (is("--boot-file")) {
+      options.boot_file = value();
+    } else if (is("--tap")) {
+      options.tap = value();
+      options.real_time = true;
+    } else if (is("--pcap")) {
+      options.pcap = value();
     } else if (is("--dump")) {
       std::string_view text = value();
       size_t first = text.find(','), second = first == text.npos ? first : text.find(',', first + 1);
@@ -151,6 +165,8 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
       refuse("unknown option " + std::string(option) + " (--help lists them)");
     }
   }
+  if (!options.tap.empty() && (options.tftp || !options.boot_file.empty()))
+    refuse("with --tap the servers are whatever is on that network");
   for (auto &dump : options.dumps)
     if (dump.address < kRamBase || dump.address - kRamBase > options.board.ram ||
         dump.length > options.board.ram - (dump.address - kRamBase))

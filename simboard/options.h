@@ -21,6 +21,8 @@ struct Options {
   std::optional<std::filesystem::path> handover, stats, trace, profile;
   std::optional<std::filesystem::path> sd, emmc, nor, hyperflash, spi_nand;
   std::optional<uint64_t> power_cut;
+  std::optional<std::filesystem::path> tftp, pcap;
+  std::string boot_file, tap;
   std::optional<double> limit;
   bool real_time = false, reboot = true, help = false;
 };

@@ -11,6 +11,7 @@
 namespace tarn::memory {
 
 using Vector [[gnu::vector_size(16), gnu::may_alias]] = u64;
+using ByteVector [[gnu::vector_size(16), gnu::may_alias]] = u8;
 using Word [[gnu::may_alias]] = u64;
 using Word32 [[gnu::may_alias]] = u32;
 using Word16 [[gnu::may_alias]] = u16;
@@ -96,6 +97,26 @@ inline void copy_shifted(u8 *&to, const u8 *&from, size_t size) {
   from += words * 8;
 }
 
+// The same with vectors, for a destination that is aligned to them.
+[[gnu::no_sanitize("address")]] inline void copy_shifted_blocks(u8 *&to, const u8 *&from, size_t size) {
+  ByteVector take;
+  for (int i = 0; i < 16; ++i) take[i] = u8((ulong(from) & 15) + ulong(i));
+  auto *source = reinterpret_cast<const ByteVector *>(ulong(from) & ~15ul);
+  ByteVector a = *source;
+  for (size_t blocks = size / 64; blocks; --blocks) {
+    auto *target = reinterpret_cast<ByteVector *>(to);
+    ByteVector b = source[1], c = source[2], d = source[3], e = source[4];
+    target[0] = __builtin_shuffle(a, b, take);
+    target[1] = __builtin_shuffle(b, c, take);
+    target[2] = __builtin_shuffle(c, d, take);
+    target[3] = __builtin_shuffle(d, e, take);
+    a = e;
+    source += 4;
+    from += 64;
+    to += 64;
+  }
+}
+
 [[gnu::no_sanitize("address")]] inline void copy_shifted_down(u8 *&to, const u8 *&from, size_t size) {
   uint shift = uint(ulong(from) & 7) * 8;
   auto *source = reinterpret_cast<const Word *>(ulong(from) & ~7ul);
@@ -116,10 +137,15 @@ inline void copy_shifted(u8 *&to, const u8 *&from, size_t size) {
   auto *from = static_cast<const u8 *>(origin);
   if (size >= 16) {
     ulong difference = ulong(to) ^ ulong(from);
-    size_t head = -ulong(to) & (difference & 15 ? 7 : 15);
+    const bool in_blocks = difference & 7 && size >= 128;
+    size_t head = -ulong(to) & (difference & 15 && !in_blocks ? 7 : 15);
     size -= head;
     if (difference & 7) {
       for (; head; --head) copy_one<u8>(to, from);
+      if (in_blocks) {
+        copy_shifted_blocks(to, from, size);
+        size &= 63;
+      }
       copy_shifted(to, from, size);
       size &= 7;
     } else {

@@ -275,7 +275,7 @@ bool EthernetMac::accepts(const Frame &frame) const {
 // From the wire into the queue, and from there into memory as far as there are descriptors.
 void EthernetMac::receive() {
   const Nanoseconds now = clock_.now();
-  bool listens = reg(kMacConfiguration) & kReceiverOn && (reg(kReceiveQueueControl0) & 3) && passes_frames();
+  bool takes_frames = listens() && (reg(kReceiveQueueControl0) & 3) && passes_frames();
   for (;;) {
     while (!state.fifo.empty() && !state.receive_suspended && reg(kReceiveControl) & kStart) {
       if (!store(state.fifo.front())) break;
@@ -285,10 +285,10 @@ void EthernetMac::receive() {
     for (const Frame &frame : state.fifo) queued += frame.size();
     bool full = queued + kLongestFrame > kFifoSize;
     // With flow control the other end waits; without it, what does not fit is lost.
-    if (!network_ || (full && listens && reg(kReceiveQueueMode) & kHardwareFlowControl)) return;
+    if (!network_ || (full && takes_frames && reg(kReceiveQueueMode) & kHardwareFlowControl)) return;
     std::optional<Frame> frame = network_->receive(now);
     if (!frame) return;
-    if (!listens || full || frame->size() < kHeader) state.frames_lost++;
+    if (!takes_frames || full || frame->size() < kHeader) state.frames_lost++;
     else if (Frame whole = padded(std::move(*frame)); accepts(whole)) state.fifo.push_back(std::move(whole));
   }
 }
@@ -340,8 +340,15 @@ bool EthernetMac::store(const Frame &received) {
   return true;
 }
 
+bool EthernetMac::is_in_use() const {
+  constexpr Nanoseconds kBetweenTransfers = 100 * kMillisecond;
+  return listens() || (state.mdio_busy_until && clock_.now() < state.mdio_busy_until + kBetweenTransfers);
+}
+
+bool EthernetMac::listens() const { return reg(kMacConfiguration) & kReceiverOn; }
+
 Nanoseconds EthernetMac::attend() {
-  if (!network_ || !(reg(kMacConfiguration) & kReceiverOn)) return Network::kNever;
+  if (!network_ || !listens()) return Network::kNever;
   receive();
   return network_->next_frame_at(clock_.now());
 }

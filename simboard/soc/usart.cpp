@@ -69,8 +69,9 @@ void Usart::note_look() {
   constexpr Nanoseconds kHardlyAnything = 20 * kMicrosecond;
   Nanoseconds pause = clock_.now() - state.last_look;
   state.interruptions = pause > kHardlyAnything ? state.interruptions + 1 : 0;
-  state.long_pauses = pause >= kMillisecond ? state.long_pauses + 1 : 0;
-  if (!state.waiting || state.interruptions > 1) {
+  const bool busy = has_other_work && has_other_work();
+  state.long_pauses = pause >= kMillisecond && !busy ? state.long_pauses + 1 : 0;
+  if (!state.waiting || state.interruptions > 1 || busy) {
     state.waiting = true;
     state.waiting_since = clock_.now();
   } else if (state.interruptions) {

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -50,6 +51,8 @@ class Usart : public StatefulPeripheral<UsartState> {
   bool enabled() const { return state.cr1 & 1; }
   uint32_t divisor_register() const { return state.brr; }
   uint32_t baud_rate() const;
+  // Set by the board: tells that the firmware looks for more than keys, such as frames from a network.
+  std::function<bool()> has_other_work;
   // A firmware that lets much time pass between its looks, again and again, offers a choice: a countdown, a menu.
   bool offers_choice() const { return state.long_pauses > 2; }
   Nanoseconds waited_for_input() const { return state.waiting ? clock_.now() - state.waiting_since : 0; }
