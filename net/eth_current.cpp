@@ -50,7 +50,6 @@ void eth_set_dev(udevice *dev) {
     if (eth_errno) dev = nullptr;
   }
   eth_class().current = dev;
-  eth_started = nullptr;
 }
 
 udevice *eth_get_dev_by_name(const char *devname) {

@@ -15,8 +15,6 @@
 
 namespace tarn {
 
-udevice *eth_started;
-
 namespace {
 
 constexpr int kFramesInBurst = 32;
@@ -40,20 +38,9 @@ void stop(udevice *dev) {
   auto *state = uclass_priv<eth_device_priv>(dev);
   if (!state->running) return;
   state->transitions++;
-  eth_started = nullptr;
   driver_ops<eth_ops>(dev)->stop(dev);
   state->running = false;
   state->state = ETH_STATE_PASSIVE;
-}
-
-// An error when the current device is not started.
-int find_started() {
-  if (eth_started) return 0;
-  udevice *dev = eth_get_dev();
-  if (!dev) return -ENODEV;
-  if (!eth_is_active(dev)) return -EINVAL;
-  eth_started = dev;
-  return 0;
 }
 
 }  // namespace
@@ -86,7 +73,6 @@ void eth_halt() {
 void eth_halt_state_only() {
   udevice *dev = eth_get_dev();
   if (dev && device_active(dev)) uclass_priv<eth_device_priv>(dev)->state = ETH_STATE_PASSIVE;
-  eth_started = nullptr;
 }
 
 bool eth_is_active(const udevice *dev) {
@@ -94,13 +80,16 @@ bool eth_is_active(const udevice *dev) {
 }
 
 int eth_send(void *packet, int length) {
-  if (int error = find_started()) return error;
-  return driver_ops<eth_ops>(eth_started)->send(eth_started, packet, length);
+  udevice *dev = eth_get_dev();
+  if (!dev) return -ENODEV;
+  if (!eth_is_active(dev)) return -EINVAL;
+  return driver_ops<eth_ops>(dev)->send(dev, packet, length);
 }
 
 int eth_rx() {
-  if (int error = find_started()) return error;
-  udevice *dev = eth_started;
+  udevice *dev = eth_get_dev();
+  if (!dev) return -ENODEV;
+  if (!eth_is_active(dev)) return -EINVAL;
   const auto *ops = driver_ops<eth_ops>(dev);
   const auto *state = uclass_priv<eth_device_priv>(dev);
   const u32 transitions = state->transitions;
@@ -160,7 +149,6 @@ int eth_post_probe(udevice *dev) {
 
 int eth_pre_remove(udevice *dev) {
   stop(dev);
-  if (eth_started == dev) eth_started = nullptr;
   memset(plat<eth_pdata>(dev)->enetaddr, 0, ARP_HLEN);
   return 0;
 }

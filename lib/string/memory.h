@@ -60,56 +60,34 @@ inline void copy_blocks_down(u8 *&to, const u8 *&from, size_t size) {
 }
 
 // Source and destination are aligned differently: whole words are read and put together anew. The first and last word
-// read may reach beyond the source, but never into another word. With a fixed shift, that takes one instruction a word.
-template <uint kBytes>
-[[gnu::no_sanitize("address")]] inline void copy_shifted_by(u8 *&to, const Word *source, size_t words) {
-  auto join = [](u64 low, u64 high) { return low >> kBytes * 8 | high << (64 - kBytes * 8); };
-  auto *target = reinterpret_cast<Word *>(to);
-  to += words * 8;
-  u64 low = *source++;
-  for (; words >= 4; words -= 4, source += 4, target += 4) {
-    u64 a = source[0], b = source[1], c = source[2], d = source[3];
-    target[0] = join(low, a);
-    target[1] = join(a, b);
-    target[2] = join(b, c);
-    target[3] = join(c, d);
-    low = d;
-  }
-  for (; words; --words) {
-    u64 high = *source++;
-    *target++ = join(low, high);
-    low = high;
-  }
-}
-
-inline void copy_shifted(u8 *&to, const u8 *&from, size_t size) {
+// read may reach beyond the source, but never into another word.
+[[gnu::no_sanitize("address")]] inline void copy_shifted(u8 *&to, const u8 *&from, size_t size) {
+  uint shift = uint(ulong(from) & 7) * 8;
   auto *source = reinterpret_cast<const Word *>(ulong(from) & ~7ul);
-  const size_t words = size / 8;
-  switch (ulong(from) & 7) {
-    case 1: copy_shifted_by<1>(to, source, words); break;
-    case 2: copy_shifted_by<2>(to, source, words); break;
-    case 3: copy_shifted_by<3>(to, source, words); break;
-    case 4: copy_shifted_by<4>(to, source, words); break;
-    case 5: copy_shifted_by<5>(to, source, words); break;
-    case 6: copy_shifted_by<6>(to, source, words); break;
-    case 7: copy_shifted_by<7>(to, source, words); break;
+  u64 low = *source;
+  size_t words = size / 8;
+  for (size_t i = 0; i < words; ++i) {
+    u64 high = *++source;
+    *reinterpret_cast<Word *>(to) = low >> shift | high << (64 - shift);
+    low = high;
+    to += 8;
   }
   from += words * 8;
 }
 
-// The same with vectors, for a destination that is aligned to them.
+// The same with vectors, 64 bytes a round, for a destination that is aligned to them.
 [[gnu::no_sanitize("address")]] inline void copy_shifted_blocks(u8 *&to, const u8 *&from, size_t size) {
-  ByteVector take;
-  for (int i = 0; i < 16; ++i) take[i] = u8((ulong(from) & 15) + ulong(i));
+  constexpr ByteVector kFirst{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+  const ByteVector taken = kFirst + u8(ulong(from) & 15);
   auto *source = reinterpret_cast<const ByteVector *>(ulong(from) & ~15ul);
   ByteVector a = *source;
   for (size_t blocks = size / 64; blocks; --blocks) {
     auto *target = reinterpret_cast<ByteVector *>(to);
     ByteVector b = source[1], c = source[2], d = source[3], e = source[4];
-    target[0] = __builtin_shuffle(a, b, take);
-    target[1] = __builtin_shuffle(b, c, take);
-    target[2] = __builtin_shuffle(c, d, take);
-    target[3] = __builtin_shuffle(d, e, take);
+    target[0] = __builtin_shuffle(a, b, taken);
+    target[1] = __builtin_shuffle(b, c, taken);
+    target[2] = __builtin_shuffle(c, d, taken);
+    target[3] = __builtin_shuffle(d, e, taken);
     a = e;
     source += 4;
     from += 64;
