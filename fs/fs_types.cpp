@@ -46,6 +46,7 @@ constinit const fstype_info fstypes[] = {
         .exists = ubifs_exists,
         .size = ubifs_size,
         .read = ubifs_read,
+        .close = ubifs_close,
     },
     // Stands for "nothing selected", too.
     {.fstype = FS_TYPE_ANY, .name = "unsupported", .null_dev_desc_ok = true},
