@@ -29,7 +29,8 @@ constexpr struct {
 };
 
 constexpr uint32_t kCardClock = 200'000'000;
-constexpr unsigned kCardSwitch = 12;  // line of bank D
+constexpr unsigned kCardSwitch = 12;     // line of bank D
+constexpr unsigned kNandProtection = 5;  // line of bank J, while it is low
 constexpr uint64_t kCardSlots[] = {0x48220000, 0x48230000, 0x48240000};
 
 constexpr uint32_t kI2cClock = 64'000'000;
@@ -95,9 +96,9 @@ Board::Board(BoardOptions options)
   scmi_mailbox = mailbox.get();
   firmware.add(std::move(mailbox));
   add_secure_os();
-  for (Peripheral *peripheral :
-       std::initializer_list<Peripheral *>{&bsec, &tamp, &rifsc, &rcc, &syscfg, &sram, &rng, &rtc, &watchdog, &ipcc,
-                                           &ethernet, &spi, &octal1, &octal2, &octal_manager, &octal_window})
+  for (Peripheral *peripheral : std::initializer_list<Peripheral *>{
+           &bsec, &tamp, &rifsc, &rcc, &syscfg, &sram, &rng, &rtc, &watchdog, &ipcc, &ethernet, &spi, &octal1, &octal2,
+           &octal_manager, &octal_window, &fmc, &nand_window})
     attach(*peripheral);
   for (auto &[name, base] : kUsarts) {
     auto port = std::make_unique<Usart>(name, base, kUsartClock, clock);
@@ -142,11 +143,14 @@ Board::Board(BoardOptions options)
   cpu.connect(caches);
   cpu.manage_dirty_state(options_.hardware_dirty_state);
   set_memory_size(options_.tree, options_.ram);
-  fit_octal_memories();
+  gpio('J').changed = [this](unsigned line, bool) {
+    if (line == kNandProtection) protect_nand();
+  };
+  fit_flash_memories();
 }
 
 // Each interface has its own kind, and is only described where its chip is fitted.
-void Board::fit_octal_memories() {
+void Board::fit_flash_memories() {
   if (options_.hyperflash) {
     connect(std::make_shared<HyperFlash>(HyperFlash::kS26hl512t, clock));
     enable_node(options_.tree, "memory-controller@40430000");
@@ -154,6 +158,10 @@ void Board::fit_octal_memories() {
   if (options_.spi_nand) {
     connect(std::make_shared<SpiNand>(spi_nand_shape("W25N01GV")));
     enable_node(options_.tree, "spi@40440000");
+  }
+  if (options_.nand) {
+    connect(std::make_shared<RawNand>(raw_nand_shape("MT29F1G08ABAEA")));
+    enable_node(options_.tree, "memory-controller@48200000");
   }
 }
 
@@ -166,6 +174,15 @@ void Board::connect(std::shared_ptr<SpiNand> nand) {
   nand->connect(power);
   nand->rules = &rules;
   octal2.connect(0, std::move(nand));
+}
+
+void Board::connect(std::shared_ptr<RawNand> nand) {
+  fmc.connect(0, std::move(nand));
+  protect_nand();
+}
+
+void Board::protect_nand() {
+  if (RawNand *nand = fmc.chip(0)) nand->set_write_protect(!gpio('J').level(kNandProtection));
 }
 
 void Board::add_secure_os() {

@@ -24,6 +24,7 @@
 #include "simboard/soc/bsec.h"
 #include "simboard/soc/coprocessor.h"
 #include "simboard/soc/ethernet_mac.h"
+#include "simboard/soc/fmc2.h"
 #include "simboard/soc/gpio.h"
 #include "simboard/soc/i2c.h"
 #include "simboard/soc/ipcc.h"
@@ -61,11 +62,11 @@ struct BoardOptions {
   uint64_t ram = uint64_t(1) << 30;
   int exception_level = 2;
   PsciVersion psci = PsciVersion::kVersion1Reset2;
-  std::vector<std::pair<uint64_t, uint32_t>> presets;  // registers, set after each power-on
-  std::vector<std::pair<uint64_t, Bytes>> loads;       // memory, filled at each start
-  bool hardware_dirty_state = false;                   // a newer core, which maintains the translation tables
-  bool hyperflash = false, spi_nand = false;           // fitted; their chips are blank until others are connected
-  bool rubbish_behind_image = false;                   // DRAM is not zero after power-on
+  std::vector<std::pair<uint64_t, uint32_t>> presets;       // registers, set after each power-on
+  std::vector<std::pair<uint64_t, Bytes>> loads;            // memory, filled at each start
+  bool hardware_dirty_state = false;                        // a newer core, which maintains the translation tables
+  bool hyperflash = false, spi_nand = false, nand = false;  // fitted; their chips are blank until others are connected
+  bool rubbish_behind_image = false;                        // DRAM is not zero after power-on
 };
 
 struct Milestone {
@@ -96,6 +97,8 @@ class Board {
   OctalInterface octal2{"ospi2", 0x40440000, kOctalClock, clock, syscfg, Syscfg::kDelayBlocks[1]};
   OctalManager octal_manager{octal1, octal2};
   OctalWindow octal_window{syscfg, octal1, octal2};
+  Fmc2 fmc{clock, power};
+  NandWindow nand_window{fmc};
   Sram sram{"sram", 0x0a040000, 0x1000};
   SecureFirmware firmware;
   Psci *psci;  // owned by `firmware`
@@ -122,6 +125,7 @@ class Board {
   // In place of the blank chips that the options fit.
   void connect(std::shared_ptr<HyperFlash> flash);
   void connect(std::shared_ptr<SpiNand> nand);
+  void connect(std::shared_ptr<RawNand> nand);
   Peripheral &add(std::unique_ptr<Peripheral> peripheral);
   // Writes a register as the earlier stage would have left it; false where there is none.
   bool preset(uint64_t address, uint32_t value);
@@ -144,7 +148,8 @@ class Board {
   void restore(const Snapshot &snapshot);
 
  private:
-  void fit_octal_memories();
+  void fit_flash_memories();
+  void protect_nand();
   void attach(Peripheral &peripheral);
   void add_secure_os();
   Nanoseconds look_at_watchdogs();

@@ -73,6 +73,7 @@ void insert_media(Board &board, const Options &options) {
     const SpiNandShape &shape = spi_nand_shape("W25N01GV");
     board.connect(std::make_shared<SpiNand>(shape, flash_image(*options.spi_nand, shape.size())));
   }
+  if (options.nand) board.connect(std::make_shared<RawNand>(*options.nand));
   if (options.emmc) board.emmc_slot().insert(std::make_shared<Emmc>(*options.emmc));
   if (options.nor) board.spi.connect(0, std::make_shared<SpiNor>(*options.nor));
 }

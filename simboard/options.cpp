@@ -20,6 +20,7 @@ const char kUsage[] =
   --nor FILE           the same for the SPI NOR flash (16 or 32 MiB; a missing file becomes 16 MiB, erased)
   --hyperflash FILE    fit a HyperFlash of 64 MiB; a new file is a blank one
   --spi-nand FILE      fit a SPI NAND of 128 MiB (W25N01GV), each page of 2048 bytes followed by its 64 spare ones
+  --nand FILE          fit a raw NAND chip; the file's size tells which, a new one has 128 MiB with pages of 2048 + 64
   --power-cut N        cut the power behind the N-th block written to a card, and end with 5
   --tftp DIR           let the network's TFTP server, 10.0.2.2, serve the files of a folder
   --boot-file NAME     the file that the network's DHCP server offers
@@ -123,6 +124,9 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
     } else if (is("--spi-nand")) {
       options.spi_nand = value();
       options.board.spi_nand = true;
+    } else if (is("--nand")) {
+      options.nand = value();
+      options.board.nand = true;
     } else if (is("--power-cut")) {
       options.power_cut = parse_number(value(), "number of blocks");
     } else if (is("--tftp")) {

@@ -19,7 +19,7 @@ struct Options {
   BoardOptions board;
   std::vector<DumpRequest> dumps;
   std::optional<std::filesystem::path> handover, stats, trace, profile;
-  std::optional<std::filesystem::path> sd, emmc, nor, hyperflash, spi_nand;
+  std::optional<std::filesystem::path> sd, emmc, nor, hyperflash, spi_nand, nand;
   std::optional<uint64_t> power_cut;
   std::optional<std::filesystem::path> tftp, pcap;
   std::string boot_file, tap;
