@@ -75,7 +75,7 @@ class Fmc2 : public StatefulPeripheral<Fmc2State> {
 // Where the processor reaches the chips.
 class NandWindow : public StatefulPeripheral<std::tuple<>> {
  public:
-  static constexpr uint64_t kBase = 0x70000000;
+  static constexpr uint64_t kBase = 0x78000000;
   static constexpr uint32_t kChipSelect = 0x1000000, kCommand = 0x10000, kAddress = 0x20000, kLength = 0x1000;
 
   explicit NandWindow(Fmc2 &controller)
