@@ -1,0 +1,140 @@
+// The board's Ethernet port in use: links of every kind, bad wires and bad neighbours, and what a transfer costs.
+#include <cstring>
+
+#include "file_server.h"
+#include "served_folder.h"
+#include "simboard/media/sd_card.h"
+#include "simboard/soc/tamp.h"
+#include "tests/board/session.h"
+
+namespace tarn {
+namespace {
+
+using simboard::DisturbedNetwork;
+using simboard::Frame;
+using simboard::kMicrosecond;
+using simboard::kMillisecond;
+using Arrivals = std::vector<DisturbedNetwork::Arrival>;
+using Direction = DisturbedNetwork::Direction;
+
+constexpr char kAlive[] = "host 10.0.2.2 is alive\n";
+constexpr uint64_t kLoadAddress = 0x90000000;
+
+struct EthernetPort : testing::Test {
+  EthernetPort() { connect(folder.network()); }
+  void connect(std::shared_ptr<simboard::Network> network) { session.board().ethernet.plug_into(std::move(network)); }
+  void disturb(DisturbedNetwork::Disturb disturb) {
+    connect(std::make_shared<DisturbedNetwork>(folder.network(), std::move(disturb)));
+  }
+  std::string ping() { return session.run_command("setenv ipaddr 10.0.2.15; ping 10.0.2.2"); }
+  bool load(const std::string &name, const std::string &content) {
+    session.run_ok("setenv ipaddr 10.0.2.15; setenv serverip 10.0.2.2; tftpboot 90000000 " + name, 3000 * kSecond);
+    return !memcmp(session.memory(kLoadAddress, content.size()).data(), content.data(), content.size());
+  }
+
+  ServedFolder folder;
+  Session session = Session::booted();
+};
+
+TEST_F(EthernetPort, FollowsTheLink) {
+  const struct {
+    uint16_t abilities, gigabit_abilities;
+  } partners[] = {{0x45e1, 0x0800}, {0x4181, 0}, {0x4081, 0}, {0x4061, 0}, {0x4021, 0}};
+  auto &phy = session.board().ethernet.phy();
+  for (auto &partner : partners) {
+    phy.plug_into(partner.abilities, partner.gigabit_abilities, session.board().clock.now());
+    EXPECT_NE(ping().find(kAlive), std::string::npos) << partner.abilities;
+  }
+  phy.unplug(session.board().clock.now());
+  std::string output = ping();
+  EXPECT_NE(output.find(" TIMEOUT !\n"), output.npos) << output;
+  EXPECT_EQ(output.find(kAlive), output.npos) << output;
+  phy.plug_into(0x45e1, 0x0800, session.board().clock.now());
+  EXPECT_NE(ping().find(kAlive), std::string::npos);
+}
+
+TEST_F(EthernetPort, DataAreMovedOnce) {
+  constexpr size_t kSize = 4'000'000;
+  std::string content = folder.add_random("file", kSize);
+  ping();
+  uint64_t before = session.board().cpu.instructions();
+  EXPECT_TRUE(load("file", content));
+  EXPECT_LT(session.board().cpu.instructions() - before, 2 * kSize);
+}
+
+TEST_F(EthernetPort, FilesArriveWholeOverABadWire) {
+  const std::map<std::string, std::string> files = {
+      {"kernel", random_text(3'000'000)}, {"ramdisk", random_text(1'000'001)}, {"tree", random_text(20 * 1468)}};
+  std::minstd_rand random{1};
+  auto disturb = [&](Direction, uint64_t, const Frame &frame) -> Arrivals {
+    unsigned luck = random() / 7 % 100;
+    if (luck < 5) return {};
+    if (luck < 7) return {{frame}, {frame, 100 * kMicrosecond}};
+    if (luck < 9) return {{frame, 300 * kMicrosecond}};
+    return {{frame}};
+  };
+  connect(std::make_shared<DisturbedNetwork>(std::make_shared<FileServer>(files), disturb));
+  session.run_ok("setenv tftptimeoutcountmax 1000");  // for a whole transfer
+  for (const char *window : {"1", "32"}) {
+    session.run_ok(std::string("setenv tftpwindowsize ") + window);
+    for (auto &[name, content] : files) EXPECT_TRUE(load(name, content)) << name << " with window " << window;
+  }
+}
+
+// Before each good frame come damaged copies of it and others that make no sense.
+TEST_F(EthernetPort, BadNeighboursDoNoHarm) {
+  std::minstd_rand random{2};
+  auto any = [&](size_t limit) { return random() / 7 % limit; };
+  auto nonsense = [&](size_t longest) {
+    constexpr uint16_t kTypes[] = {0x0800, 0x0806, 0x8100, 0x0010, 0x05dc, 0x86dd, 0x8035};
+    Frame frame(14 + any(longest));
+    for (std::byte &byte : frame) byte = std::byte(any(256));
+    uint16_t type = kTypes[any(std::size(kTypes))];
+    frame[12] = std::byte(type >> 8), frame[13] = std::byte(type);
+    if (type == 0x0800 && frame.size() > 14) frame[14] = std::byte(0x45);
+    return frame;
+  };
+  disturb([&](Direction direction, uint64_t, const Frame &frame) -> Arrivals {
+    if (direction == Direction::kFromBoard) return {{frame}};
+    Frame flipped = frame, cut = frame;
+    flipped[12 + any(22)] ^= std::byte(1 << any(8));  // type and IP header; what lies behind has no checksum
+    cut.resize(14 + any(frame.size() - 14));
+    return {{flipped}, {nonsense(1500)}, {cut}, {nonsense(4000)}, {frame}};
+  });
+  EXPECT_TRUE(load("file", folder.add_random("file", 1'000'000)));
+  EXPECT_NE(ping().find(kAlive), std::string::npos);
+}
+
+// What nobody takes any more must not hold up the end of a command.
+TEST_F(EthernetPort, AFloodDoesNotDelayTheEnd) {
+  disturb([&](Direction direction, uint64_t, const Frame &frame) -> Arrivals {
+    Arrivals arrivals{{frame}};
+    Frame broadcast(1000, std::byte(0xff));
+    if (direction == Direction::kToBoard) arrivals.insert(arrivals.end(), 15, {broadcast});
+    return arrivals;
+  });
+  ping();
+  auto start = session.board().clock.now();
+  EXPECT_NE(ping().find(kAlive), std::string::npos);
+  EXPECT_LT(session.board().clock.now() - start, 600 * kMillisecond);
+}
+
+// Without one in the fuses an address is made up; saved once, it stays.
+TEST(EthernetAddress, StaysTheSameFromStartToStart) {
+  constexpr uint32_t kFromSd = 0x1100;
+  Session session{{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, kFromSd}}}, [](Board &board) {
+                    board.sd_slot().insert(std::make_shared<simboard::SdCard>(simboard::Image(16 << 20)));
+                    for (uint32_t word = 247; word < 255; word++) board.bsec.set_word(word, 0);
+                  }};
+  session.boot_to_prompt();
+  EXPECT_NE(session.transcript().find("using random MAC address"), std::string::npos);
+  std::string address = session.run_ok("echo $ethaddr");
+  session.run_ok("saveenv");
+  session.run_for(12'345 * kMicrosecond);
+  session.cycle_power();
+  session.boot_to_prompt();
+  EXPECT_EQ(session.run_ok("echo $ethaddr"), address);
+}
+
+}  // namespace
+}  // namespace tarn

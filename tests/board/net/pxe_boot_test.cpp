@@ -1,0 +1,65 @@
+// Starting a system whose menu and files a server on the network keeps for the board.
+#include "served_folder.h"
+#include "tests/board/session.h"
+
+namespace tarn {
+namespace {
+
+constexpr char kMenu[] = R"(menu title Systems on the network
+timeout 10
+default first
+label first
+  menu label The first system
+  linux Image
+  initrd initrd
+  fdt board.dtb
+  append root=first
+label second
+  linux Image
+  append root=second
+)";
+
+class PxeBoot : public testing::Test {
+ protected:
+  PxeBoot() {
+    create_directories(folder_.path() / "pxelinux.cfg");
+    std::ofstream(folder_.path() / "pxelinux.cfg/default") << kMenu;
+    std::filesystem::copy_file(std::filesystem::path{GUEST_PROGRAMS "/kernel.bin"}, folder_.path() / "Image");
+    std::filesystem::copy_file(std::filesystem::path{BUILD_DIRECTORY "/vexor-board.dtb"}, folder_.path() / "board.dtb");
+    folder_.add_random("initrd", 100'000);
+  }
+
+  static std::string printed_until_power_off(Session &session) {
+    EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff) << session.transcript();
+    // The memory belongs to the system now: nothing may still be received into it.
+    EXPECT_FALSE(session.board().ethernet.read(0, 4) & 3);
+    std::string output = session.transcript();
+    std::erase(output, '\r');
+    return output;
+  }
+
+  ServedFolder folder_;
+};
+
+TEST_F(PxeBoot, StartsWithoutAnyKey) {
+  Session session{{}, [&](Board &board) { board.ethernet.plug_into(folder_.network()); }};
+  std::string output = printed_until_power_off(session);
+  for (const char *expected :
+       {"Retrieving file: pxelinux.cfg/01-02-54-41-52-4e-01\n", "1:\tThe first system\n",
+        "Bytes transferred = 100000 (186a0 hex)\n", "append: root=first\n", "\nStarting kernel ...\n"})
+    EXPECT_NE(output.find(expected), output.npos) << expected << " in\n" << output;
+}
+
+TEST_F(PxeBoot, TheScanFindsItToo) {
+  Session session = Session::booted();
+  session.board().ethernet.plug_into(folder_.network());
+  session.type("bootflow scan -b\r");
+  session.expect("** Booting bootflow 'eth1@482c0000.bootdev.0' with pxe");
+  session.expect("Enter choice: ");
+  session.type("2\r");
+  std::string output = printed_until_power_off(session);
+  EXPECT_NE(output.find("append: root=second\n"), output.npos) << output;
+}
+
+}  // namespace
+}  // namespace tarn
