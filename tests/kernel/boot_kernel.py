@@ -126,6 +126,25 @@ def go_on(folder, way):
     return log.stdout.decode(errors="replace").replace("\r", "") + log.stderr.decode()
 
 
+def boot_menu(place):
+    """Two entries whose files lie in `place`, and a default."""
+    entry = "label {0}\n  menu label {1}\n  linux {3}Image\n  initrd {3}ramdisk\n  fdt {3}tree\n  append {2}\n"
+    return ("menu title Boot menu\ntimeout 30\ndefault linux\n" +
+            entry.format("quiet", "Linux, with fewer words", f"{ARGUMENTS} quiet", place) +
+            entry.format("linux", "Linux", ARGUMENTS, place))
+
+
+def make_served_folder(folder):
+    """What a server on the network keeps for the board."""
+    served = f"{folder}/served"
+    shutil.rmtree(served, ignore_errors=True)
+    os.makedirs(f"{served}/pxelinux.cfg")
+    for name in ("Image", "ramdisk", "tree"):
+        os.link(f"{folder}/{name}", f"{served}/{name}")
+    with open(f"{served}/pxelinux.cfg/default", "w") as file:
+        file.write(boot_menu(""))
+
+
 def make_card(folder):
     """An SD card with two entries in its boot menu, made as a distribution makes it."""
     root = f"{folder}/root"
@@ -133,11 +152,8 @@ def make_card(folder):
     os.makedirs(f"{root}/boot/extlinux")
     for name in ("Image", "ramdisk", "tree"):
         os.link(f"{folder}/{name}", f"{root}/boot/{name}")
-    entry = "label {0}\n  menu label {1}\n  linux /boot/Image\n  initrd /boot/ramdisk\n  fdt /boot/tree\n  append {2}\n"
     with open(f"{root}/boot/extlinux/extlinux.conf", "w") as file:
-        file.write("menu title Boot menu\ntimeout 30\ndefault linux\n" +
-                   entry.format("quiet", "Linux, with fewer words", f"{ARGUMENTS} quiet") +
-                   entry.format("linux", "Linux", ARGUMENTS))
+        file.write(boot_menu("/boot/"))
     card, partition = f"{folder}/card.img", f"{folder}/partition"
     size = sum(os.path.getsize(f"{folder}/{name}") for name in ("Image", "ramdisk", "tree")) // MIB + 24
     for name, length in ((card, size + 3), (partition, size)):
@@ -165,6 +181,7 @@ def prepare(build, folder):
         with open(f"{folder}/{name}", "wb") as file:
             file.write(data)
     make_card(folder)
+    make_served_folder(folder)
     with open(f"{folder}/fit", "rb") as file:
         fit = bytearray(file.read())
     fit[len(fit) // 4] ^= 1  # inside the kernel
@@ -178,6 +195,7 @@ def ways(folder):
     board = ["--dtb", f"{folder}/board.dtb"]
     return {
         "card": (None, [], "--sd", f"{folder}/card.img", "--reg", STARTED_FROM_SD_CARD),
+        "network": (None, [], "--tftp", f"{folder}/served"),
         "booti": (f"booti {KERNEL:x} {ramdisk} {TREE:x}", [("Image", KERNEL), *apart]),
         "booti-gzip": (f"booti {KERNEL:x} {ramdisk} {TREE:x}", [("kernel.gz", KERNEL), *apart]),
         "bootm-legacy": (f"bootm {KERNEL:x} {ramdisk} {TREE:x}", [("legacy", KERNEL), *apart]),
@@ -202,7 +220,7 @@ def main():
     parser = argparse.ArgumentParser(description=__doc__.split("\n")[0])
     parser.add_argument("--build", default="build")
     parser.add_argument("--show", action="store_true", help="print what the loader and the kernel print")
-    parser.add_argument("way", nargs="?", help="card (default with --show), booti, booti-gzip, bootm-legacy, bootm-fit, bootm-damaged")
+    parser.add_argument("way", nargs="?", help="card (default with --show), network, booti, booti-gzip, bootm-legacy, bootm-fit, bootm-damaged")
     options = parser.parse_args()
     folder = f"{options.build}/kernel/test"
     prepare(options.build, folder)
