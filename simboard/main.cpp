@@ -4,6 +4,7 @@
 #include <functional>
 #include <iostream>
 #include <string_view>
+#include <utility>
 
 #include "simboard/handover.h"
 #include "simboard/media/emmc.h"
@@ -35,6 +36,7 @@ class WatchedConsole : public SerialPeer {
   }
   void put_byte(uint8_t byte) override {
     terminal_.put_byte(byte);
+    previous_ = std::exchange(last_, char(byte));
     if (matched_ == kPrompt.size()) return;
     board_.milestone("console ready");
     if (char(byte) != kPrompt[matched_]) matched_ = 0;
@@ -44,20 +46,27 @@ class WatchedConsole : public SerialPeer {
 
  private:
   static constexpr uint8_t kInterrupt = 3;  // Ctrl-C
+  static constexpr Nanoseconds kSilentQuestion = 10 * kSecond;
 
   // A running command looks for Ctrl-C and throws other keys away. So the next line of a script waits until it is its
   // turn, as a person would.
   bool held_back() {
-    if (terminal_.interactive() || terminal_.next_byte() == kInterrupt || board_.console().offers_choice() ||
-        board_.console().waited_for_input() >= kMillisecond)
+    if (terminal_.interactive() || terminal_.next_byte() == kInterrupt ||
+        (last_ == ' ' && board_.console().offers_choice()) ||
+        board_.console().waited_for_input() >= (asks() ? kMillisecond : kSilentQuestion))
       ends_line_ = false;
     return ends_line_;
   }
+
+  // Whether the last thing on the screen is a prompt or a question. Otherwise the firmware rather waits for something
+  // else, such as an answer from the network, and only looks for Ctrl-C meanwhile.
+  bool asks() const { return last_ == ' ' && std::string_view(">?:").contains(previous_); }
 
   Terminal &terminal_;
   Board &board_;
   size_t matched_ = 0;
   bool ends_line_ = false;
+  char previous_ = 0, last_ = 0;  // of what was printed
 };
 
 void insert_media(Board &board, const Options &options) {
