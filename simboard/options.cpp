@@ -21,6 +21,8 @@ const char kUsage[] =
   --hyperflash FILE    fit a HyperFlash of 64 MiB; a new file is a blank one
   --spi-nand FILE      fit a SPI NAND of 128 MiB (W25N01GV), each page of 2048 bytes followed by its 64 spare ones
   --nand FILE          fit a raw NAND chip; the file's size tells which, a new one has 128 MiB with pages of 2048 + 64
+  --boot-from MEDIUM   where the earlier boot stage says it came from: sd, emmc, nor, hyperflash, spi-nand, nand, usb or
+                       none (default: the first of them that is there)
   --power-cut N        cut the power behind the N-th block written to a card, and end with 5
   --tftp DIR           let the network's TFTP server, 10.0.2.2, serve the files of a folder
   --boot-file NAME     the file that the network's DHCP server offers
@@ -46,6 +48,28 @@ Numbers are decimal, or hexadecimal with 0x. Commands can be piped in, after a k
 namespace {
 
 [[noreturn]] void refuse(const std::string &message) { throw std::runtime_error(message); }
+
+// What the earlier boot stage leaves in a backup register: the kind of medium in bits 12 to 15, its number in 8 to 11.
+constexpr uint64_t kBootContext = 0x46010280;
+constexpr struct {
+  std::string_view name;
+  uint32_t context;
+} kBootMedia[] = {{"sd", 0x1100},       {"emmc", 0x2200}, {"nor", 0x4100}, {"hyperflash", 0x8100},
+                  {"spi-nand", 0x7100}, {"nand", 0x3100}, {"usb", 0x6100}, {"none", 0}};
+
+uint32_t boot_context(std::string_view name) {
+  for (auto &[medium, context] : kBootMedia)
+    if (medium == name) return context;
+  refuse("there is no booting from \"" + std::string(name) + "\"");
+}
+
+std::string_view first_medium(const Options &options) {
+  const std::optional<std::filesystem::path> *files[] = {&options.sd,         &options.emmc,     &options.nor,
+                                                         &options.hyperflash, &options.spi_nand, &options.nand};
+  for (size_t i = 0; i < std::size(files); i++)
+    if (*files[i]) return kBootMedia[i].name;
+  return "none";
+}
 
 uint64_t parse_number(std::string_view text, const char *what) {
   std::string_view digits = text;
@@ -77,6 +101,7 @@ uint64_t parse_size(std::string_view text) {
 
 Options parse_options(int argc, char **argv, const std::filesystem::path &program_folder) {
   Options options;
+  std::string boot_medium;
   std::filesystem::path image = program_folder / "q-tarn.bin", tree = program_folder / "vexor-board.dtb";
   for (int i = 1; i < argc; i++) {
     std::string_view option = argv[i];
@@ -127,6 +152,8 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
     } else if (is("--nand")) {
       options.nand = value();
       options.board.nand = true;
+    } else if (is("--boot-from")) {
+      boot_medium = value();
     } else if (is("--power-cut")) {
       options.power_cut = parse_number(value(), "number of blocks");
     } else if (is("--tftp")) {
@@ -169,6 +196,9 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
       refuse("unknown option " + std::string(option) + " (--help lists them)");
     }
   }
+  if (boot_medium.empty()) boot_medium = first_medium(options);
+  // First, so that a register that the user presets wins.
+  options.board.presets.emplace(options.board.presets.begin(), kBootContext, boot_context(boot_medium));
   if (!options.tap.empty() && (options.tftp || !options.boot_file.empty()))
     refuse("with --tap the servers are whatever is on that network");
   for (auto &dump : options.dumps)

@@ -96,6 +96,16 @@ TEST_F(ProgramTest, LoadsAndDumpsMemoryAndCountsInstructions) {
     EXPECT_NE(stats.find(point), std::string::npos) << stats;
 }
 
+TEST_F(ProgramTest, TheEarlierBootStageSaysWhereItCameFrom) {
+  std::ofstream(folder / "card") << std::string(1 << 20, '\0');
+  ASSERT_EQ(run("--limit 60 --sd card", "\n\necho from ${boot_device}${boot_instance}\npoweroff\n"), 0);
+  EXPECT_NE(file("out").find("\nfrom mmc0"), std::string::npos);
+  ASSERT_EQ(run("--limit 60 --sd card --boot-from nand", "\n\necho from ${boot_device}${boot_instance}\npoweroff\n"),
+            0);
+  EXPECT_NE(file("out").find("\nfrom nand0"), std::string::npos);
+  EXPECT_EQ(run("--boot-from floppy"), 1);
+}
+
 TEST_F(ProgramTest, OptionsDescribeTheBoard) {
   ASSERT_EQ(run("--ram 2G --el 1 --dtb appended --reg 0x46010280=0x6001 --real-time --limit 60",
                 "\n\nprintenv boot_device fdtcontroladdr\npoweroff\n"),
