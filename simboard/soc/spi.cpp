@@ -251,18 +251,31 @@ void Spi::reset(Reset kind) {
   }
 }
 
+struct SavedSpi {
+  struct Chip {
+    std::shared_ptr<SpiChip> chip;
+    bool selected;
+    std::any contents;
+  };
+  SpiState registers;
+  std::vector<Chip> chips;
+};
+
 std::any Spi::save() const {
-  std::vector<std::pair<bool, std::any>> chips;
-  for (const Place &place : places_) chips.emplace_back(place.selected, place.chip ? place.chip->save() : std::any());
-  return std::pair{state, chips};
+  SavedSpi saved{state, {}};
+  for (const Place &place : places_)
+    saved.chips.push_back({place.chip, place.selected, place.chip ? place.chip->save() : std::any()});
+  return saved;
 }
 
-void Spi::restore(const std::any &saved) {
-  auto &[own, chips] = std::any_cast<const std::pair<SpiState, std::vector<std::pair<bool, std::any>>> &>(saved);
-  state = own;
-  for (size_t i = 0; i < chips.size(); i++) {
-    places_.at(i).selected = chips[i].first;
-    if (places_[i].chip && chips[i].second.has_value()) places_[i].chip->restore(chips[i].second);
+void Spi::restore(const std::any &from) {
+  const auto &saved = std::any_cast<const SavedSpi &>(from);
+  state = saved.registers;
+  for (size_t i = 0; i < saved.chips.size(); i++) {
+    auto &[chip, selected, contents] = saved.chips[i];
+    places_.at(i).selected = selected;
+    places_[i].chip = chip;
+    if (chip) chip->restore(contents);
   }
 }
 

@@ -1,0 +1,122 @@
+// Block protection: three bits of the status register choose a fraction of the chip, at its top or at its bottom.
+#include <algorithm>
+#include <bit>
+
+#include "lib/error_codes.h"
+#include "spi_nor_private.h"
+
+namespace tarn {
+namespace {
+
+constexpr u8 kWholeChip = 7;
+
+struct Range {
+  u64 start, end;  // end: behind it
+  bool empty() const { return start >= end; }
+  bool contains(const Range &other) const { return other.empty() || (other.start >= start && other.end <= end); }
+  bool overlaps(const Range &other) const {
+    return !empty() && !other.empty() && start < other.end && other.start < end;
+  }
+};
+
+// What a value of the status register stands for on this chip.
+class Protection {
+ public:
+  explicit Protection(const spi_nor *nor) : size_{nor->mtd.size}, has_bottom_{bool(nor->flags & SNOR_F_HAS_SR_TB)} {}
+
+  Range region(u8 status) const {
+    u8 fraction = fraction_of(status);
+    if (!fraction) return {};
+    u64 length = size_ >> (kWholeChip - fraction);
+    bool bottom = has_bottom_ && (status & SR_TB);
+    return bottom ? Range{0, length} : Range{size_ - length, size_};
+  }
+  bool is_locked(u8 status, const Range &range) const { return region(status).contains(range); }
+  bool is_unlocked(u8 status, const Range &range) const { return !region(status).overlaps(range); }
+
+  Range above(const Range &range) const { return {range.end, size_}; }
+  static Range below(const Range &range) { return {0, range.start}; }
+  bool has_bottom() const { return has_bottom_; }
+  u64 size() const { return size_; }
+
+  static u8 fraction_of(u8 status) { return u8((status & SR_BP) >> 2); }
+  static u8 with(u8 status, u8 fraction, bool bottom) {
+    return u8((status & ~(SR_BP | SR_TB)) | fraction << 2 | (bottom ? SR_TB : 0));
+  }
+
+ private:
+  u64 size_;
+  bool has_bottom_;
+};
+
+int floor_log2(u64 value) { return int(std::bit_width(value)) - 1; }
+int ceil_log2(u64 value) { return value > 1 ? int(std::bit_width(value - 1)) : 0; }
+
+int write_and_check(spi_nor *nor, u8 status) {
+  if (int error = write_enable(nor)) return error;
+  if (int error = write_sr(nor, status)) return error;
+  if (int error = spi_nor_wait_till_ready(nor)) return error;
+  int now = read_sr(nor);
+  if (now < 0) return now;
+  return (now & SR_BP) == (status & SR_BP) ? 0 : -EIO;
+}
+
+bool inside(const spi_nor *nor, loff_t ofs, u64 len) {
+  return ofs >= 0 && u64(ofs) <= nor->mtd.size && len <= nor->mtd.size - u64(ofs);
+}
+
+}  // namespace
+
+int vxa_lock(spi_nor *nor, loff_t ofs, u64 len) {
+  if (!inside(nor, ofs, len)) return -EINVAL;
+  const Protection protection{nor};
+  const Range range{u64(ofs), u64(ofs) + len};
+  int status = read_sr(nor);
+  if (status < 0) return status;
+  if (protection.is_locked(u8(status), range)) return 0;
+  bool top = protection.is_locked(u8(status), protection.above(range));
+  bool bottom = protection.has_bottom() && protection.is_locked(u8(status), protection.below(range));
+  if (!top && !bottom) return -EINVAL;
+
+  u64 length = top ? protection.size() - range.start : range.end;
+  int fraction = kWholeChip - (floor_log2(protection.size()) - floor_log2(length));
+  if (fraction < 1 || fraction > kWholeChip) return -EINVAL;
+  u8 wanted = Protection::with(u8(status), u8(fraction), !top) | SR_SRWD;
+  if (wanted == status) return 0;
+  if (fraction < Protection::fraction_of(u8(status))) return -EINVAL;  // would open something else
+  return write_and_check(nor, wanted);
+}
+
+int vxa_unlock(spi_nor *nor, loff_t ofs, u64 len) {
+  if (!inside(nor, ofs, len)) return -EINVAL;
+  const Protection protection{nor};
+  const Range range{u64(ofs), u64(ofs) + len};
+  int status = read_sr(nor);
+  if (status < 0) return status;
+  if (protection.is_unlocked(u8(status), range)) return 0;
+  bool top = protection.is_unlocked(u8(status), protection.below(range));
+  bool bottom = protection.has_bottom() && protection.is_unlocked(u8(status), protection.above(range));
+  if (!top && !bottom) return -EINVAL;
+
+  u64 still_locked = top ? protection.size() - range.end : range.start;
+  int fraction = still_locked ? kWholeChip - (floor_log2(protection.size()) - ceil_log2(still_locked)) : 0;
+  if (fraction < 0 || fraction > kWholeChip) return -EINVAL;
+  u8 wanted = Protection::with(u8(status), u8(fraction), !top);
+  if (!still_locked) wanted &= u8(~SR_SRWD);
+  if (wanted == status) return 0;
+  if (fraction > Protection::fraction_of(u8(status))) return -EINVAL;  // would close something else
+  return write_and_check(nor, wanted);
+}
+
+int vxa_is_unlocked(spi_nor *nor, loff_t ofs, u64 len) {
+  int status = read_sr(nor);
+  if (status < 0) return status;
+  return Protection{nor}.is_unlocked(u8(status), {u64(ofs), u64(ofs) + len});
+}
+
+int spi_flash_cmd_get_sw_write_prot(spi_nor *nor) {
+  int status = read_sr(nor);
+  return status < 0 ? status : Protection::fraction_of(u8(status));
+}
+
+}  // namespace tarn

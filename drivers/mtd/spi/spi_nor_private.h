@@ -1,0 +1,97 @@
+// Between the files of the serial NOR driver.
+#pragma once
+
+#include "drivers/mtd/spi/spi_nor.h"
+
+namespace tarn {
+
+enum spi_nor_opcode : u8 {
+  SPINOR_OP_WRSR = 0x01,
+  SPINOR_OP_PP = 0x02,
+  SPINOR_OP_READ = 0x03,
+  SPINOR_OP_WRDI = 0x04,
+  SPINOR_OP_RDSR = 0x05,
+  SPINOR_OP_WREN = 0x06,
+  SPINOR_OP_READ_FAST = 0x0b,
+  SPINOR_OP_BRWR = 0x17,
+  SPINOR_OP_CLSR = 0x30,
+  SPINOR_OP_PP_1_1_4 = 0x32,
+  SPINOR_OP_RDCR = 0x35,
+  SPINOR_OP_READ_1_1_2 = 0x3b,
+  SPINOR_OP_CLFSR = 0x50,
+  SPINOR_OP_RDSFDP = 0x5a,
+  SPINOR_OP_SRSTEN = 0x66,
+  SPINOR_OP_READ_1_1_4 = 0x6b,
+  SPINOR_OP_RDFSR = 0x70,
+  SPINOR_OP_WR_CR2 = 0x72,
+  SPINOR_OP_READ_1_1_8 = 0x8b,
+  SPINOR_OP_SRST = 0x99,
+  SPINOR_OP_RDID = 0x9f,
+  SPINOR_OP_AAI_WP = 0xad,
+  SPINOR_OP_EN4B = 0xb7,
+  SPINOR_OP_CHIP_ERASE = 0xc7,
+  SPINOR_OP_SE = 0xd8,
+};
+
+enum jedec_maker : u8 {
+  MAKER_SPANSION = 0x01,
+  MAKER_ATMEL = 0x1f,
+  MAKER_MICRON = 0x20,
+  MAKER_MICRON_OCTAL = 0x2c,
+  MAKER_CYPRESS = 0x34,
+  MAKER_INTEL = 0x89,
+  MAKER_ISSI = 0x9d,
+  MAKER_SST = 0xbf,
+  MAKER_MACRONIX = 0xc2,
+  MAKER_WINBOND = 0xef,
+};
+inline u8 jedec_maker_of(const struct flash_info *info) { return info->id[0]; }
+
+constexpr u8 SR_WIP = 1 << 0, SR_WEL = 1 << 1, SR_BP = 7 << 2, SR_TB = 1 << 5, SR_SRWD = 1 << 7;
+constexpr u8 SR_ERASE_ERROR = 1 << 5, SR_PROGRAM_ERROR = 1 << 6;  // where SNOR_F_USE_CLSR is set
+constexpr u8 SR_QUAD_ENABLE = 1 << 6;                             // of some makers
+constexpr u8 CR_QUAD_ENABLE = 1 << 1;                             // of the others
+constexpr u8 FSR_PROTECTION_ERROR = 1 << 1, FSR_PROGRAM_ERROR = 1 << 4, FSR_ERASE_ERROR = 1 << 5, FSR_READY = 1 << 7;
+
+constexpr u32 kLargestWith3Bytes = 16 << 20;
+
+// Commands and registers.
+spi_mem_op spi_nor_command(u8 opcode);
+// Completes a command, whose phases have their numbers of bytes, for a protocol.
+void spi_nor_setup_op(const spi_nor *nor, spi_mem_op *op, spi_nor_protocol proto);
+long spi_nor_read_data(spi_nor *nor, loff_t from, size_t len, u8 *buf);
+long spi_nor_write_data(spi_nor *nor, loff_t to, size_t len, const u8 *buf);
+int spi_nor_read_reg(spi_nor *nor, u8 opcode, u8 *buf, int len);
+int spi_nor_write_reg(spi_nor *nor, u8 opcode, const u8 *buf, int len);
+int read_sr(spi_nor *nor);
+int read_cr(spi_nor *nor);
+int write_sr(spi_nor *nor, u8 value);
+int write_sr_cr(spi_nor *nor, u8 status, u8 configuration);
+int write_enable(spi_nor *nor);
+int write_disable(spi_nor *nor);
+int spi_nor_wait_till_ready(spi_nor *nor);
+int spi_nor_wait_till_ready(spi_nor *nor, ulong timeout_ms);
+
+// The flash memory's operations.
+int spi_nor_read(mtd_info *mtd, loff_t from, size_t len, size_t *retlen, u8 *buf);
+int spi_nor_write(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8 *buf);
+int spi_nor_erase(mtd_info *mtd, erase_info *instr);
+
+// Modes of the chips.
+int macronix_quad_enable(spi_nor *nor);
+int spansion_read_cr_quad_enable(spi_nor *nor);
+int spansion_no_read_cr_quad_enable(spi_nor *nor);
+int spi_nor_enter_4byte_mode(spi_nor *nor);
+void spi_nor_set_4byte_opcodes(spi_nor *nor, const struct flash_info *info);
+extern const spi_nor_fixups macronix_octal_fixups;
+
+// Block protection.
+int vxa_lock(spi_nor *nor, loff_t ofs, u64 len);
+int vxa_unlock(spi_nor *nor, loff_t ofs, u64 len);
+int vxa_is_unlocked(spi_nor *nor, loff_t ofs, u64 len);
+
+// The chip's own description. Parameters only change when all of it is understood; erase opcode and size, address
+// length and options may have changed also after an error.
+int spi_nor_parse_sfdp(spi_nor *nor, spi_nor_flash_parameter *params);
+
+}  // namespace tarn

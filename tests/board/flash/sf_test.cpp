@@ -1,0 +1,106 @@
+// "sf" on the running board: serial NOR flash is changed where it was asked for and nowhere else.
+#include <algorithm>
+#include <cstring>
+
+#include "../session.h"
+#include "simboard/media/spi_nor.h"
+
+namespace tarn {
+namespace {
+
+using simboard::Image;
+using simboard::SpiNor;
+
+constexpr uint64_t kSize = 16 << 20, kSector = 64 << 10, kMemory = 0x90000000;
+
+Bytes random_bytes(size_t size) {
+  Bytes bytes(size);
+  uint64_t random = 1;
+  for (size_t at = 0; at + 8 <= size; at += 8) {
+    random = random * 6364136223846793005 + 1442695040888963407;
+    memcpy(&bytes[at], &random, 8);
+  }
+  return bytes;
+}
+
+struct SerialFlash : testing::Test {
+  SerialFlash() {
+    chip->image().write(0, content);
+    session.board().spi.connect(0, chip);
+    EXPECT_EQ(session.run_ok("sf probe"),
+              "SF: Detected w25q128jv with page size 256 Bytes, erase size 64 KiB, total 16 MiB\n");
+    session.write_memory(kMemory, data);
+  }
+  // What the flash must hold after a part of it was changed.
+  void expect_changed(uint64_t offset, std::span<const std::byte> part) {
+    std::ranges::copy(part, content.begin() + ptrdiff_t(offset));
+    Bytes now(kSize);
+    chip->image().read(0, now);
+    if (memcmp(now.data(), content.data(), kSize))
+      ADD_FAILURE() << "the first difference is at " << std::ranges::mismatch(now, content).in1 - now.begin();
+  }
+
+  Session session = Session::booted();
+  std::shared_ptr<SpiNor> chip = std::make_shared<SpiNor>(Image(kSize, std::byte(0xff)));
+  Bytes content = random_bytes(kSize), data = random_bytes(3 * kSector);
+};
+
+TEST_F(SerialFlash, ReadingMovesWholeWords) {
+  // Not in steps that one transfer could carry, and at an address that is a whole word only.
+  uint64_t before = session.board().clock.state.instructions;
+  session.run_ok("sf read 90000004 0 1000000");
+  EXPECT_LT(session.board().clock.state.instructions - before, kSize);
+  EXPECT_EQ(memcmp(session.memory(kMemory + 4, kSize).data(), content.data(), kSize), 0);
+  session.run_ok("sf read 92000001 12345 1f");
+  EXPECT_TRUE(std::ranges::equal(session.memory(0x92000001, 0x1f), std::span(content).subspan(0x12345, 0x1f)));
+}
+
+TEST_F(SerialFlash, ChangesStayInTheirPlace) {
+  session.run_ok("setenv mtdids nor1=nor1; setenv mtdparts nor1:64k(boot),128k(env),-(rest)");
+  const Bytes erased(2 * kSector, std::byte(0xff));
+  EXPECT_EQ(session.run_ok("sf erase env +10001"), "SF: 131072 bytes @ 0x10000 Erased: OK\n");
+  expect_changed(kSector, erased);
+  session.run_ok("sf write 90000001 env 1234");
+  expect_changed(kSector, std::span(data).subspan(1, 0x1234));
+  // A part of a sector, and once more the same.
+  EXPECT_NE(session.run_ok("sf update 90000123 4fff0 10").find("16 bytes written, 0 bytes skipped in "),
+            std::string::npos);
+  expect_changed(0x4fff0, std::span(data).subspan(0x123, 0x10));
+  EXPECT_NE(session.run_ok("sf update 90000123 4fff0 10").find("0 bytes written, 16 bytes skipped in "),
+            std::string::npos);
+
+  static constexpr struct {
+    const char *command, *output;
+  } kRefused[] = {
+      {"sf erase env 30000", "Size exceeds partition or device limit\n"},
+      {"sf erase 10000 ffffffffffff0000", "ERROR: attempting erase past flash size (0x1000000)\n"},
+      {"sf erase ff0000 20000", "ERROR: attempting erase past flash size (0x1000000)\n"},
+      {"sf erase 10000 1", "SF: 1 bytes @ 0x10000 Erased: ERROR -22\n"},
+      {"sf write 90000000 env 20001", "Size exceeds partition or device limit\n"},
+      {"sf read 10 0 10", "device 0 offset 0x0, size 0x10\nThere is no memory at 0x10\n"},
+  };
+  for (auto &[command, output] : kRefused) EXPECT_EQ(session.run_command(command), output) << command;
+  session.run_ok("sf protect lock 800000 800000");
+  EXPECT_EQ(session.run_command("sf write 90000000 7fffff 2"),
+            "device 0 offset 0x7fffff, size 0x2\nERROR: flash area is locked\n");
+  expect_changed(0, {});
+}
+
+TEST_F(SerialFlash, AFaultyChipIsReported) {
+  chip->faults().stays_busy = true;
+  EXPECT_NE(session.run_command("sf erase 0 10000", 100 * kSecond).find("flash operation timed out\n"),
+            std::string::npos);
+  EXPECT_EQ(session.resets(), 0u) << "the watchdog was served";
+  chip->faults() = {.silent = true};
+  EXPECT_NE(session.run_command("sf probe").find("unrecognized JEDEC id bytes: ff, ff, ff\n"), std::string::npos);
+  EXPECT_EQ(session.run_command("sf read 90000000 0 1"), "No SPI flash selected. Please run `sf probe'\n");
+  chip->faults() = {};
+  session.run_ok("sf probe");
+  session.board().spi.lose_frame();
+  EXPECT_NE(session.run_command("sf read 90000000 0 100").find("Overrun: RX data lost\n"), std::string::npos);
+  session.run_ok("sf read 90000000 0 100");
+  EXPECT_TRUE(std::ranges::equal(session.memory(kMemory, 0x100), std::span(content).first(0x100)));
+}
+
+}  // namespace
+}  // namespace tarn
