@@ -32,6 +32,8 @@ int ubi_volume_write(const char *volume, const void *buf, size_t size);
 // The same in pieces: nothing of the old content is left from the first one on.
 int ubi_volume_begin_write(const char *volume, const void *buf, size_t size, size_t full_size);
 int ubi_volume_continue_write(const char *volume, const void *buf, size_t size);
+int ubi_remove_vol(const char *volume);
+int ubi_set_skip_check(const char *volume, bool skip_check);
 
 // Creating volumes.
 constexpr u8 UBI_VOL_SKIP_CRC_CHECK_FLG = 1;
