@@ -1,9 +1,8 @@
 // Texas Instruments' DP83867 gigabit PHY. How its clocks are delayed and its pins driven stands in the device tree.
 #include "common/memory/heap.h"
 #include "drivers/core/device.h"
-#include "drivers/net/phy/mii_registers.h"
-#include "drivers/net/phy/phy.h"
 #include "lib/error_codes.h"
+#include "phy_private.h"
 
 namespace tarn {
 namespace {
@@ -42,16 +41,10 @@ constexpr int kImpedance = 0x1f, kWeakest = 0, kStrongest = 0x1f;
 constexpr int kClockOff = 1 << 6, kClockShift = 8, kIoMuxKept = 0xbf;
 constexpr uint kClockOutputOff = ~0u, kLastClockOutput = 12;
 
-int read(phy_device *phydev, int reg) { return phy_read(phydev, MDIO_DEVAD_NONE, reg); }
-int write(phy_device *phydev, int reg, int value) { return phy_write(phydev, MDIO_DEVAD_NONE, reg, u16(value)); }
 int read_vendor(phy_device *phydev, int reg) { return phy_read_mmd(phydev, kDevice, reg); }
 void write_vendor(phy_device *phydev, int reg, int value) { phy_write_mmd(phydev, kDevice, reg, u16(value)); }
 void change_vendor(phy_device *phydev, int reg, int clear, int set) {
   write_vendor(phydev, reg, (read_vendor(phydev, reg) & ~clear) | set);
-}
-
-bool delays(const phy_device *phydev, phy_interface_t direction) {
-  return phydev->interface == PHY_INTERFACE_MODE_RGMII_ID || phydev->interface == direction;
 }
 
 int read_delay(ofnode node, const char *property, u32 *delay) {
@@ -74,9 +67,9 @@ int read_settings(phy_device *phydev, dp83867_private *settings) {
                                                                                : -EINVAL;
   settings->rxctrl_strap_quirk = ofnode_read_bool(node, "ti,dp83867-rxctrl-strap-quirk");
 
-  if (delays(phydev, PHY_INTERFACE_MODE_RGMII_RXID))
+  if (delays_receive(phydev))
     if (int error = read_delay(node, "ti,rx-internal-delay", &settings->rx_id_delay)) return error;
-  if (delays(phydev, PHY_INTERFACE_MODE_RGMII_TXID))
+  if (delays_transmit(phydev))
     if (int error = read_delay(node, "ti,tx-internal-delay", &settings->tx_id_delay)) return error;
 
   settings->fifo_depth = int(ofnode_read_u32_default(node, "ti,fifo-depth", 1));
@@ -88,28 +81,29 @@ int read_settings(phy_device *phydev, dp83867_private *settings) {
 }
 
 int configure_rgmii(phy_device *phydev, const dp83867_private &settings) {
-  int control = read(phydev, kPhyControl);
+  int control = read_register(phydev, kPhyControl);
   if (control < 0) return control;
   control = (control & ~(kFifoDepthMask | kForceLinkGood)) | (settings.fifo_depth << kFifoDepthShift & kFifoDepthMask);
   // A pin read wrongly at power-on leaves a reserved bit set, with which no frame arrives.
   if (read_vendor(phydev, kStrapStatus1) & kReservedStrapSet) control &= ~kReservedStrap;
-  if (int error = write(phydev, kPhyControl, control)) return error;
+  if (int error = write_register(phydev, kPhyControl, control)) return error;
 
   change_vendor(phydev, kRgmiiControl, kTransmitDelay | kReceiveDelay,
-                (delays(phydev, PHY_INTERFACE_MODE_RGMII_TXID) ? kTransmitDelay : 0) |
-                    (delays(phydev, PHY_INTERFACE_MODE_RGMII_RXID) ? kReceiveDelay : 0));
+                (delays_transmit(phydev) ? kTransmitDelay : 0) | (delays_receive(phydev) ? kReceiveDelay : 0));
   write_vendor(phydev, kRgmiiDelay, int(settings.rx_id_delay | settings.tx_id_delay << 4));
   return 0;
 }
 
 void configure_sgmii(phy_device *phydev, const dp83867_private &settings) {
   if (settings.sgmii_ref_clk_en) write_vendor(phydev, kSgmiiType, kSgmiiReferenceClock);
-  write(phydev, MII_BMCR, kNegotiatedGigabit);
-  write(phydev, kConfiguration2, (read(phydev, kConfiguration2) & kConfiguration2Kept) | kConfiguration2Sgmii);
+  write_register(phydev, MII_BMCR, kNegotiatedGigabit);
+  write_register(phydev, kConfiguration2,
+                 (read_register(phydev, kConfiguration2) & kConfiguration2Kept) | kConfiguration2Sgmii);
   write_vendor(phydev, kRgmiiControl, 0);
-  write(phydev, kPhyControl,
-        settings.fifo_depth << kFifoDepthShift | settings.fifo_depth << kReceiveFifoDepthShift | kSgmiiWithCrossover);
-  write(phydev, kBistControl, 0);
+  write_register(
+      phydev, kPhyControl,
+      settings.fifo_depth << kFifoDepthShift | settings.fifo_depth << kReceiveFifoDepthShift | kSgmiiWithCrossover);
+  write_register(phydev, kBistControl, 0);
 }
 
 void select_clock_output(phy_device *phydev, uint selection) {
@@ -121,9 +115,9 @@ int dp83867_config(phy_device *phydev) {
   auto &settings = *static_cast<dp83867_private *>(phydev->priv);
   if (int error = read_settings(phydev, &settings)) return error;
 
-  int control = read(phydev, kControl);
+  int control = read_register(phydev, kControl);
   if (control < 0) return control;
-  write(phydev, kControl, control | kSoftwareRestart);
+  write_register(phydev, kControl, control | kSoftwareRestart);
   if (settings.rxctrl_strap_quirk) change_vendor(phydev, kConfiguration4, kStrapBit7, 0);
 
   if (phy_interface_is_rgmii(phydev))

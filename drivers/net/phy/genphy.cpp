@@ -2,11 +2,10 @@
 // have agreed upon.
 #include "common/console/console.h"
 #include "drivers/core/device.h"
-#include "drivers/net/phy/mii_registers.h"
-#include "drivers/net/phy/phy.h"
 #include "lib/error_codes.h"
 #include "lib/text/format.h"
 #include "lib/timing.h"
+#include "phy_private.h"
 
 namespace tarn {
 namespace {
@@ -36,25 +35,22 @@ int bits_of(u32 capabilities, std::span<const Ability> table) {
   return bits;
 }
 
-int read(phy_device *phydev, int reg) { return phy_read(phydev, MDIO_DEVAD_NONE, reg); }
-int write(phy_device *phydev, int reg, int value) { return phy_write(phydev, MDIO_DEVAD_NONE, reg, u16(value)); }
-
 int force_link(phy_device *phydev) {
   phydev->pause = phydev->asym_pause = 0;
   int control = BMCR_ANRESTART;
   if (phydev->speed == 1000) control |= BMCR_SPEED1000;
   if (phydev->speed == 100) control |= BMCR_SPEED100;
   if (phydev->duplex == DUPLEX_FULL) control |= BMCR_FULLDPLX;
-  return write(phydev, MII_BMCR, control);
+  return write_register(phydev, MII_BMCR, control);
 }
 
 // Changes a register if need be: 1 when it was changed, 0 when it stays, or an error.
 int offer(phy_device *phydev, int reg, int clear, int set, bool always_write) {
-  int old = read(phydev, reg);
+  int old = read_register(phydev, reg);
   if (old < 0) return old;
   int wanted = (old & ~clear) | set;
   if (wanted != old || always_write)
-    if (int error = write(phydev, reg, wanted); error < 0) return error;
+    if (int error = write_register(phydev, reg, wanted); error < 0) return error;
   return wanted != old;
 }
 
@@ -62,7 +58,7 @@ int offer_abilities(phy_device *phydev) {
   phydev->advertising &= phydev->supported;
   int changed = offer(phydev, MII_ADVERTISE, ADVERTISE_ABILITIES, bits_of(phydev->advertising, kAdvertisement), false);
   if (changed < 0) return changed;
-  int status = read(phydev, MII_BMSR);
+  int status = read_register(phydev, MII_BMSR);
   if (status < 0) return status;
   if (!(status & BMSR_ESTATEN)) return changed;
   int gigabit_changed = offer(phydev, MII_CTRL1000, ADVERTISE_1000FULL | ADVERTISE_1000HALF,
@@ -85,7 +81,7 @@ int wait_for_negotiation(phy_device *phydev) {
       return -EINTR;
     }
     if (round % 10 == 0) putc('.');
-    int status = read(phydev, MII_BMSR);
+    int status = read_register(phydev, MII_BMSR);
     mdelay(kRoundMs);
     if (status < 0) return status;
     if (!(status & BMSR_ANEGCOMPLETE)) continue;
@@ -100,9 +96,9 @@ int wait_for_negotiation(phy_device *phydev) {
 }  // namespace
 
 int genphy_restart_aneg(phy_device *phydev) {
-  int control = read(phydev, MII_BMCR);
+  int control = read_register(phydev, MII_BMCR);
   if (control < 0) return control;
-  return write(phydev, MII_BMCR, (control & ~BMCR_ISOLATE) | BMCR_ANENABLE | BMCR_ANRESTART);
+  return write_register(phydev, MII_BMCR, (control & ~BMCR_ISOLATE) | BMCR_ANENABLE | BMCR_ANRESTART);
 }
 
 int genphy_config_aneg(phy_device *phydev) {
@@ -110,7 +106,7 @@ int genphy_config_aneg(phy_device *phydev) {
   int changed = offer_abilities(phydev);
   if (changed < 0) return changed;
   if (!changed) {
-    int control = read(phydev, MII_BMCR);
+    int control = read_register(phydev, MII_BMCR);
     if (control < 0) return control;
     if (control & BMCR_ANENABLE && !(control & BMCR_ISOLATE)) return 0;
   }
@@ -118,13 +114,13 @@ int genphy_config_aneg(phy_device *phydev) {
 }
 
 int genphy_config(phy_device *phydev) {
-  int status = read(phydev, MII_BMSR);
+  int status = read_register(phydev, MII_BMSR);
   if (status < 0) return status;
   u32 features = SUPPORTED_TP | SUPPORTED_AUI | SUPPORTED_MII | SUPPORTED_FIBRE | SUPPORTED_BNC;
   if (status & BMSR_ANEGCAPABLE) features |= SUPPORTED_Autoneg;
   features |= status >> 11 & (PHY_10BT_FEATURES | PHY_100BT_FEATURES);  // in the same order
   if (status & BMSR_ESTATEN) {
-    int extended = read(phydev, MII_ESTATUS);
+    int extended = read_register(phydev, MII_ESTATUS);
     if (extended < 0) return extended;
     for (const Ability &ability : kExtendedStatus)
       if (extended & ability.bit) features |= ability.capability;
@@ -136,12 +132,12 @@ int genphy_config(phy_device *phydev) {
 }
 
 int genphy_update_link(phy_device *phydev) {
-  int status = read(phydev, MII_BMSR);
+  int status = read_register(phydev, MII_BMSR);
   if (status < 0) return status;
   if (phydev->link && status & BMSR_LSTATUS) return 0;
   if (phydev->autoneg == AUTONEG_ENABLE && !(status & BMSR_ANEGCOMPLETE)) return wait_for_negotiation(phydev);
   // The first read still shows a loss of the link that is over.
-  status = read(phydev, MII_BMSR);
+  status = read_register(phydev, MII_BMSR);
   if (status < 0) return status;
   phydev->link = (status & BMSR_LSTATUS) != 0;
   return 0;
@@ -149,27 +145,27 @@ int genphy_update_link(phy_device *phydev) {
 
 int genphy_parse_link(phy_device *phydev) {
   if (phydev->autoneg != AUTONEG_ENABLE) {
-    int control = read(phydev, MII_BMCR);
+    int control = read_register(phydev, MII_BMCR);
     if (control < 0) return control;
     set_link(phydev, control & BMCR_SPEED1000 ? 1000 : control & BMCR_SPEED100 ? 100 : 10, control & BMCR_FULLDPLX);
     return 0;
   }
   if (phydev->supported & PHY_1000BT_FEATURES) {
-    int partner = read(phydev, MII_STAT1000), offered = read(phydev, MII_CTRL1000);
+    int partner = read_register(phydev, MII_STAT1000), offered = read_register(phydev, MII_CTRL1000);
     int common = partner < 0 || offered < 0 ? 0 : partner & offered << 2;
     if (common & (LPA_1000FULL | LPA_1000HALF)) {
       set_link(phydev, 1000, common & LPA_1000FULL);
       return 0;
     }
   }
-  int offered = read(phydev, MII_ADVERTISE), partner = read(phydev, MII_LPA);
+  int offered = read_register(phydev, MII_ADVERTISE), partner = read_register(phydev, MII_LPA);
   int common = offered < 0 || partner < 0 ? 0 : offered & partner;
   if (common & (ADVERTISE_100FULL | ADVERTISE_100HALF)) set_link(phydev, 100, common & ADVERTISE_100FULL);
   else set_link(phydev, 10, common & ADVERTISE_10FULL);
 
-  int status = read(phydev, MII_BMSR);
+  int status = read_register(phydev, MII_BMSR);
   if (status < 0 || !(status & BMSR_ESTATEN) || status & BMSR_ERCAP) return 0;
-  int extended = read(phydev, MII_ESTATUS);
+  int extended = read_register(phydev, MII_ESTATUS);
   if (extended > 0 && extended & 0xf000) set_link(phydev, 1000, extended & (ESTATUS_1000_XFULL | ESTATUS_1000_TFULL));
   return 0;
 }

@@ -1,9 +1,8 @@
 // Realtek's PHYs. Register 31 selects the page on which the vendor's registers are.
 #include "common/console/console.h"
-#include "drivers/net/phy/mii_registers.h"
-#include "drivers/net/phy/phy.h"
 #include "lib/text/format.h"
 #include "lib/timing.h"
+#include "phy_private.h"
 
 namespace tarn {
 namespace {
@@ -11,27 +10,20 @@ namespace {
 constexpr u32 kIdMask = 0x00ffffff;
 constexpr int kPage = 31;
 
-int read(phy_device *phydev, int reg) { return phy_read(phydev, MDIO_DEVAD_NONE, reg); }
-int write(phy_device *phydev, int reg, int value) { return phy_write(phydev, MDIO_DEVAD_NONE, reg, u16(value)); }
-
 // Selects a page, and the standard one again at the end.
 class Page {
  public:
-  Page(phy_device *phydev, int number) : phydev_{phydev} { write(phydev, kPage, number); }
+  Page(phy_device *phydev, int number) : phydev_{phydev} { write_register(phydev, kPage, number); }
   Page(const Page &) = delete;
-  ~Page() { write(phydev_, kPage, 0); }
+  ~Page() { write_register(phydev_, kPage, 0); }
 
-  void change(int reg, int clear, int set) const { write(phydev_, reg, (read(phydev_, reg) & ~clear) | set); }
+  void change(int reg, int clear, int set) const {
+    write_register(phydev_, reg, (read_register(phydev_, reg) & ~clear) | set);
+  }
 
  private:
   phy_device *phydev_;
 };
-
-bool delays(const phy_device *phydev, phy_interface_t direction) {
-  return phydev->interface == PHY_INTERFACE_MODE_RGMII_ID || phydev->interface == direction;
-}
-bool delays_transmit(const phy_device *phydev) { return delays(phydev, PHY_INTERFACE_MODE_RGMII_TXID); }
-bool delays_receive(const phy_device *phydev) { return delays(phydev, PHY_INTERFACE_MODE_RGMII_RXID); }
 
 // The vendor's status of the link, in a register whose place and layout depend on the chip.
 struct LinkStatus {
@@ -46,7 +38,7 @@ struct LinkStatus {
     for (int round = 0; round < kRounds; round++) {
       if (round % 1000 == 0) putc('.');
       mdelay(1);
-      *status = read(phydev, reg);
+      *status = read_register(phydev, reg);
       if (*status >= 0 && *status & up) return true;
     }
     puts(" TIMEOUT !\n");
@@ -72,16 +64,16 @@ constexpr LinkStatus kStatus8211x{.reg = 17, .up = 0x0800, .full_duplex = 0x2000
 constexpr int kLinkUp8211x = 0x0400;
 
 int rtl8211x_config(phy_device *phydev) {
-  write(phydev, MII_BMCR, BMCR_RESET);
-  write(phydev, kInterruptMask, 0);
-  read(phydev, kInterruptMask);
+  write_register(phydev, MII_BMCR, BMCR_RESET);
+  write_register(phydev, kInterruptMask, 0);
+  read_register(phydev, kInterruptMask);
   genphy_config_aneg(phydev);
   return 0;
 }
 
 int rtl8211x_startup(phy_device *phydev) {
   if (int error = genphy_update_link(phydev)) return error;
-  int status = read(phydev, kStatus8211x.reg);
+  int status = read_register(phydev, kStatus8211x.reg);
   if (status < 0) return status;
   if (status & kStatus8211x.up) {
     phydev->link = (status & kLinkUp8211x) != 0;
@@ -102,7 +94,7 @@ int rtl8211e_config(phy_device *phydev) {
     constexpr int kExtensionPages = 7, kExtensionPage = 30, kRgmii = 0xa4, kDelays = 28;
     constexpr int kForcedDelays = 0x2000, kTransmitDelay = 0x1000, kReceiveDelay = 0x0800;
     Page page{phydev, kExtensionPages};
-    write(phydev, kExtensionPage, kRgmii);
+    write_register(phydev, kExtensionPage, kRgmii);
     page.change(
         kDelays, kTransmitDelay | kReceiveDelay,
         kForcedDelays | (delays_transmit(phydev) ? kTransmitDelay : 0) | (delays_receive(phydev) ? kReceiveDelay : 0));
@@ -119,7 +111,7 @@ constexpr LinkStatus kStatus8211f{.reg = 26, .up = 0x0004, .full_duplex = 0x0008
 int rtl8211f_config(phy_device *phydev) {
   constexpr int kRgmiiPage = 0xd08, kTransmit = 17, kTransmitDelay = 0x100, kReceive = 21, kReceiveDelay = 0x8;
   constexpr int kLedPage = 0xd04, kLeds = 16, kLedSettings = 0x617f;
-  write(phydev, MII_BMCR, BMCR_RESET);
+  write_register(phydev, MII_BMCR, BMCR_RESET);
   {
     Page page{phydev, kRgmiiPage};
     page.change(kTransmit, kTransmitDelay, delays_transmit(phydev) ? kTransmitDelay : 0);
@@ -127,7 +119,7 @@ int rtl8211f_config(phy_device *phydev) {
   }
   {
     Page page{phydev, kLedPage};
-    write(phydev, kLeds, kLedSettings);
+    write_register(phydev, kLeds, kLedSettings);
   }
   genphy_config_aneg(phydev);
   return 0;
@@ -135,8 +127,8 @@ int rtl8211f_config(phy_device *phydev) {
 
 int rtl8211f_startup(phy_device *phydev) {
   if (int error = genphy_update_link(phydev)) return error;
-  write(phydev, kPage, kStatusPage8211f);  // it stays selected
-  int status = read(phydev, kStatus8211f.reg);
+  write_register(phydev, kPage, kStatusPage8211f);  // it stays selected
+  int status = read_register(phydev, kStatus8211f.reg);
   if (status < 0) return status;
   phydev->link = status & kStatus8211f.up || kStatus8211f.wait(phydev, &status);
   kStatus8211f.decode(phydev, status);
@@ -144,18 +136,18 @@ int rtl8211f_startup(phy_device *phydev) {
 }
 
 int rtl8211f_phy_extread(phy_device *phydev, int, int devaddr, int reg) {
-  int page = read(phydev, kPage);
-  write(phydev, kPage, devaddr);
-  int value = read(phydev, reg);
-  write(phydev, kPage, page);
+  int page = read_register(phydev, kPage);
+  write_register(phydev, kPage, devaddr);
+  int value = read_register(phydev, reg);
+  write_register(phydev, kPage, page);
   return value;
 }
 
 int rtl8211f_phy_extwrite(phy_device *phydev, int, int devaddr, int reg, u16 val) {
-  int page = read(phydev, kPage);
-  write(phydev, kPage, devaddr);
-  write(phydev, reg, val);
-  write(phydev, kPage, page);
+  int page = read_register(phydev, kPage);
+  write_register(phydev, kPage, devaddr);
+  write_register(phydev, reg, val);
+  write_register(phydev, kPage, page);
   return 0;
 }
 
