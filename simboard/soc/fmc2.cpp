@@ -177,6 +177,7 @@ NandCycle Fmc2::cycle(uint32_t timings) {
 }
 
 RawNand *Fmc2::begin_access(unsigned chip_select, const char *what) {
+  clock_.end_of_wait();
   if (!(reg(kConfiguration) & kEnable) || !(reg(kNandControl) & kNandEnable)) {
     violation(std::string(what) + " while the controller is disabled");
     return nullptr;

@@ -6,6 +6,7 @@
 
 #include "common/console/log.h"
 #include "common/events/cyclic.h"
+#include "common/memory/heap.h"
 #include "common/startup/bug.h"
 #include "drivers/mtd/nand/raw/nand_bad_marks.h"
 #include "drivers/mtd/nand/raw/nand_bbt_storage.h"

@@ -1,0 +1,191 @@
+// The table of bad blocks: made from the makers' marks, kept on the flash in two copies, renewed when a block wears
+// out.
+#include "drivers/mtd/nand/raw/nand_bbt.h"
+
+#include <algorithm>
+#include <set>
+
+#include <gtest/gtest.h>
+
+#include "lib/error_codes.h"
+#include "platform.h"
+#include "raw_nand_flash.h"
+
+namespace tarn {
+namespace {
+
+constexpr int kBlocks = 1024;
+
+class NandBbt : public testing::TestWithParam<u32> {
+ protected:
+  explicit NandBbt(int dies = 1) : flash{"MT29F1G08ABAEA", dies} {}
+  void start() {
+    flash.restart();
+    flash.chip.bbt_options = NAND_BBT_OPT_ON_FLASH | GetParam();
+    ASSERT_EQ(flash.scan(), 0);
+  }
+  int isbad(int block) { return mtd_block_isbad(flash.mtd(), loff_t(flash.offset(block))); }
+  int markbad(int block) { return mtd_block_markbad(flash.mtd(), loff_t(flash.offset(block))); }
+  // Block and version of each copy on the flash.
+  std::string copies(int last = kBlocks - 1) {
+    std::string text;
+    for (int block = last; block > last - 4; block--) {
+      std::vector<u8> page = flash.raw(block, 0);
+      const u8 *mark = page.data() + (GetParam() ? 0 : 2048 + 8);
+      std::string pattern(mark, mark + 4);
+      if (pattern == "Bbt0") text += "main ";
+      else if (pattern == "1tbB") text += "mirror ";
+      else continue;
+      text += std::to_string(block) + " v" + std::to_string(mark[4]) + "; ";
+    }
+    return text;
+  }
+  std::set<int> bad_blocks() {
+    std::set<int> blocks;
+    for (int block = 0; block < kBlocks; block++)
+      if (isbad(block) == 1) blocks.insert(block);
+    return blocks;
+  }
+
+  RawNandFlash flash;
+};
+
+TEST_P(NandBbt, IsMadeFromTheMarksAndKept) {
+  for (int block : {3, 500}) flash.die().mark_factory_bad(block);
+  start();
+  EXPECT_EQ(isbad(3), 1);
+  EXPECT_EQ(copies(), "main 1023 v1; mirror 1022 v1; ");
+  for (int block = 1020; block < 1024; block++) EXPECT_EQ(isbad(block), 2) << block;
+  EXPECT_EQ(isbad(1019), 0);
+
+  EXPECT_EQ(markbad(100), 0);
+  EXPECT_EQ(copies(), "main 1023 v2; mirror 1022 v2; ");
+  // From now on the table counts, not the marks.
+  flash.die().mark_factory_bad(700);
+  start();
+  EXPECT_EQ(bad_blocks(), (std::set{3, 100, 500}));
+  EXPECT_EQ(copies(), "main 1023 v2; mirror 1022 v2; ");
+}
+
+TEST_P(NandBbt, NewerCopyWinsAndRenewsTheOther) {
+  start();
+  isbad(0);
+  for (int lost : {1023, 1022}) {
+    auto old = flash.raw(lost, 0, 64);
+    EXPECT_EQ(markbad(lost), 0) << "blocks of the table are left alone";
+    EXPECT_EQ(markbad(lost - 500), 0);
+    // As if the power had failed between the two.
+    flash.die().image().write(flash.die().page_offset(lost, 0), std::as_bytes(std::span(old)));
+    start();
+    EXPECT_EQ(isbad(lost - 500), 1);
+    EXPECT_EQ(copies(), lost == 1023 ? "main 1023 v2; mirror 1022 v2; " : "main 1023 v3; mirror 1022 v3; ");
+  }
+}
+
+TEST_P(NandBbt, VersionWrapsAround) {
+  start();
+  markbad(10);
+  nand_bbt_descr *main = flash.chip.bbt_td, *mirror = flash.chip.bbt_md;
+  main->version[0] = mirror->version[0] = 0xfe;
+  markbad(11);
+  auto old = flash.raw(1022, 0, 64);
+  markbad(12);
+  EXPECT_EQ(copies(), "main 1023 v0; mirror 1022 v0; ");
+  flash.die().image().write(flash.die().page_offset(1022, 0), std::as_bytes(std::span(old)));
+  start();
+  EXPECT_EQ(isbad(12), 1);
+  EXPECT_EQ(copies(), "main 1023 v0; mirror 1022 v0; ");
+}
+
+TEST_P(NandBbt, DamagedCopyIsReplacedByTheOther) {
+  start();
+  markbad(10);
+  // The page still begins like a table, but can't be corrected any more.
+  for (u32 column : {100, 101}) flash.die().flip_bit(1023, 0, column, 0);
+  start();
+  EXPECT_EQ(bad_blocks(), (std::set{10}));
+  EXPECT_EQ(copies(), "main 1023 v2; mirror 1022 v2; ");
+  flash.die().flip_bit(1022, 0, 50, 7);
+  flash.die().flip_bit(1023, 0, 50, 7);
+  start();
+  EXPECT_EQ(bad_blocks(), (std::set{10}));
+  start();
+  EXPECT_EQ(flash.mtd()->ecc_stats.corrected, 0u);
+  isbad(0);
+  EXPECT_EQ(flash.mtd()->ecc_stats.corrected, 0u) << "worn copies are written afresh";
+}
+
+TEST_P(NandBbt, WornBlocksOfTheTableAreReplaced) {
+  flash.die().mark_factory_bad(1022);
+  start();
+  isbad(0);
+  EXPECT_EQ(copies(), "main 1023 v1; mirror 1021 v1; ");
+  flash.die().wear_out(1023);
+  EXPECT_EQ(markbad(10), 0);
+  EXPECT_EQ(copies(), "main 1023 v1; mirror 1021 v2; main 1020 v2; ");
+  start();
+  EXPECT_EQ(bad_blocks(), (std::set{10, 1022, 1023}));
+  EXPECT_EQ(copies(), "main 1023 v1; mirror 1021 v2; main 1020 v2; ") << "the old copy is not taken for the table";
+  flash.die().wear_out(1021);
+  EXPECT_EQ(markbad(11), -ENOSPC);
+  start();
+  EXPECT_EQ(isbad(11), 1) << "one copy is enough";
+}
+
+TEST_P(NandBbt, ProtectedChipIsNotTakenForWorn) {
+  flash.die().mark_factory_bad(3);
+  flash.die().set_write_protect(true);
+  start();
+  EXPECT_EQ(isbad(3), 1) << "by its mark";
+  EXPECT_EQ(isbad(1023), 0);
+  EXPECT_EQ(copies(), "");
+}
+
+// Whenever the power fails, the next start knows all blocks that were bad before.
+TEST_P(NandBbt, SurvivesPowerCuts) {
+  start();
+  markbad(10);
+  auto saved = flash.die().save();
+  for (u64 writes = 0;; writes++) {
+    simboard::PowerSupply power;
+    flash.die().restore(saved);
+    start();
+    isbad(0);
+    flash.die().connect(power);
+    power.cut_after(writes);
+    markbad(20);
+    bool completed = !power.is_cut();
+    power.power_on();
+    start();
+    // The weak code of this chip may take a page without its code for one with a single wrong bit: a good block more.
+    EXPECT_EQ(isbad(10), 1) << writes;
+    EXPECT_LE(bad_blocks().size(), 3u);
+    if (completed) break;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(, NandBbt, testing::Values(0u, u32(NAND_BBT_OPT_NO_OOB)));
+
+class TwoDieBbt : public NandBbt {
+ protected:
+  TwoDieBbt() : NandBbt{2} {}
+};
+
+TEST_P(TwoDieBbt, HasATableOnEach) {
+  flash.die(1).mark_factory_bad(5);
+  start();
+  EXPECT_EQ(isbad(1024 + 5), 1);
+  EXPECT_EQ(copies(), "main 1023 v1; mirror 1022 v1; ");
+  EXPECT_EQ(copies(2047), "main 2047 v1; mirror 2046 v1; ");
+  markbad(1500);
+  EXPECT_EQ(copies(), "main 1023 v1; mirror 1022 v1; ");
+  EXPECT_EQ(copies(2047), "main 2047 v2; mirror 2046 v2; ");
+  start();
+  EXPECT_EQ(isbad(1500), 1);
+  EXPECT_EQ(isbad(5), 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(, TwoDieBbt, testing::Values(0u, u32(NAND_BBT_OPT_NO_OOB)));
+
+}  // namespace
+}  // namespace tarn
