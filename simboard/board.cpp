@@ -173,6 +173,7 @@ void Board::connect(std::shared_ptr<HyperFlash> flash) {
 void Board::connect(std::shared_ptr<SpiNand> nand) {
   nand->connect(power);
   nand->rules = &rules;
+  nand->wait_is_over = [this] { clock.end_of_wait(); };
   octal2.connect(0, std::move(nand));
 }
 

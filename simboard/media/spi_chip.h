@@ -4,7 +4,9 @@
 #include <any>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <span>
+#include <utility>
 
 #include "simboard/clock.h"
 #include "simboard/media/power_supply.h"
@@ -41,7 +43,19 @@ class SpiChip {
   virtual std::any save() const = 0;
   virtual void restore(const std::any &saved) = 0;
 
-  Rules *rules = nullptr;  // set when it joins the board
+  // Set when it joins the board.
+  Rules *rules = nullptr;
+  std::function<void()> wait_is_over;  // the host, which has been asking, learns that the chip is no longer busy
+
+ protected:
+  // A chip passes each status that it tells through here.
+  bool told_busy(bool busy) {
+    if (std::exchange(told_busy_, busy) && !busy && wait_is_over) wait_is_over();
+    return busy;
+  }
+
+ private:
+  bool told_busy_ = false;
 };
 
 }  // namespace tarn::simboard

@@ -253,7 +253,7 @@ uint8_t SpiNand::read_feature(uint8_t number, Nanoseconds now) {
   switch (number) {
     case kProtection: return die().protection;
     case kConfiguration: return die().configuration;
-    case kStatus: return die().status | (is_busy(now) ? kBusy : 0) | (die().write_enabled ? kWriteEnabled : 0);
+    case kStatus: return die().status | (told_busy(is_busy(now)) ? kBusy : 0) | (die().write_enabled ? kWriteEnabled : 0);
     case kStatus2: return die().status2;
     case kMostFlips: return die().most_flips;
     case kDie: return uint8_t(state_.die << 6);

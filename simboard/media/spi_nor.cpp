@@ -263,7 +263,7 @@ std::byte SpiNor::answer(const SpiWires &wires) {
     case Action::kReadStatus: {
       uint8_t value = state_.status[state_.command->detail - 1];
       if (state_.command->detail == 1)
-        value |= uint8_t((is_busy(wires) ? kBusy | kWriteEnabled : 0) | (state_.write_enabled ? kWriteEnabled : 0));
+        value |= uint8_t((told_busy(is_busy(wires)) ? kBusy | kWriteEnabled : 0) | (state_.write_enabled ? kWriteEnabled : 0));
       if (state_.command->detail == 3 && state_.long_addresses) value |= kLongAddresses;
       return std::byte(value);
     }

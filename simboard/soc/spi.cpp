@@ -55,6 +55,8 @@ void Spi::add_chip_select(Gpio &bank, unsigned line) {
 void Spi::connect(unsigned chip_select, std::shared_ptr<SpiChip> chip) {
   chip->connect(power_);
   chip->set_powered(true);
+  chip->rules = rules;
+  chip->wait_is_over = [this] { clock_.end_of_wait(); };
   places_.at(chip_select).chip = std::move(chip);
 }
 
