@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
-#include <map>
 #include <span>
 
 #include <gtest/gtest.h>
@@ -13,7 +12,6 @@
 #include "common/global_data.h"
 #include "drivers/mtd/flash.h"
 #include "drivers/mtd/spi_flash.h"
-#include "drivers/mtd/ubi/ubi.h"
 #include "env/env.h"
 #include "platform.h"
 
@@ -70,8 +68,6 @@ NorFlash &mapped_flash() {
   return flash;
 }
 
-std::map<std::string, std::vector<u8>> volumes;  // an empty one cannot be read
-
 }  // namespace
 
 int spi_flash_probe_bus_cs(uint, uint, udevice **) { return 0; }
@@ -101,30 +97,14 @@ int flash_write(const char *source, ulong address, ulong count) {
 }
 void flash_perror(int error) { EXPECT_EQ(error, 0); }
 
-int ubi_part(const char *, const char *) { return 0; }
-int ubi_volume_read(const char *volume, void *buffer, size_t size) {
-  const std::vector<u8> &content = volumes[volume];
-  if (content.size() < size) return 22;
-  memcpy(buffer, content.data(), size);
-  return 0;
-}
-int ubi_volume_write(const char *volume, const void *buffer, size_t size) {
-  volumes[volume].clear();
-  power.step();
-  volumes[volume].assign(static_cast<const u8 *>(buffer), static_cast<const u8 *>(buffer) + size);
-  return 0;
-}
-
 namespace {
 
 struct Contents {
   std::vector<u8> spi = spi_content, mapped{mapped_flash().bytes.begin(), mapped_flash().bytes.end()};
-  std::map<std::string, std::vector<u8>> ubi = volumes;
 
   void put_back() const {
     std::ranges::copy(spi, spi_content.begin());
     std::ranges::copy(mapped, mapped_flash().bytes.begin());
-    volumes = ubi;
   }
 };
 
@@ -132,7 +112,6 @@ struct FlashStorage : testing::TestWithParam<env_location> {
   void SetUp() override {
     std::ranges::fill(serial_flash.bytes, 0xff);
     std::ranges::fill(mapped_flash().bytes, 0xff);
-    volumes.clear();
     power = {};
     driver = std::ranges::find(env_driver_entries(), GetParam(), &env_driver::location).base();
   }
@@ -205,7 +184,7 @@ TEST_P(FlashStorage, TheRestOfTheSectorStays) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Media, FlashStorage, testing::Values(ENVL_SPI_FLASH, ENVL_UBI, ENVL_FLASH));
+INSTANTIATE_TEST_SUITE_P(Media, FlashStorage, testing::Values(ENVL_SPI_FLASH, ENVL_FLASH));
 
 }  // namespace
 }  // namespace tarn

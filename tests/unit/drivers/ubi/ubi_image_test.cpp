@@ -1,0 +1,64 @@
+// Images made by the ordinary host tools.
+#include "ubi_flash.h"
+
+namespace tarn {
+namespace {
+
+constexpr char kVolumes[] = R"([kernel]
+mode=ubi
+image=@kernel@
+vol_id=3
+vol_type=static
+vol_name=kernel
+
+[root]
+mode=ubi
+image=@root@
+vol_id=0
+vol_size=600KiB
+vol_type=dynamic
+vol_name=root file system
+
+[rest]
+mode=ubi
+vol_id=1
+vol_size=1
+vol_type=dynamic
+vol_name=rest
+vol_flags=autoresize
+)";
+
+std::vector<u8> start_of(std::vector<u8> content, size_t size) {
+  content.resize(size);
+  return content;
+}
+
+struct UbiImage : UbiTest {
+  explicit UbiImage(FakeFlash::Geometry geometry = kNand) : UbiTest{geometry} {}
+
+  void volumes_are_whole() {
+    auto kernel = noise(300'000), root = noise(200'001, 2);
+    load_image(kVolumes, {{"kernel", kernel}, {"root", root}});
+    ASSERT_TRUE(attach());
+    EXPECT_EQ(run("ubi list"), "0: root file system\n1: rest\n3: kernel\n");
+    EXPECT_TRUE(read("kernel") == kernel);
+    EXPECT_TRUE(start_of(read("root file system"), root.size()) == root);
+    // The last one takes what is left, once.
+    int size = ubi_find_volume("rest")->reserved_pebs;
+    EXPECT_GT(size, 20);
+    EXPECT_EQ(ubi_current_device()->avail_pebs, 0);
+    long operations = flash.operations;
+    ASSERT_TRUE(attach());
+    EXPECT_EQ(ubi_find_volume("rest")->reserved_pebs, size);
+    EXPECT_EQ(flash.operations, operations);
+  }
+};
+struct UbiImageOnNor : UbiImage {
+  UbiImageOnNor() : UbiImage{kNor} {}
+};
+
+TEST_F(UbiImage, VolumesAreWhole) { volumes_are_whole(); }
+TEST_F(UbiImageOnNor, VolumesAreWhole) { volumes_are_whole(); }
+
+}  // namespace
+}  // namespace tarn
