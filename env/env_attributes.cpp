@@ -169,11 +169,25 @@ bool is_plain(std::string_view pattern) {
   return true;
 }
 
-// 1 when the whole name matches the expression, 0 when not, or an error. Most entries are plain names: every variable
-// is compared with all of them, so those must cost little.
+// Whether the name differs from the plain characters that each match of the expression begins with.
+bool begins_otherwise(const char *name, std::string_view pattern) {
+  if (pattern.contains('|')) return false;
+  for (size_t i = 0; i < pattern.size(); i++) {
+    char c = pattern[i];
+    if (c == '\\' && i + 1 < pattern.size() && kExpressionCharacters[pattern[i + 1] & 127]) c = pattern[++i];
+    else if (u8(c) < 128 && kExpressionCharacters[u8(c)]) return false;
+    if (i + 1 < pattern.size() && std::string_view{"*+?"}.contains(pattern[i + 1])) return false;
+    if (*name++ != c) return true;
+  }
+  return false;
+}
+
+// 1 when the whole name matches the expression, 0 when not, or an error. Every variable is compared with all entries:
+// those that are plain names, or begin with other characters, must cost little.
 int name_matches(const char *name, const char *pattern) {
   size_t length = strlen(pattern);
   if (is_plain({pattern, length})) return !strcmp(name, pattern);
+  if (begins_otherwise(name, {pattern, length})) return 0;
   auto anchored = HeapPtr<char>::zeroed(length + 3);
   if (!anchored) return -ENOMEM;
   snprintf(anchored.get(), length + 3, "^%s$", pattern);
