@@ -43,7 +43,8 @@ class EthernetMac : public StatefulPeripheral<EthernetMacState> {
   void plug_into(std::shared_ptr<Network> network);
   EthernetPhy &phy() { return state.phy; }
   const EthernetMacState &counters() const { return state; }
-  bool is_in_use() const;  // the firmware receives frames, or works with the transceiver
+  bool listens() const;    // the receiver is on
+  bool is_in_use() const;  // it is, or the firmware works with the transceiver
 
   uint32_t read(uint32_t offset, unsigned width) override;
   void write(uint32_t offset, unsigned width, uint32_t value) override;
@@ -61,7 +62,6 @@ class EthernetMac : public StatefulPeripheral<EthernetMacState> {
   bool has_receive_clock() const;
   bool passes_frames() const;
   bool accepts(const Frame &frame) const;
-  bool listens() const;
   void mdio(uint32_t command);
   void write_running(uint32_t offset, uint32_t value);
   uint32_t stride() const;

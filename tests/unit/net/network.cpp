@@ -12,51 +12,6 @@
 
 namespace tarn {
 
-Bytes operator+(Bytes a, const Bytes &b) {
-  a.insert(a.end(), b.begin(), b.end());
-  return a;
-}
-Bytes big16(unsigned value) { return {u8(value >> 8), u8(value)}; }
-Bytes big32(u32 value) { return big16(value >> 16) + big16(value & 0xffff); }
-Bytes text(const std::string &value) { return Bytes(value.c_str(), value.c_str() + value.size() + 1); }
-unsigned big16_at(const Bytes &bytes, size_t offset) { return unsigned(bytes.at(offset) << 8 | bytes.at(offset + 1)); }
-static u32 big32_at(const Bytes &bytes, size_t offset) {
-  return big16_at(bytes, offset) << 16 | big16_at(bytes, offset + 2);
-}
-static Bytes part(const Bytes &bytes, size_t from, size_t size) {
-  return Bytes(bytes.begin() + long(from), bytes.begin() + long(from + size));
-}
-
-unsigned checksum(const Bytes &bytes) {
-  unsigned sum = 0;
-  for (size_t i = 0; i < bytes.size(); i++) sum += i % 2 ? bytes[i] : unsigned(bytes[i] << 8);
-  while (sum >> 16) sum = (sum & 0xffff) + (sum >> 16);
-  return ~sum & 0xffff;
-}
-
-Bytes Host::ethernet(const Bytes &to, unsigned type, const Bytes &payload) const {
-  return to + mac + big16(type) + payload;
-}
-
-Bytes Host::arp(unsigned operation, const Host &to) const {
-  return ethernet(
-      to.mac, 0x0806,
-      big16(1) + big16(0x800) + Bytes{6, 4} + big16(operation) + mac + big32(address) + to.mac + big32(to.address));
-}
-
-Bytes Host::ipv4(const Host &to, u8 protocol, const Bytes &payload) const {
-  Bytes header = Bytes{0x45, 0} + big16(unsigned(20 + payload.size())) + Bytes{0, 1, 0, 0, 64, protocol, 0, 0} +
-                 big32(address) + big32(to.address);
-  unsigned sum = checksum(header);
-  header[10] = u8(sum >> 8);
-  header[11] = u8(sum);
-  return ethernet(to.mac, 0x0800, header + payload);
-}
-
-Bytes Host::udp(const Host &to, unsigned from_port, unsigned to_port, const Bytes &payload) const {
-  return ipv4(to, 17, big16(from_port) + big16(to_port) + big16(unsigned(8 + payload.size())) + Bytes{0, 0} + payload);
-}
-
 std::optional<Datagram> check_frame(const Bytes &frame) {
   EXPECT_GE(frame.size(), 14u);
   EXPECT_LE(frame.size(), 1514u);
@@ -73,11 +28,7 @@ std::optional<Datagram> check_frame(const Bytes &frame) {
     return std::nullopt;
   }
   EXPECT_EQ(big16_at(frame, 38), frame.size() - 34);
-  return Datagram{{part(frame, 6, 6), big32_at(frame, 26)},
-                  {part(frame, 0, 6), big32_at(frame, 30)},
-                  big16_at(frame, 34),
-                  big16_at(frame, 36),
-                  part(frame, 42, frame.size() - 42)};
+  return datagram_in(frame);
 }
 
 // Nothing else lies in this memory.
@@ -209,8 +160,7 @@ void NetworkTest::add_host(const Host &host, std::function<void(const Datagram &
   port().on_send = [this, host, receive, next = port().on_send](const Bytes &frame) {
     if (next) next(frame);
     auto datagram = check_frame(frame);
-    bool asks = big16_at(frame, 12) == 0x0806 && big16_at(frame, 20) == 1 && big32_at(frame, 38) == host.address;
-    if (asks) port().deliver(host.arp(2, {part(frame, 6, 6), big32_at(frame, 28)}));
+    if (auto who = asks_for(frame, host.address)) port().deliver(host.arp(2, *who));
     bool is_for_host = datagram && (datagram->to.mac == host.mac || datagram->to.mac == Bytes(6, 0xff));
     if (is_for_host && receive) receive(*datagram);
   };

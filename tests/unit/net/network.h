@@ -2,7 +2,6 @@
 // answer them. Received frames lie in buffers of exactly their size, so that the sanitizer sees every step beyond.
 #pragma once
 
-#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -14,35 +13,13 @@
 #include "driver_model.h"
 #include "lib/types.h"
 #include "net/net.h"
+#include "tests/wire.h"
 
 namespace tarn {
 
-using Bytes = std::vector<u8>;
+using Bytes = wire::Octets;
+using namespace wire;
 
-Bytes operator+(Bytes a, const Bytes &b);
-Bytes big16(unsigned value);
-Bytes big32(u32 value);
-Bytes text(const std::string &value);  // with its terminator
-unsigned big16_at(const Bytes &bytes, size_t offset);
-
-constexpr u32 ip(u8 a, u8 b, u8 c, u8 d) { return u32(a) << 24 | u32(b) << 16 | u32(c) << 8 | d; }
-
-struct Host {
-  Bytes mac;
-  u32 address;
-
-  Bytes ethernet(const Bytes &to, unsigned type, const Bytes &payload) const;
-  Bytes arp(unsigned operation, const Host &to) const;
-  Bytes ipv4(const Host &to, u8 protocol, const Bytes &payload) const;
-  Bytes udp(const Host &to, unsigned from_port, unsigned to_port, const Bytes &payload) const;
-};
-unsigned checksum(const Bytes &bytes);
-
-struct Datagram {
-  Host from, to;
-  unsigned from_port, to_port;
-  Bytes payload;
-};
 // Checks all that can be checked in a frame that we sent, and gives back the datagram if it is one.
 std::optional<Datagram> check_frame(const Bytes &frame);
 

@@ -12,50 +12,6 @@
 namespace tarn {
 namespace {
 
-// Answers each acknowledgement with the next window of blocks; it never repeats anything by itself.
-struct TftpServer {
-  Bytes file;
-  size_t block_size = 512, window = 1;
-  Bytes option_reply;  // empty: options are ignored
-  std::vector<unsigned> acknowledged;
-  std::vector<std::string> request;
-  Bytes error;  // what the client complained about
-  std::function<void(unsigned port, Bytes message)> send;
-  unsigned port = 3000;
-
-  void receive(const Datagram &datagram) {
-    const Bytes &message = datagram.payload;
-    switch (big16_at(message, 0)) {
-      case 1:
-        request.clear();
-        last_ = 0;
-        for (auto at = message.begin() + 2; at < message.end(); at += long(request.back().size()) + 1)
-          request.push_back(reinterpret_cast<const char *>(&*at));
-        if (option_reply.empty()) return send_window(0);
-        return send(port, big16(6) + option_reply);
-      case 4:
-        EXPECT_EQ(datagram.to_port, port);
-        acknowledged.push_back(big16_at(message, 2));
-        return send_window(acknowledged.back());
-      case 5: error = message; return;
-    }
-  }
-  void send_window(unsigned behind) {
-    last_ += size_t(s16(behind - last_));  // the acknowledgement has 16 bits
-    size_t first = last_;
-    for (size_t i = 0; i < window; i++) {
-      size_t start = (first + i) * block_size;
-      if (start > file.size()) return;
-      size_t size = std::min(block_size, file.size() - start);
-      send(port, big16(3) + big16(unsigned(first + i + 1) & 0xffff) +
-                     Bytes(file.begin() + long(start), file.begin() + long(start + size)));
-    }
-  }
-
- private:
-  size_t last_ = 0;
-};
-
 class TftpTest : public NetworkTest {
  protected:
   TftpTest() {
@@ -120,6 +76,23 @@ TEST_F(TftpTest, BlockNumbersWrapInLargeFiles) {
   server.option_reply = text("blksize") + text("8") + text("windowsize") + text("64");
   EXPECT_EQ(net_loop(TFTPGET), int(server.file.size()));
   EXPECT_TRUE(file_arrived());
+}
+
+TEST_F(TftpTest, AWindowHidesTheRoundTrip) {
+  serve(100'000);
+  server.block_size = 1000;
+  late = 5000;  // microseconds
+  u64 times[2];
+  for (unsigned window : {1u, 50u}) {
+    set("tftpwindowsize", std::to_string(window));
+    server.window = window;
+    server.option_reply = text("blksize") + text("1000") + text("windowsize") + text(std::to_string(window));
+    u64 before = clock_us;
+    EXPECT_EQ(net_loop(TFTPGET), 100'000);
+    times[window > 1] = clock_us - before;
+  }
+  EXPECT_GT(times[0], 100 * late);
+  EXPECT_LT(times[1], 6 * late);
 }
 
 // One frame in ten is lost, one repeated, one overtaken by others.
