@@ -1,0 +1,41 @@
+// SPI NOR flash behind the octal memory interface: on four lines, read through the address window.
+#include <algorithm>
+
+#include "simboard/media/spi_nor.h"
+#include "tests/board/session.h"
+
+namespace tarn {
+namespace {
+
+using simboard::Image;
+using simboard::SpiNor;
+
+constexpr char kFlashNode[] =
+    "soc@0 { ommanager@40500000 { spi@40440000 { /delete-node/ spi-nand@0; flash@0 { compatible = \"jedec,spi-nor\"; "
+    "reg = <0>; spi-max-frequency = <100000000>; spi-tx-bus-width = <4>; spi-rx-bus-width = <4>; }; }; }; };";
+
+}  // namespace
+
+TEST(OctalSpiNorTest, ReadsCostLittle) {
+  for (uint64_t size : {16 << 20, 32 << 20}) {
+    auto chip = std::make_shared<SpiNor>(Image(size, std::byte(0xff)));
+    Session session({.tree = board_tree_with(kFlashNode), .spi_nand = true},
+                    [&](Board &board) { board.octal2.connect(0, chip); });
+    session.boot_to_prompt();
+    session.run_ok("sf probe 1:0");
+    session.run_ok("random 90000000 2000 1; sf write 90000000 fe0000 2000");
+    Bytes written(0x2000);
+    chip->image().read(0xfe0000, written);
+    EXPECT_TRUE(std::ranges::equal(written, session.memory(0x90000000, written.size())));
+
+    uint64_t before = session.board().clock.state.instructions;
+    session.run_ok("sf read 98000000 e00000 200000");
+    EXPECT_LT(session.board().clock.state.instructions - before, 2u << 20);
+    EXPECT_TRUE(std::ranges::equal(written, session.memory(0x981e0000, written.size())));
+    // Any place and length.
+    session.run_ok("sf read 98000003 fe0005 101");
+    EXPECT_TRUE(std::ranges::equal(std::span(written).subspan(5, 0x101), session.memory(0x98000003, 0x101)));
+  }
+}
+
+}  // namespace tarn
