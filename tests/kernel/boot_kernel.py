@@ -20,7 +20,6 @@ KERNEL, RAMDISK, TREE = 0x90000000, 0x98000000, 0x9A000000
 MIB = 1 << 20
 LOAD = 0x8A000000  # where packed kernels are loaded to
 ENVIRONMENT_PARTITION = "3de21764-95bd-54bd-a5c3-4abe786f38a8"  # where the loader keeps its settings
-STARTED_FROM_SD_CARD = "0x46010280=0x1100"  # what the earlier boot stage leaves in a backup register
 ARGUMENTS = "earlycon=pl011,0x9000000 console=ttyAMA0 panic=-1 greeting=hello"
 EMULATOR = ["qemu-system-aarch64", "-M", "virt,virtualization=on", "-cpu", "cortex-a57", "-m", "1536", "-nic", "none"]
 
@@ -194,7 +193,7 @@ def ways(folder):
     apart = [("ramdisk", RAMDISK), ("tree", TREE)]
     board = ["--dtb", f"{folder}/board.dtb"]
     return {
-        "card": (None, [], "--sd", f"{folder}/card.img", "--reg", STARTED_FROM_SD_CARD),
+        "card": (None, [], "--sd", f"{folder}/card.img"),
         "network": (None, [], "--tftp", f"{folder}/served"),
         "booti": (f"booti {KERNEL:x} {ramdisk} {TREE:x}", [("Image", KERNEL), *apart]),
         "booti-gzip": (f"booti {KERNEL:x} {ramdisk} {TREE:x}", [("kernel.gz", KERNEL), *apart]),
