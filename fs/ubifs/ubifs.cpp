@@ -1,16 +1,154 @@
-// UBIFS. Nothing can be mounted yet.
+// The mounted volume as commands and the file-system layer see it.
 #include "fs/ubifs/ubifs.h"
 
-namespace tarn {
+#include <algorithm>
 
-int cmd_ubifs_mount(const char *) { return 1; }
-int cmd_ubifs_umount() { return 1; }
-bool ubifs_is_mounted() { return false; }
-int ubifs_set_blk_dev(blk_desc *, disk_partition *) { return -1; }
-int ubifs_ls(const char *) { return -1; }
-int ubifs_exists(const char *) { return 0; }
-int ubifs_size(const char *, loff_t *) { return -1; }
-int ubifs_read(const char *, void *, loff_t, loff_t, loff_t *) { return -1; }
+#include "common/console/console.h"
+#include "common/events/cyclic.h"
+#include "files.h"
+#include "lib/calendar.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
+#include "mount.h"
+#include "tnc.h"
+
+namespace tarn {
+namespace {
+
+constinit bool ubifs_initialized = false;  // somebody has tried to mount since the last unmount
+
+const char *type_column(uint type) {
+  switch (type) {
+    case UBIFS_ITYPE_REG: return "";
+    case UBIFS_ITYPE_DIR: return "<DIR>";
+    case UBIFS_ITYPE_LNK: return "<LNK>";
+    default: return "other";
+  }
+}
+
+void print_time(u64 seconds) {
+  rtc_time time;
+  rtc_to_tm(seconds, &time);
+  char text[64];
+  snprintf(text, sizeof text, "%.3s %.3s %.2d %.2d:%.2d:%.2d %d", &"SunMonTueWedThuFriSat"[time.tm_wday * 3],
+           &"JanFebMarAprMayJunJulAugSepOctNovDec"[(time.tm_mon - 1) * 3], time.tm_mday, time.tm_hour, time.tm_min,
+           time.tm_sec, time.tm_year);
+  printf("%24.24s  ", text);
+}
+
+bool print_entry(ubifs_info *c, const ubifs_dent_node *dent) {
+  printf("%s\t", type_column(dent->type));
+  ubifs_inode inode;
+  if (int err = ubifs_iget(c, u32(dent->inum), &inode)) {
+    printf("%s: Error in ubifs_iget(), ino=%lld ret=%p!\n", "filldir", s64(dent->inum), error_pointer(err));
+    return false;
+  }
+  printf("%9lld  ", inode.size);
+  print_time(inode.mtime);
+  printf("%s\n", dent->name());
+  return true;
+}
+
+int open_file(const char *filename, const char *caller, ubifs_inode *inode) {
+  ubifs_info *c = ubifs_mounted();
+  u32 inum = c ? ubifs_findfile(c, filename) : 0;
+  if (!inum) return -1;
+  int err = ubifs_iget(c, inum, inode);
+  if (err) printf("%s: Error reading inode %ld!\n", caller, long{inum});
+  return err;
+}
+
+}  // namespace
+
+int cmd_ubifs_mount(const char *vol_name) {
+  ubifs_initialized = true;
+  ubifs_umount();
+  int err = ubifs_mount(vol_name);
+  if (!err) return 0;
+  printf("Error reading superblock on volume '%s' errno=%d!\n", vol_name, err);
+  return 1;
+}
+
+int cmd_ubifs_umount() {
+  if (!ubifs_initialized) {
+    puts("No UBIFS volume mounted!\n");
+    return 1;
+  }
+  if (ubifs_is_mounted()) printf("Unmounting UBIFS volume %s!\n", ubifs_mounted()->vi.name);
+  ubifs_umount();
+  ubifs_initialized = false;
+  return 0;
+}
+
+bool ubifs_is_mounted() { return ubifs_mounted(); }
+
+int ubifs_set_blk_dev(blk_desc *rbdd, disk_partition *) { return rbdd || !ubifs_is_mounted() ? -1 : 0; }
+
+int ubifs_ls(const char *filename) {
+  ubifs_info *c = ubifs_mounted();
+  u32 directory = c ? ubifs_findfile(c, filename) : 0;
+  if (!directory) return -1;
+  ubifs_dent_result dent = ubifs_tnc_next_ent(c, {directory, UBIFS_DENT_KEY}, {});
+  while (dent && print_entry(c, *dent)) {
+    schedule();
+    dent = ubifs_tnc_next_ent(c, (*dent)->key.value(), {(*dent)->name(), (*dent)->nlen});
+  }
+  if (!dent && dent.error() != -ENOENT) {
+    ubifs_err_in(c, "ubifs_printdir", "cannot find next direntry, error %d", dent.error());
+  }
+  return 0;
+}
+
+int ubifs_exists(const char *filename) {
+  ubifs_info *c = ubifs_mounted();
+  return c && ubifs_findfile(c, filename);
+}
+
+int ubifs_size(const char *filename, loff_t *size) {
+  ubifs_inode inode;
+  if (int err = open_file(filename, __func__, &inode)) return err;
+  *size = inode.size;
+  return 0;
+}
+
+int ubifs_read(const char *filename, void *buf, loff_t offset, loff_t size, loff_t *actread) {
+  *actread = 0;
+  if (offset % UBIFS_BLOCK_SIZE) {
+    printf("ubifs: Error offset must be a multiple of %d\n", UBIFS_BLOCK_SIZE);
+    return -1;
+  }
+  ubifs_inode inode;
+  if (int err = open_file(filename, __func__, &inode)) return err;
+  if (offset > inode.size) {
+    printf("ubifs: Error offset (%lld) > file-size (%lld)\n", offset, inode.size);
+    return -1;
+  }
+  if (!size || size > inode.size - offset) size = inode.size - offset;
+
+  ubifs_info *c = ubifs_mounted();
+  auto to_block = [](loff_t position) { return u32(position / UBIFS_BLOCK_SIZE); };
+  ubifs_file_reader reader{c, inode.inum, to_block(offset + size + UBIFS_BLOCK_SIZE - 1)};
+  HeapPtr<u8> last_block;  // a part of a block must not write more than that to its place
+  for (loff_t done = 0; done < size; done += UBIFS_BLOCK_SIZE) {
+    schedule();
+    u8 *to = static_cast<u8 *>(buf) + done;
+    bool is_whole = size - done >= UBIFS_BLOCK_SIZE;
+    if (!is_whole) last_block.reset(static_cast<u8 *>(malloc(UBIFS_BLOCK_SIZE)));
+    u32 block = to_block(offset + done);
+    int err = is_whole || last_block ? reader.read_block(is_whole ? to : last_block.get(), block) : -ENOMEM;
+    if (err) {
+      ubifs_err_in(c, "do_readpage", "cannot read page %lu of inode %lu, error %d", ulong{block}, ulong{inode.inum},
+                   err);
+      printf("Error reading file '%s'\n", filename);
+      *actread = done;
+      return err;
+    }
+    if (!is_whole) memcpy(to, last_block.get(), size_t(size - done));
+  }
+  *actread = size;
+  return 0;
+}
+
 void ubifs_close() {}
 
 }  // namespace tarn

@@ -8,7 +8,8 @@ namespace tarn {
 
 // --- Mounting, as the commands do it: 0, or 1 after a message ---
 
-// `vol_name` is "ubi0:NAME", "ubi:NAME" or by number "ubi0_3", "ubi3". What was mounted before is unmounted in any case.
+// `vol_name` is "ubi0:NAME", "ubi:NAME" or by number "ubi0_3", "ubi3". What was mounted before is unmounted in any
+// case.
 int cmd_ubifs_mount(const char *vol_name);
 // Must be called before the volume or its device goes away.
 int cmd_ubifs_umount();

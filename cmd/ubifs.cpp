@@ -1,0 +1,97 @@
+// The commands for UBIFS volumes.
+#include "fs/ubifs/ubifs.h"
+
+#include "common/console/log.h"
+#include "common/shell/command.h"
+#include "common/startup/init.h"
+#include "env/env.h"
+#include "lib/error_codes.h"
+#include "lib/text/format.h"
+
+namespace tarn {
+namespace {
+
+int do_ubifs_mount(const cmd_tbl *, int, int argc, char *const argv[]) {
+  return argc == 2 ? cmd_ubifs_mount(argv[1]) : CMD_RET_USAGE;
+}
+
+int do_ubifs_umount(const cmd_tbl *, int, int argc, char *const[]) {
+  return argc == 1 ? cmd_ubifs_umount() : CMD_RET_USAGE;
+}
+
+int do_ubifs_ls(const cmd_tbl *, int, int argc, char *const argv[]) {
+  if (!ubifs_is_mounted()) {
+    printf("UBIFS not mounted, use ubifsmount to mount volume first!\n");
+    return CMD_RET_FAILURE;
+  }
+  const char *directory = argc > 1 ? argv[1] : "/";
+  if (!ubifs_ls(directory)) return CMD_RET_SUCCESS;
+  printf("** File not found %s **\n", directory);
+  return CMD_RET_FAILURE;
+}
+
+// A `size` of 0 means the whole file.
+int ubifs_load(const char *filename, ulong addr, loff_t size) {
+  loff_t file_size, actread;
+  printf("Loading file '%s' to addr 0x%08lx...\n", filename, addr);
+  if (int err = ubifs_size(filename, &file_size)) return err;
+  if (!size || size > file_size) size = file_size;
+  if (!ram_is_free(addr, phys_size_t(size))) {
+    log_err(LOGC_CORE, "** Reading file would overwrite reserved memory **\n");
+    return -ENOSPC;
+  }
+  if (int err = ubifs_read(filename, reinterpret_cast<void *>(addr), 0, size, &actread)) return err;
+  env_set_hex("filesize", ulong(actread));
+  printf("Done\n");
+  return 0;
+}
+
+int do_ubifs_load(const cmd_tbl *, int, int argc, char *const argv[]) {
+  if (!ubifs_is_mounted()) {
+    printf("UBIFS not mounted, use ubifs mount to mount volume first!\n");
+    return CMD_RET_FAILURE;
+  }
+  ulong addr, size = 0;
+  if (argc < 3 || !str2long(argv[1], &addr) || (argc > 3 && !str2long(argv[3], &size))) return CMD_RET_USAGE;
+  if (!ubifs_load(argv[2], addr, loff_t(size))) return CMD_RET_SUCCESS;
+  printf("** File not found %s **\n", argv[2]);
+  return CMD_RET_FAILURE;
+}
+
+}  // namespace
+
+COMMAND(ubifsmount) = {.name = "ubifsmount",
+                       .maxargs = 2,
+                       .cmd_rep = cmd_never_repeatable,
+                       .cmd = do_ubifs_mount,
+                       .usage = "mount UBIFS volume",
+                       .help =
+                           "<volume-name>\n"
+                           "    - mount 'volume-name' volume"};
+
+COMMAND(ubifsumount) = {.name = "ubifsumount",
+                        .maxargs = 1,
+                        .cmd_rep = cmd_never_repeatable,
+                        .cmd = do_ubifs_umount,
+                        .usage = "unmount UBIFS volume",
+                        .help = "    - unmount current volume"};
+
+COMMAND(ubifsls) = {.name = "ubifsls",
+                    .maxargs = 2,
+                    .cmd_rep = cmd_never_repeatable,
+                    .cmd = do_ubifs_ls,
+                    .usage = "list files in a directory",
+                    .help =
+                        "[directory]\n"
+                        "    - list files in a 'directory' (default '/')"};
+
+COMMAND(ubifsload) = {.name = "ubifsload",
+                      .maxargs = 4,
+                      .cmd_rep = cmd_never_repeatable,
+                      .cmd = do_ubifs_load,
+                      .usage = "load file from an UBIFS filesystem",
+                      .help =
+                          "<addr> <filename> [bytes]\n"
+                          "    - load file 'filename' to address 'addr'"};
+
+}  // namespace tarn

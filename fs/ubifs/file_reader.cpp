@@ -1,0 +1,55 @@
+#include "files.h"
+#include "lib/error_codes.h"
+#include "node_io.h"
+#include "tnc.h"
+
+namespace tarn {
+
+// Nodes that follow each other on flash and in the file are read together: the memory reads whole pages anyway.
+int ubifs_file_reader::read_run(const ubifs_tnc_position &first) {
+  const ubifs_zbranch &zbr = first.branch();
+  lnum_ = zbr.lnum;
+  start_ = zbr.offs;
+  end_ = start_ + zbr.len;
+  for (ubifs_tnc_position at = first; !ubifs_tnc_next(c_, &at);) {
+    const ubifs_zbranch &next = at.branch();
+    bool is_wanted = next.key < ubifs_key{inum_, UBIFS_DATA_KEY, last_};
+    if (!is_wanted || next.lnum != lnum_ || next.offs != align_up(end_, 8)) break;
+    end_ = next.offs + next.len;
+  }
+  int err = ubifs_leb_read(c_, lnum_, c_->sbuf.get(), start_, end_ - start_, false);
+  damaged_ = err == -EBADMSG;
+  if (!err || damaged_) return 0;
+  end_ = 0;
+  return err;
+}
+
+int ubifs_file_reader::read_block(u8 *addr, u32 block) {
+  ubifs_tnc_position at;
+  int found = ubifs_lookup_level0(c_, {inum_, UBIFS_DATA_KEY, block}, &at);
+  if (found < 0) return found;
+  if (!found) {
+    memset(addr, 0, UBIFS_BLOCK_SIZE);
+    return 0;
+  }
+  const ubifs_zbranch zbr = at.branch();
+  if (zbr.lnum != lnum_ || zbr.offs < start_ || zbr.offs + zbr.len > end_) {
+    if (int err = read_run(at)) return err;
+  }
+  auto *dn = reinterpret_cast<const ubifs_data_node *>(c_->sbuf.get() + zbr.offs - start_);
+  if (int err = ubifs_tnc_check_node(c_, zbr, dn, damaged_)) return err;
+
+  int size = int(dn->size), length = UBIFS_BLOCK_SIZE;
+  bool good = size > 0 && size <= UBIFS_BLOCK_SIZE &&
+              !ubifs_decompress(c_, reinterpret_cast<const u8 *>(dn + 1), zbr.len - int(sizeof *dn), addr, &length,
+                                dn->compr_type) &&
+              length == size;
+  if (!good) {
+    ubifs_err(c_, "bad data node (block %u, inode %lu)", block, ulong{inum_});
+    return -EINVAL;
+  }
+  memset(addr + size, 0, size_t(UBIFS_BLOCK_SIZE - size));
+  return 0;
+}
+
+}  // namespace tarn

@@ -1,0 +1,43 @@
+// Inodes and the contents of files.
+#pragma once
+
+#include "ubifs_info.h"
+
+namespace tarn {
+
+struct ubifs_inode {
+  u32 inum;
+  uint mode;
+  s64 size;
+  u64 mtime;
+  HeapPtr<char> target;  // of a symbolic link
+
+  bool is_link() const { return target.get(); }
+};
+
+int ubifs_iget(ubifs_info *c, u32 inum, ubifs_inode *inode);
+
+// The inode that a path leads to, through symbolic links; 0 when there is none.
+u32 ubifs_findfile(ubifs_info *c, const char *filename);
+
+// Reads whole blocks of a file, and many at once where they lie side by side.
+class ubifs_file_reader {
+ public:
+  // Blocks from `last` on will not be asked for.
+  ubifs_file_reader(ubifs_info *c, u32 inum, u32 last) : c_{c}, inum_{inum}, last_{last} {}
+  // 0 with 4096 bytes at `addr`; zeros where the file has none.
+  int read_block(u8 *addr, u32 block);
+
+ private:
+  int read_run(const struct ubifs_tnc_position &first);
+
+  ubifs_info *c_;
+  u32 inum_, last_;
+  // What the mount's buffer holds of an eraseblock
+  int lnum_ = 0, start_ = 0, end_ = 0;
+  bool damaged_ = false;
+};
+
+int ubifs_decompress(const ubifs_info *c, const u8 *in_buf, int in_len, u8 *out_buf, int *out_len, int compr_type);
+
+}  // namespace tarn

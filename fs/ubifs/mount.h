@@ -1,0 +1,16 @@
+// Mounting one volume: the steps that describe the file system in memory.
+#pragma once
+
+#include "ubifs_info.h"
+
+namespace tarn {
+
+// The file system that is mounted, or null.
+ubifs_info *ubifs_mounted();
+int ubifs_mount(const char *name);
+void ubifs_umount();
+
+int ubifs_read_superblock(ubifs_info *c);
+int ubifs_read_master(ubifs_info *c);
+
+}  // namespace tarn

@@ -1,0 +1,72 @@
+// From a path to an inode.
+#include <algorithm>
+#include <cstring>
+
+#include "common/console/console.h"
+#include "files.h"
+#include "lib/text/format.h"
+#include "lib/text/text.h"
+#include "tnc.h"
+
+namespace tarn {
+namespace {
+
+constexpr size_t kLongestPath = 127, kLongestTarget = 63;
+constexpr int kMostLinks = 9;
+
+u32 key_hash(u32 hash) {
+  hash &= UBIFS_S_KEY_BLOCK_MASK;
+  return hash <= 2 ? hash + 3 : hash;  // the lowest values are for "." and ".."
+}
+
+u32 key_r5_hash(std::string_view name) {
+  u32 a = 0;
+  for (char c : name) a = (a + u32(s8(c)) * 16 + u32(s8(c) >> 4)) * 11;
+  return key_hash(a);
+}
+
+u32 key_test_hash(std::string_view name) {
+  le32 first{};
+  memcpy(&first, name.data(), std::min(name.size(), sizeof first));
+  return key_hash(first);
+}
+
+u32 ubifs_finddir(ubifs_info *c, u32 directory, std::string_view name) {
+  u32 hash = c->key_hash_type ? key_test_hash(name) : key_r5_hash(name);
+  ubifs_dent_result dent = ubifs_tnc_locate_nm(c, {directory, UBIFS_DENT_KEY, hash}, name);
+  return dent ? u32((*dent)->inum) : 0;
+}
+
+}  // namespace
+
+u32 ubifs_findfile(ubifs_info *c, const char *filename) {
+  char path[kLongestPath + 1], rebuilt[kLongestPath + 1];
+  if (strlcpy(path, filename, sizeof path) >= sizeof path) return 0;
+  u32 found = UBIFS_ROOT_INO;
+  int links = 0;
+  for (const char *rest = path;;) {
+    rest += strspn(rest, "/");
+    if (!*rest) return found;
+    size_t length = strcspn(rest, "/");
+    u32 inum = ubifs_finddir(c, found, {rest, length});
+    ubifs_inode inode;
+    if (!inum || ubifs_iget(c, inum, &inode)) return 0;
+    rest += length;
+    if (!inode.is_link()) {
+      found = inum;
+      continue;
+    }
+    if (links++ == kMostLinks) {
+      puts("Symlink recursion, aborting\n");
+      return 0;
+    }
+    const char *target = inode.target.get();
+    if (strlen(target) > kLongestTarget) return 0;
+    if (snprintf(rebuilt, sizeof rebuilt, "%s%s", target, rest) >= int(sizeof rebuilt)) return 0;
+    strlcpy(path, rebuilt, sizeof path);
+    rest = path;
+    if (*target == '/') found = UBIFS_ROOT_INO;
+  }
+}
+
+}  // namespace tarn

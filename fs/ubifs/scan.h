@@ -1,0 +1,68 @@
+// Reading an eraseblock node by node.
+#pragma once
+
+#include <expected>
+#include <span>
+
+#include "ubifs_info.h"
+
+namespace tarn {
+
+struct ubifs_scan_node {
+  ubifs_key key;  // of nodes that are filed under one
+  u64 sqnum;
+  int type, offs, len;
+  const u8 *node;
+
+  template <class Node>
+  const Node &as() const {
+    return *reinterpret_cast<const Node *>(node);
+  }
+};
+
+// The nodes lie in the caller's buffer.
+class ubifs_scan_leb {
+ public:
+  int lnum = 0;
+  int endpt = 0;  // where the used part ends, a whole number of I/O units
+
+  std::span<const ubifs_scan_node> nodes() const { return {nodes_.get(), size_t(count_)}; }
+  bool empty() const { return !count_; }
+  const ubifs_scan_node &last() const { return nodes_[count_ - 1]; }
+  void drop_last() { --count_; }
+  int add(const u8 *node, int offs);  // 0 or -ENOMEM
+
+ private:
+  HeapPtr<ubifs_scan_node> nodes_;
+  int count_ = 0, room_ = 0;
+};
+
+using ubifs_scan_result = std::expected<ubifs_scan_leb, int>;
+
+// What lies at one place: a number of padding bytes to skip, or one of these.
+enum : int {
+  SCANNED_GARBAGE = 0,
+  SCANNED_EMPTY_SPACE = -1,
+  SCANNED_A_NODE = -2,
+  SCANNED_A_CORRUPT_NODE = -3,
+  SCANNED_A_BAD_PAD_NODE = -4,
+};
+int ubifs_scan_a_node(const ubifs_info *c, const u8 *buf, int len, int lnum, int offs, bool quiet);
+
+// Reads an eraseblock from `offs` on to the same place in `sbuf`.
+int ubifs_start_scan(const ubifs_info *c, int lnum, int offs, u8 *sbuf);
+// Collects nodes from *offs on, and leaves *offs where they end. The result tells why: the last of the codes above,
+// which is SCANNED_EMPTY_SPACE at the end of the eraseblock as well. -ENOMEM: see `error`.
+struct ubifs_scan_end {
+  int code;
+  int error;
+};
+ubifs_scan_end ubifs_scan_nodes(const ubifs_info *c, ubifs_scan_leb *sleb, const u8 *sbuf, int *offs, bool quiet);
+// The whole of it. -EUCLEAN when anything but nodes, padding and empty space is there.
+ubifs_scan_result ubifs_scan(const ubifs_info *c, int lnum, int offs, u8 *sbuf, bool quiet);
+void ubifs_scanned_corruption(const ubifs_info *c, int lnum, int offs, const u8 *buf);
+
+// The first byte of [from, size) that is not erased; `size` when all are.
+int ubifs_end_of_erased(const u8 *buf, int from, int size);
+
+}  // namespace tarn
