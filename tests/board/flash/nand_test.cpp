@@ -1,0 +1,144 @@
+// Raw NAND flash under the hands of a user: the "nand" and "nboot" commands around bad blocks.
+#include <algorithm>
+
+#include "tests/board/session.h"
+
+namespace tarn {
+namespace {
+
+class NandCommand : public testing::Test {
+ protected:
+  NandCommand() {
+    session.run_ok("setenv mtdids nand0=nand0");
+    session.run_ok("setenv mtdparts 'mtdparts=nand0:1m(first),512k(kernel),-(rest)'");
+  }
+  simboard::RawNand &chip() { return *session.board().fmc.chip(0); }
+  Bytes page(uint32_t block, uint32_t number = 0) {
+    Bytes bytes(2112);
+    chip().image().read(chip().page_offset(block, number), bytes);
+    return bytes;
+  }
+  bool is_empty(uint32_t block) { return page(block) == Bytes(2112, std::byte(0xff)); }
+  // Blocks whose first page isn't empty.
+  std::string used_blocks(uint32_t first, uint32_t end) {
+    std::string text;
+    for (uint32_t block = first; block < end; block++)
+      if (!is_empty(block)) text += std::to_string(block) + " ";
+    return text;
+  }
+  bool contains(const std::string &text, const char *part) { return text.find(part) != text.npos; }
+
+  Session session = Session::booted({.nand = true});
+};
+
+// The partition "kernel" has the blocks 8 to 11.
+TEST_F(NandCommand, WorksAroundBadBlocksAndStaysInside) {
+  chip().mark_factory_bad(9);
+  EXPECT_EQ(session.run_ok("nand bad"),
+            "\nDevice 0 bad blocks:\n  0x00120000\n  0x07f80000\t (bbt reserved)\n  0x07fa0000\t (bbt reserved)\n"
+            "  0x07fc0000\t (bbt reserved)\n  0x07fe0000\t (bbt reserved)\n");
+  session.run_ok("random 90000000 80000 1");
+  Bytes marked = page(9);
+
+  EXPECT_TRUE(contains(session.run_command("nand write 90000000 kernel 80000"),
+                       "Size of write exceeds partition or device limit\n 0 bytes written: ERROR"));
+  EXPECT_EQ(used_blocks(0, 20), "9 ");
+  EXPECT_TRUE(contains(session.run_ok("nand write 90000000 kernel 60000"), "Skip bad block 0x00120000"));
+  EXPECT_EQ(used_blocks(0, 20), "8 9 10 11 ");
+  EXPECT_TRUE(contains(session.run_ok("nand read 91000000 kernel"), "size adjusted to 0x60000 (1 bad blocks)"));
+  session.run_ok("cmp.b 90000000 91000000 60000");
+
+  session.run_ok("nand write 90000000 180000 20000");  // the neighbour
+  EXPECT_TRUE(contains(session.run_command("nand erase.spread kernel 80000"), "Size of erase exceeds limit\nERROR"));
+  EXPECT_EQ(used_blocks(0, 20), "9 12 ");
+  EXPECT_EQ(page(9), marked);
+}
+
+TEST_F(NandCommand, ErasesTheStretchOrAsMuchAsIsNeeded) {
+  chip().mark_factory_bad(1);
+  session.run_ok("mw.b 90000000 5a 80000");
+  session.run_ok("nand write 90000000 0 80000");
+  EXPECT_EQ(used_blocks(0, 8), "0 1 2 3 4 ");
+  session.run_ok("nand erase 0 40000");
+  EXPECT_EQ(used_blocks(0, 8), "1 2 3 4 ");
+  session.run_ok("nand erase.spread 0 40000");
+  EXPECT_EQ(used_blocks(0, 8), "1 3 4 ");
+  session.run_ok("setenv quiet 1");
+  EXPECT_FALSE(contains(session.run_ok("nand erase.part clean first"), "complete"));
+  EXPECT_EQ(page(0)[2048 + 54], std::byte(0x85)) << "JFFS2's mark lies where the ECC leaves room";
+  session.run_ok("nand markbad 60000");
+  EXPECT_TRUE(contains(session.run_command("nand scrub -y 20000 60000"), "MTD Erase failure: -5"));
+  EXPECT_EQ(used_blocks(0, 8), "0 1 4 5 6 7 ") << "what is really bad stays so";
+  EXPECT_TRUE(contains(session.run_ok("nand bad"), "0x00060000")) << "the table on the flash remembers";
+  session.run_command("nand scrub.chip -y");
+  EXPECT_TRUE(session.run_ok("nand bad").starts_with("\nDevice 0 bad blocks:\n  0x00020000\n  0x07f80000"));
+}
+
+TEST_F(NandCommand, WornAndProtectedFlashIsNoSuccess) {
+  chip().wear_out(2);
+  session.run_ok("nand erase 0 100000");
+  EXPECT_TRUE(contains(session.run_command("nand erase 40000 20000"), "ERROR"));
+  session.run_ok("nand markbad 40123");
+  EXPECT_EQ(page(2)[2048], std::byte(0));
+  session.run_ok("nand markbad 40000");
+  EXPECT_TRUE(contains(session.run_command("nand markbad 8000000"), "NOT marked as bad! ERROR -22"));
+  chip().set_write_protect(true);
+  EXPECT_TRUE(contains(session.run_command("nand erase 0 20000"), "ERROR"));
+  EXPECT_TRUE(contains(session.run_command("nand write 90000000 0 800"), "ERROR"));
+}
+
+TEST_F(NandCommand, ShowsAndCopiesCellsAsTheyAre) {
+  session.run_ok("mw.b 90000000 5a 1000");
+  session.run_ok("nand write 90000000 0 1000");
+  std::string first = session.run_command("nand dump 12"), next = session.run_command("");
+  EXPECT_TRUE(first.starts_with("Page 00000000 dump:\n\t5a 5a 5a 5a 5a 5a 5a 5a  5a 5a 5a 5a 5a 5a 5a 5a\n"));
+  EXPECT_TRUE(next.starts_with("Page 00000800 dump:\n\t5a"));
+  EXPECT_EQ(session.run_ok("nand dump.oob 0"), "Page 00000000 dump:\n" + first.substr(first.find("OOB:")));
+
+  chip().flip_bit(0, 0, 3, 0);
+  EXPECT_TRUE(contains(session.run_ok("nand read.raw 91000000 0 2"), " 4224 bytes read: OK"));
+  EXPECT_EQ(session.memory(0x91000000, 4)[3], std::byte(0x5b)) << "nothing is corrected";
+  session.run_ok("nand write.raw 91000000 20000 2");
+  EXPECT_EQ(page(1, 1), page(0, 1));
+  session.run_ok("nand read 92000000 20000 1000");
+  session.run_ok("cmp.b 90000000 92000000 1000");
+
+  EXPECT_EQ(session.run_ok("nand biterr 20805 7"), "Flip data at 0x20805 with xor 0x80 (bit=7) to value=0xda\n");
+  EXPECT_EQ(page(1, 1)[5], std::byte(0xda));
+  session.run_ok("nand read 92000000 20000 1000");
+  session.run_ok("cmp.b 90000000 92000000 1000");
+  EXPECT_TRUE(contains(session.run_command("nand read.raw 91000000 kernel 101"), "Size exceeds partition"));
+}
+
+TEST_F(NandCommand, BootsImages) {
+  session.run_ok("setenv autostart no");
+  Bytes image = simboard::read_file(BUILD_DIRECTORY "/q-tarn.bin");
+  auto store = [&](uint32_t size) {
+    // A legacy image of so many bytes: magic, then the length of its data.
+    Bytes header(64);
+    auto put = [&](size_t offset, uint32_t value) {
+      for (int i = 0; i < 4; i++) header[offset + i] = std::byte(value >> (24 - 8 * i));
+    };
+    put(0, 0x27051956);
+    put(12, size);
+    std::ranges::copy(header, image.begin());
+    session.write_memory(0x90000000, std::span(image).first(0x60000));
+    session.run_ok("nand erase.part kernel");
+    session.run_ok("nand write 90000000 kernel 60000");
+  };
+  chip().mark_factory_bad(8);
+  store(0x60000 - 64);
+  EXPECT_TRUE(contains(session.run_ok("nboot kernel"), "Loading from nand0, offset 0x100000"));
+  session.run_ok("cmp.b 90000000 89800000 60000");
+  session.run_ok("nboot 98000000 0 100000");
+  session.run_ok("cmp.b 90000000 98000000 60000");
+  // Up there the running loader has its place.
+  store(0x7000000);
+  EXPECT_TRUE(contains(session.run_command("nboot b8000000 kernel"), "** Read error"));
+  session.run_ok("version");
+  EXPECT_TRUE(contains(session.run_command("nboot 98000000 0 7000000"), "** Unknown image type"));
+  EXPECT_TRUE(contains(session.run_command("nboot 98000000 2"), "** Device 2 not available"));
+}
+
+}  // namespace
+}  // namespace tarn
