@@ -1,47 +1,14 @@
 // Watchdogs: one that is served never bites, whatever the loader is busy with.
-#include <algorithm>
-
+#include "tests/board/patient_watchdog.h"
 #include "tests/board/session.h"
 
 namespace tarn {
 
 namespace {
 
-// A watchdog in the secure firmware that remembers how long it ever had to wait.
-class PatientWatchdog : public simboard::SecureService {
- public:
-  explicit PatientWatchdog(const simboard::Clock &clock) : clock_(clock) {}
-
-  simboard::Outcome call(simboard::CallRegisters &x) override {
-    if (uint32_t(x[0]) != 0x82003d07) return simboard::Outcome::kNotMine;
-    enum : uint64_t { kLimits = 0, kServe = 3, kTimeLeft = 4 };
-    if (x[1] == kServe) {
-      longest_wait = std::max(longest_wait, clock_.now() - served_);
-      served_ = clock_.now();
-    }
-    x[0] = x[1] == kTimeLeft ? uint64_t(-8) : 0;
-    if (x[1] == kLimits) x[1] = 1, x[2] = 100;
-    return simboard::Outcome::kReturn;
-  }
-
-  Nanoseconds longest_wait = 0;
-
- private:
-  const simboard::Clock &clock_;
-  Nanoseconds served_ = 0;
-};
-
 TEST(WatchdogTest, IsServedDuringLongCommands) {
   PatientWatchdog *watchdog = nullptr;
-  // It wants to be served each millisecond.
-  Session session(
-      {.tree = board_tree_with(
-           "wdt { compatible = \"arm,smc-wdt\"; arm,smc-id = <0x82003d07>; q-tarn,autostart; hw_margin_ms = <4>; };")},
-      [&](Board &board) {
-        auto service = std::make_unique<PatientWatchdog>(board.clock);
-        watchdog = service.get();
-        board.firmware.add(std::move(service));
-      });
+  Session session({.tree = board_tree_with(kPatientWatchdogNode)}, [&](Board &board) { watchdog = PatientWatchdog::join(board); });
   session.boot_to_prompt();
 
   auto packed = [&](const std::string &module, const std::string &arguments) {

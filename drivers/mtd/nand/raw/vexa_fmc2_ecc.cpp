@@ -73,6 +73,12 @@ int vexa_fmc2_nfc_ham_correct(mtd_info *, u8 *dat, u8 *read_ecc, u8 *calc_ecc) {
   u32 difference = 0;
   for (int i = 0; i < Hamming::bytes; i++) difference |= u32(read_ecc[i] ^ calc_ecc[i]) << 8 * i;
   if (!difference) return 0;
+  // An erased step has no code. With one flipped bit it would pass for another one with another flipped bit.
+  if (std::all_of(read_ecc, read_ecc + Hamming::bytes, [](u8 byte) { return byte == 0xff; })) {
+    int flips =
+        nand_check_erased_ecc_chunk(dat, FMC2_ECC_STEP_SIZE, read_ecc, Hamming::bytes, nullptr, 0, FMC2_ECC_HAM);
+    if (flips >= 0) return flips;
+  }
   constexpr int kBitPairs = 3, kBytePairs = 9;
   u32 position = 0;
   for (int i = 0; i < kBitPairs + kBytePairs; i++) {

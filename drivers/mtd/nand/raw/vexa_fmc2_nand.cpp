@@ -1,6 +1,8 @@
 // Driver of the memory controller's NAND half: one chip with a die on each of its chip selects.
 #include "drivers/mtd/nand/raw/vexa_fmc2_nand.h"
 
+#include <cstring>
+
 #include "common/console/log.h"
 #include "drivers/core/ofnode.h"
 #include "drivers/memory/vexa_fmc2.h"
@@ -124,6 +126,37 @@ void vexa_fmc2_nfc_cmd_ctrl(mtd_info *mtd, int dat, uint ctrl) {
   Mmio{(ctrl & NAND_CLE ? nfc->cmd_base : nfc->addr_base)[nfc->cs_sel]}.write(Reg8{0}, u8(dat));
 }
 
+// The controller makes as many cycles of a word as the chip's bus needs.
+void vexa_fmc2_nfc_read_buf(mtd_info *mtd, u8 *buf, int len) {
+  const nand_chip *chip = mtd_to_nand(mtd);
+  auto *words = static_cast<const volatile u32 *>(chip->IO_ADDR_R);
+  if (ulong(buf) % sizeof(u32) == 0)
+    for (; len >= int(sizeof(u32)); len -= sizeof(u32), buf += sizeof(u32)) *reinterpret_cast<u32 *>(buf) = *words;
+  const int cycle = chip->options & NAND_OPT_BUS16 ? 2 : 1;
+  for (; len >= cycle; len -= cycle, buf += cycle) {
+    u16 data =
+        cycle == 2 ? *reinterpret_cast<const volatile u16 *>(words) : *reinterpret_cast<const volatile u8 *>(words);
+    memcpy(buf, &data, size_t(cycle));
+  }
+  memory_barrier();
+}
+
+void vexa_fmc2_nfc_write_buf(mtd_info *mtd, const u8 *buf, int len) {
+  const nand_chip *chip = mtd_to_nand(mtd);
+  auto *words = static_cast<volatile u32 *>(chip->IO_ADDR_W);
+  if (ulong(buf) % sizeof(u32) == 0)
+    for (; len >= int(sizeof(u32)); len -= sizeof(u32), buf += sizeof(u32))
+      *words = *reinterpret_cast<const u32 *>(buf);
+  const int cycle = chip->options & NAND_OPT_BUS16 ? 2 : 1;
+  for (; len >= cycle; len -= cycle, buf += cycle) {
+    u16 data = 0;
+    memcpy(&data, buf, size_t(cycle));
+    if (cycle == 2) *reinterpret_cast<volatile u16 *>(words) = data;
+    else *reinterpret_cast<volatile u8 *>(words) = u8(data);
+  }
+  memory_barrier();
+}
+
 // --- Set-up ---
 
 void vexa_fmc2_nfc_init(vexa_fmc2_nfc *nfc, bool owns_registers) {
@@ -144,6 +177,8 @@ void describe_chip(vexa_fmc2_nfc *nfc) {
   chip.select_chip = vexa_fmc2_nfc_select_chip;
   chip.setup_data_interface = vexa_fmc2_nfc_setup_interface;
   chip.cmd_ctrl = vexa_fmc2_nfc_cmd_ctrl;
+  chip.read_buf = vexa_fmc2_nfc_read_buf;
+  chip.write_buf = vexa_fmc2_nfc_write_buf;
   chip.chip_delay = 30;
   chip.controller = &nfc->base;
   chip.options |= NAND_OPT_BUSWIDTH_AUTO | NAND_OPT_BOUNCE_BUFFER | NAND_OPT_NO_SUBPAGE_WRITE;
