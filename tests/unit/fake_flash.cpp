@@ -44,12 +44,17 @@ FakeFlash::~FakeFlash() {
   if (registered_) EXPECT_EQ(del_mtd_device(&mtd), 0);
 }
 
+constexpr long kOff = -2;
+
 bool FakeFlash::powered() {
-  if (!operations_left) return false;
+  if (!operations_left || operations_left == kOff) return false;
   if (operations_left > 0) operations_left--;
   operations++;
   return true;
 }
+
+// Whether this is the one operation that the power cut has hit.
+bool FakeFlash::tears() { return torn && !operations_left && (operations_left = kOff); }
 
 int FakeFlash::read(u64 from, size_t len, size_t *retlen, u8 *buf) {
   if (from > data.size() || len > data.size() - from) {
@@ -59,6 +64,9 @@ int FakeFlash::read(u64 from, size_t len, size_t *retlen, u8 *buf) {
   std::copy_n(data.begin() + from, len, buf);
   *retlen = len;
   bytes_read += len;
+  for (u64 page : unreadable_pages) {
+    if (page + mtd.writesize > from && page < from + len) return -EBADMSG;
+  }
   return bitflips;
 }
 
@@ -69,7 +77,12 @@ int FakeFlash::write(u64 to, size_t len, size_t *retlen, const u8 *buf) {
   }
   for (*retlen = 0; *retlen < len; *retlen += mtd.writesize) {
     u64 page = to + *retlen;
-    if (!powered() || worn_blocks.contains(page / mtd.erasesize)) return -EIO;
+    if (!powered() || worn_blocks.contains(page / mtd.erasesize)) {
+      if (!tears()) return -EIO;
+      for (u32 i = 0; i < mtd.writesize / 2; i++) data[page + i] &= buf[*retlen + i];
+      if (mtd.type == MTD_NANDFLASH) unreadable_pages.insert(page);
+      return -EIO;
+    }
     for (u32 i = 0; i < mtd.writesize; i++) {
       // A page of NAND is programmed once; only where nothing is asked to change may it have a value.
       if (mtd.type == MTD_NANDFLASH && data[page + i] != 0xff && buf[*retlen + i] != 0xff) {
@@ -89,11 +102,13 @@ int FakeFlash::erase(erase_info *instr) {
   }
   for (u64 at = instr->addr; at < instr->addr + instr->len; at += mtd.erasesize) {
     if (!powered() || worn_blocks.contains(at / mtd.erasesize)) {
+      if (tears()) std::fill_n(data.begin() + at + mtd.erasesize / 2, mtd.erasesize / 2, 0xff);
       instr->fail_addr = at;
       instr->state = MTD_ERASE_FAILED;
       return -EIO;
     }
     std::fill_n(data.begin() + at, mtd.erasesize, 0xff);
+    std::erase_if(unreadable_pages, [=, this](u64 page) { return page / mtd.erasesize == at / mtd.erasesize; });
   }
   instr->state = MTD_ERASE_DONE;
   return 0;

@@ -27,6 +27,9 @@ class FakeFlash {
   std::set<u32> bad_blocks, worn_blocks;  // worn ones fail to be written and erased
   int bitflips = 0;                       // corrected in each read
   long operations_left = -1;              // writes and erases until the power fails; -1: it stays
+  // The write or erase that the power cut hits is done by half, and what NAND has of it can't be read any more.
+  bool torn = false;
+  std::set<u64> unreadable_pages;
   long operations = 0;
   u64 bytes_read = 0;
   std::string violations;  // what no memory of this kind would stand
@@ -34,6 +37,7 @@ class FakeFlash {
  private:
   static FakeFlash &of(mtd_info *mtd) { return *static_cast<FakeFlash *>(mtd->priv); }
   bool powered();
+  bool tears();
   int read(u64 from, size_t len, size_t *retlen, u8 *buf);
   int write(u64 to, size_t len, size_t *retlen, const u8 *buf);
   int erase(erase_info *instr);

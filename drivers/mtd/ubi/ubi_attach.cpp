@@ -66,8 +66,10 @@ int Scan::read_ec_hdr(Next *next) {
   bitflips_ = err;
   if (err == UBI_IO_BAD_HDR || err == UBI_IO_BAD_HDR_EBADMSG) {
     ec_err_ = err;
+    if (ec_hdr_->magic == UBI_EC_HDR_MAGIC) ai_->header_seen = true;
     return 0;
   }
+  ai_->header_seen = true;
   aeb_->ec = int(ec_hdr_->ec);
   return take_image_seq();
 }
@@ -174,7 +176,7 @@ void list_corrupted_pebs(const ubi_device *ubi, const ubi_attach_info &ai) {
 // may have been hit by the power cut.
 bool formatting_was_interrupted(const ubi_attach_info &ai, int usable) {
   int untouched = ai.empty_peb_count + ai.free_peb_count;
-  return !ai.vols_found && ai.free_peb_count && untouched >= usable - 1;
+  return !ai.vols_found && ai.header_seen && untouched >= usable - 1;
 }
 
 int late_analysis(ubi_device *ubi, ubi_attach_info *ai) {
