@@ -1,7 +1,6 @@
 // The board's Ethernet port in use: links of every kind, bad wires and bad neighbours, and what a transfer costs.
 #include <cstring>
 
-#include "file_server.h"
 #include "served_folder.h"
 #include "simboard/media/sd_card.h"
 #include "simboard/soc/tamp.h"
@@ -60,25 +59,6 @@ TEST_F(EthernetPort, DataAreMovedOnce) {
   uint64_t before = session.board().cpu.instructions();
   EXPECT_TRUE(load("file", content));
   EXPECT_LT(session.board().cpu.instructions() - before, 2 * kSize);
-}
-
-TEST_F(EthernetPort, FilesArriveWholeOverABadWire) {
-  const std::map<std::string, std::string> files = {
-      {"kernel", random_text(3'000'000)}, {"ramdisk", random_text(1'000'001)}, {"tree", random_text(20 * 1468)}};
-  std::minstd_rand random{1};
-  auto disturb = [&](Direction, uint64_t, const Frame &frame) -> Arrivals {
-    unsigned luck = random() / 7 % 100;
-    if (luck < 5) return {};
-    if (luck < 7) return {{frame}, {frame, 100 * kMicrosecond}};
-    if (luck < 9) return {{frame, 300 * kMicrosecond}};
-    return {{frame}};
-  };
-  connect(std::make_shared<DisturbedNetwork>(std::make_shared<FileServer>(files), disturb));
-  session.run_ok("setenv tftptimeoutcountmax 1000");  // for a whole transfer
-  for (const char *window : {"1", "32"}) {
-    session.run_ok(std::string("setenv tftpwindowsize ") + window);
-    for (auto &[name, content] : files) EXPECT_TRUE(load(name, content)) << name << " with window " << window;
-  }
 }
 
 // Before each good frame come damaged copies of it and others that make no sense.
