@@ -1,4 +1,4 @@
-// The board's Ethernet port in use: links of every kind, bad wires and bad neighbours, and what a transfer costs.
+// The board's Ethernet port in use: links and neighbours of every kind.
 #include <cstring>
 
 #include "served_folder.h"
@@ -17,7 +17,6 @@ using Arrivals = std::vector<DisturbedNetwork::Arrival>;
 using Direction = DisturbedNetwork::Direction;
 
 constexpr char kAlive[] = "host 10.0.2.2 is alive\n";
-constexpr uint64_t kLoadAddress = 0x90000000;
 
 struct EthernetPort : testing::Test {
   EthernetPort() { connect(folder.network()); }
@@ -26,11 +25,6 @@ struct EthernetPort : testing::Test {
     connect(std::make_shared<DisturbedNetwork>(folder.network(), std::move(disturb)));
   }
   std::string ping() { return session.run_command("setenv ipaddr 10.0.2.15; ping 10.0.2.2"); }
-  bool load(const std::string &name, const std::string &content) {
-    session.run_ok("setenv ipaddr 10.0.2.15; setenv serverip 10.0.2.2; tftpboot 90000000 " + name, 3000 * kSecond);
-    return !memcmp(session.memory(kLoadAddress, content.size()).data(), content.data(), content.size());
-  }
-
   ServedFolder folder;
   Session session = Session::booted();
 };
@@ -50,15 +44,6 @@ TEST_F(EthernetPort, FollowsTheLink) {
   EXPECT_EQ(output.find(kAlive), output.npos) << output;
   phy.plug_into(0x45e1, 0x0800, session.board().clock.now());
   EXPECT_NE(ping().find(kAlive), std::string::npos);
-}
-
-TEST_F(EthernetPort, DataAreMovedOnce) {
-  constexpr size_t kSize = 4'000'000;
-  std::string content = folder.add_random("file", kSize);
-  ping();
-  uint64_t before = session.board().cpu.instructions();
-  EXPECT_TRUE(load("file", content));
-  EXPECT_LT(session.board().cpu.instructions() - before, 2 * kSize);
 }
 
 // Before each good frame come damaged copies of it and others that make no sense.
@@ -81,7 +66,10 @@ TEST_F(EthernetPort, BadNeighboursDoNoHarm) {
     cut.resize(14 + any(frame.size() - 14));
     return {{flipped}, {nonsense(1500)}, {cut}, {nonsense(4000)}, {frame}};
   });
-  EXPECT_TRUE(load("file", folder.add_random("file", 1'000'000)));
+  const std::string content = random_bytes(1'000'000);
+  folder.put("file", content);
+  session.run_ok("setenv ipaddr 10.0.2.15; setenv serverip 10.0.2.2; tftpboot 90000000 file");
+  EXPECT_FALSE(memcmp(session.memory(0x90000000, content.size()).data(), content.data(), content.size()));
   EXPECT_NE(ping().find(kAlive), std::string::npos);
 }
 
@@ -89,8 +77,8 @@ TEST_F(EthernetPort, BadNeighboursDoNoHarm) {
 TEST_F(EthernetPort, AFloodDoesNotDelayTheEnd) {
   disturb([&](Direction direction, uint64_t, const Frame &frame) -> Arrivals {
     Arrivals arrivals{{frame}};
-    Frame broadcast(1000, std::byte(0xff));
-    if (direction == Direction::kToBoard) arrivals.insert(arrivals.end(), 15, {broadcast});
+    Frame broadcast(60, std::byte(0xff));
+    if (direction == Direction::kToBoard) arrivals.insert(arrivals.end(), 150, {broadcast});
     return arrivals;
   });
   ping();

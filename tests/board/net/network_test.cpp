@@ -1,11 +1,9 @@
 // The Ethernet port as a user meets it: against servers that nobody here wrote, and over a cable that loses frames.
 #include <cstdlib>
-#include <filesystem>
-#include <fstream>
 #include <random>
 
+#include "served_folder.h"
 #include "simboard/media/recorded_network.h"
-#include "simboard/media/user_network.h"
 #include "tests/board/session.h"
 #include "tests/wire.h"
 
@@ -17,42 +15,23 @@ using simboard::Frame;
 using simboard::Network;
 using simboard::RecordedNetwork;
 using simboard::ScriptedNetwork;
-using simboard::UserNetwork;
 using wire::ip;
 using wire::Octets;
 using wire::operator+;
 
 constexpr uint64_t kLoadAddress = 0x90000000;
 
-std::string random_bytes(size_t size) {
-  std::string bytes(size, '\0');
-  std::mt19937 random(unsigned(size) + 1);
-  for (char &byte : bytes) byte = char(random());
-  return bytes;
-}
-
 bool holds(Session &session, uint64_t address, std::string_view bytes) {
   return std::ranges::equal(session.memory(address, bytes.size()), std::as_bytes(std::span(bytes)));
 }
 
-// A folder for the file server and the recording.
-struct Folder {
-  std::filesystem::path path = testing::TempDir() + "network_test_" + std::to_string(getpid());
-  Folder() { std::filesystem::create_directories(path); }
-  ~Folder() { std::filesystem::remove_all(path); }
-  void put(const std::string &name, const std::string &content) {
-    std::ofstream(path / name, std::ios::binary) << content;
-  }
-};
-
 TEST(Network, AddressAndFilesComeFromServers) {
   const std::string file = random_bytes(3'000'000);
-  Folder folder;
+  ServedFolder folder;
   folder.put("kernel", file);
-  const std::string recording = folder.path / "frames";
+  const std::string recording = folder.path() / "frames";
   auto session = Session::booted();
-  session.board().ethernet.plug_into(std::make_shared<RecordedNetwork>(
-      std::make_shared<UserNetwork>(UserNetwork::Settings{folder.path, "kernel"}), recording));
+  session.board().ethernet.plug_into(std::make_shared<RecordedNetwork>(folder.network("kernel"), recording));
 
   EXPECT_NE(session.run_ok("dhcp").find("DHCP client bound to address 10.0.2.15 ("), std::string::npos);
   EXPECT_EQ(session.run_command("echo $ipaddr $serverip $netmask $gatewayip $dnsip $bootfile"),

@@ -23,10 +23,10 @@ class PxeBoot : public testing::Test {
  protected:
   PxeBoot() {
     create_directories(folder_.path() / "pxelinux.cfg");
-    std::ofstream(folder_.path() / "pxelinux.cfg/default") << kMenu;
+    folder_.put("pxelinux.cfg/default", kMenu);
     std::filesystem::copy_file(std::filesystem::path{GUEST_PROGRAMS "/kernel.bin"}, folder_.path() / "Image");
     std::filesystem::copy_file(std::filesystem::path{BUILD_DIRECTORY "/vexor-board.dtb"}, folder_.path() / "board.dtb");
-    folder_.add_random("initrd", 100'000);
+    folder_.put("initrd", random_bytes(100'000));
   }
 
   static std::string printed_until_power_off(Session &session) {

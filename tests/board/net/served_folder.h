@@ -13,11 +13,11 @@
 
 namespace tarn {
 
-inline std::string random_text(size_t size) {
-  std::string text(size, 0);
+inline std::string random_bytes(size_t size) {
+  std::string bytes(size, 0);
   std::minstd_rand random{unsigned(size)};
-  for (char &byte : text) byte = char(random() >> 8);
-  return text;
+  for (char &byte : bytes) byte = char(random() >> 8);
+  return bytes;
 }
 
 class ServedFolder {
@@ -27,13 +27,9 @@ class ServedFolder {
   ~ServedFolder() { std::filesystem::remove_all(path_); }
 
   const std::filesystem::path &path() const { return path_; }
-  std::shared_ptr<simboard::Network> network() const {
-    return std::make_shared<simboard::UserNetwork>(simboard::UserNetwork::Settings{.tftp_folder = path_});
-  }
-  std::string add_random(const std::string &name, size_t size) const {
-    std::string content = random_text(size);
-    std::ofstream(path_ / name) << content;
-    return content;
+  void put(const std::string &name, const std::string &content) const { std::ofstream(path_ / name) << content; }
+  std::shared_ptr<simboard::Network> network(const std::string &boot_file = {}) const {
+    return std::make_shared<simboard::UserNetwork>(simboard::UserNetwork::Settings{path_, boot_file});
   }
 
  private:
