@@ -106,7 +106,8 @@ TEST(RawNandOnBoard, LongWorkServesTheWatchdog) {
                       [&](Board &board) { watchdog = PatientWatchdog::join(board); }};
   session.put_random(0x90000000, 0x400000);
   for (const char *command :
-       {"mtd bad nand0", "mtd erase nand0", "mtd write nand0 90000000 0 400000", "mtd read nand0 91000000 0 400000"}) {
+       {"mtd bad nand0", "mtd erase nand0", "mtd write nand0 90000000 0 400000", "nand erase.chip",
+        "nand write 90000000 0 400000", "nand read 91000000 0 400000", "mtd read nand0 91000000 0 400000"}) {
     watchdog->longest_wait = 0;
     session.run_ok(command);
     EXPECT_LT(watchdog->longest_wait, 20 * simboard::kMillisecond) << command;

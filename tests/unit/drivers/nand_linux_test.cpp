@@ -49,6 +49,14 @@ TEST(NandForLinux, PagesAreReadAndCorrected) {
   for (size_t i = 0; i < data.size(); i++) data[i] = u8(i * 7 + i / 256);
   size_t length;
   ASSERT_EQ(mtd_write(flash.mtd(), 0, data.size(), &length, data.data()), 0);
+  // What Linux writes itself is the same to the last byte, so that we can read it, too.
+  LinuxCase{"nand-pages-of-linux",
+            kSimulate +
+                "\nnandwrite -q -n -o /dev/mtd0 $1\nnanddump -q -l 6144 /dev/mtd0 >/tmp/data\n"
+                "flash_erase -q /dev/mtd0 0 1; nandwrite -q /dev/mtd0 /tmp/data\n"
+                "nanddump -q -o -n -l 6144 /dev/mtd0 | cmp - $1 && echo same\nrmmod nandsim\n",
+            {"same\n"}}
+      .add("image", flash.raw(0, 0, 3));
   flash.die().flip_bit(0, 1, 1000, 6);
   flash.die().flip_bit(0, 2, 2048 + 45, 2);
   LinuxCase{"nand-pages",

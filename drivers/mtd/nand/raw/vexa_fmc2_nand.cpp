@@ -243,8 +243,11 @@ int vexa_fmc2_nfc_probe(udevice *dev) {
   if (!cdev) return -EINVAL;
 
   // After a failure somebody may try again.
-  ScopeExit free_line{[&] {
+  ScopeExit release{[&] {
     if (dm_gpio_is_valid(&nfc->nand.wp_gpio)) dm_gpio_free(dev, &nfc->nand.wp_gpio);
+    if (chip.buffers) free(chip.buffers->databuf);
+    free(chip.buffers);
+    free(chip.data_interface);
   }};
   if (int error = vexa_fmc2_nfc_parse_dt(dev, nfc, data.max_ncs)) return error;
   fdt_addr_t registers = dev_read_addr(cdev);
@@ -259,7 +262,7 @@ int vexa_fmc2_nfc_probe(udevice *dev) {
   if (dm_gpio_is_valid(&nfc->nand.wp_gpio)) dm_gpio_set_value(&nfc->nand.wp_gpio, 0);
   if (int error = identify_chip(dev, nfc)) return error;
   stop_clock.dismiss();
-  free_line.dismiss();
+  release.dismiss();
   return 0;
 }
 
