@@ -9,20 +9,42 @@
 namespace tarn {
 namespace {
 
+// The data of a page goes through a single address, whose accesses keep their order: barriers only part them from other
+// registers.
 template <class Word>
-Word read_data_bus(const mtd_info *mtd) {
-  return Mmio{ulong(mtd_to_nand(mtd)->IO_ADDR_R)}.read(Reg<Word>{0});
-}
-
-template <class Word>
-void write_data_bus(const mtd_info *mtd, Word value) {
-  Mmio{ulong(mtd_to_nand(mtd)->IO_ADDR_W)}.write(Reg<Word>{0}, value);
+void read_data_bus(const mtd_info *mtd, u8 *buf, int count) {
+  const auto *port = static_cast<volatile Word *>(mtd_to_nand(mtd)->IO_ADDR_R);
+  memory_barrier();
+  for (; count > 0; count--, buf += sizeof(Word)) {
+    Word word = *port;
+    memcpy(buf, &word, sizeof word);  // the buffer may begin at an odd address
+  }
   memory_barrier();
 }
 
-u8 nand_read_byte(mtd_info *mtd) { return read_data_bus<u8>(mtd); }
-u8 nand_read_byte16(mtd_info *mtd) { return u8(read_data_bus<u16>(mtd)); }
-u16 nand_read_word(mtd_info *mtd) { return read_data_bus<u16>(mtd); }
+template <class Word>
+void write_data_bus(const mtd_info *mtd, const u8 *buf, int count) {
+  auto *port = static_cast<volatile Word *>(mtd_to_nand(mtd)->IO_ADDR_W);
+  memory_barrier();
+  for (; count > 0; count--, buf += sizeof(Word)) {
+    Word word;
+    memcpy(&word, buf, sizeof word);
+    *port = word;
+  }
+  memory_barrier();
+}
+
+u8 nand_read_byte(mtd_info *mtd) {
+  u8 byte;
+  read_data_bus<u8>(mtd, &byte, 1);
+  return byte;
+}
+u16 nand_read_word(mtd_info *mtd) {
+  u8 bytes[2];
+  read_data_bus<u16>(mtd, bytes, 1);
+  return u16(bytes[0] | bytes[1] << 8);
+}
+u8 nand_read_byte16(mtd_info *mtd) { return u8(nand_read_word(mtd)); }
 
 void nand_write_byte(mtd_info *mtd, u8 byte) { mtd_to_nand(mtd)->write_buf(mtd, &byte, 1); }
 void nand_write_byte16(mtd_info *mtd, u8 byte) {
@@ -30,27 +52,10 @@ void nand_write_byte16(mtd_info *mtd, u8 byte) {
   mtd_to_nand(mtd)->write_buf(mtd, word, 2);
 }
 
-void nand_read_buf(mtd_info *mtd, u8 *buf, int len) {
-  for (int i = 0; i < len; i++) buf[i] = read_data_bus<u8>(mtd);
-}
-void nand_write_buf(mtd_info *mtd, const u8 *buf, int len) {
-  for (int i = 0; i < len; i++) write_data_bus(mtd, buf[i]);
-}
-
-// The buffer may begin at an odd address.
-void nand_read_buf16(mtd_info *mtd, u8 *buf, int len) {
-  for (int i = 0; i + 1 < len; i += 2) {
-    u16 word = read_data_bus<u16>(mtd);
-    memcpy(buf + i, &word, 2);
-  }
-}
-void nand_write_buf16(mtd_info *mtd, const u8 *buf, int len) {
-  for (int i = 0; i + 1 < len; i += 2) {
-    u16 word;
-    memcpy(&word, buf + i, 2);
-    write_data_bus(mtd, word);
-  }
-}
+void nand_read_buf(mtd_info *mtd, u8 *buf, int len) { read_data_bus<u8>(mtd, buf, len); }
+void nand_write_buf(mtd_info *mtd, const u8 *buf, int len) { write_data_bus<u8>(mtd, buf, len); }
+void nand_read_buf16(mtd_info *mtd, u8 *buf, int len) { read_data_bus<u16>(mtd, buf, len / 2); }
+void nand_write_buf16(mtd_info *mtd, const u8 *buf, int len) { write_data_bus<u16>(mtd, buf, len / 2); }
 
 // There is one die, and nothing to drop its chip enable but the control lines.
 void nand_select_chip(mtd_info *mtd, int chipnr) {

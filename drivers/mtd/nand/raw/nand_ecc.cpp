@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <memory>
 
 #include "common/console/log.h"
 #include "common/startup/bug.h"
@@ -33,16 +34,18 @@ int nand_check_ecc_caps(nand_chip *chip, const nand_ecc_caps *caps, int oobavail
 }
 
 int nand_check_erased_buf(const void *buf, int len, int bitflips_threshold) {
-  const u8 *bytes = static_cast<const u8 *>(buf);
+  const u8 *bytes = static_cast<const u8 *>(buf), *end = bytes + len;
   int flipped = 0;
-  while (len > 0) {
-    u64 word = ~0ull;
-    int size = std::min(len, int(sizeof word));
-    memcpy(&word, bytes, size);
-    flipped += std::popcount(~word);
+  while (bytes < end) {
+    u64 word;
+    if (ulong(bytes) % sizeof word || end - bytes < ptrdiff_t(sizeof word)) {
+      flipped += 8 - std::popcount(*bytes++);
+    } else {
+      memcpy(&word, std::assume_aligned<sizeof word>(bytes), sizeof word);
+      bytes += sizeof word;
+      if (word != ~0ull) flipped += std::popcount(~word);
+    }
     if (flipped > bitflips_threshold) return -EBADMSG;
-    bytes += size;
-    len -= size;
   }
   return flipped;
 }
