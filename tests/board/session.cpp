@@ -47,6 +47,9 @@ std::string key_of(const BoardOptions &options) {
                         uint64_t(options.psci),
                         options.rubbish_behind_image,
                         options.hardware_dirty_state,
+                        options.hyperflash,
+                        options.spi_nand,
+                        options.nand,
                         options.presets.size()};
   add(numbers, sizeof numbers);
   for (auto &[address, value] : options.presets) add(&address, sizeof address), add(&value, sizeof value);
