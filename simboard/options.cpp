@@ -17,7 +17,7 @@ const char kUsage[] =
   --load FILE@ADDR     put a file into memory before the start (repeatable)
   --sd FILE            put an SD card with the contents of an image file into the slot (mmc 0); it is written to
   --emmc FILE          the same for the eMMC (mmc 1), whose boot areas and settings lie beside the file
-  --nor FILE           the same for the SPI NOR flash (16 or 32 MiB; a missing file becomes 16 MiB, erased)
+  --nor FILE           the same for the SPI NOR flash (16, 32 or 64 MiB; a missing file becomes 16 MiB, erased)
   --hyperflash FILE    fit a HyperFlash of 64 MiB; a new file is a blank one
   --spi-nand FILE      fit a SPI NAND of 128 MiB (W25N01GV), each page of 2048 bytes followed by its 64 spare ones
   --nand FILE          fit a raw NAND chip; the file's size tells which, a new one has 128 MiB with pages of 2048 + 64

@@ -1,10 +1,11 @@
-// Serial NOR flash chips with one, two or four data lines. Their data is an image file; the status registers live as
-// long as the board.
+// Serial NOR flash chips with one, two, four or eight data lines. Their data is an image file; the status registers
+// live as long as the board.
 #pragma once
 
 #include <array>
 #include <filesystem>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "simboard/media/image.h"
@@ -29,6 +30,9 @@ struct SpiNorState {
   std::array<uint8_t, 3> status{};  // without the two bits below
   bool write_enabled = false, volatile_write_enabled = false;
   bool long_addresses = false, sleeping = false, reset_enabled = false;
+  bool octal = false;             // everything on eight lines and both clock edges
+  uint8_t latency = 0;            // setting for the dummy clocks of octal reads
+  std::optional<uint8_t> opcode;  // whose complement is still to come, in octal mode
   Nanoseconds busy_until = 0;
 
   Phase phase = Phase::kDeselected;
@@ -52,6 +56,7 @@ class SpiNor : public SpiChip {
   Image &image() { return state_.image; }
   uint8_t status(unsigned number = 1) const { return state_.status.at(number - 1); }
   bool uses_long_addresses() const { return state_.long_addresses; }
+  bool is_octal() const { return state_.octal; }
   // What cannot be changed at present, by the status register.
   struct Range {
     uint64_t start, length;
@@ -73,10 +78,14 @@ class SpiNor : public SpiChip {
   bool is_busy(const SpiWires &wires) const {
     return state_.busy_until && (state_.faults.stays_busy || wires.now < state_.busy_until);
   }
+  bool agrees(const SpiWires &wires, unsigned lines);
+  void take_opcode(const SpiWires &wires, uint8_t byte);
   void begin(const SpiWires &wires, uint8_t opcode);
+  void begin_octal(const SpiWires &wires, uint8_t opcode);
   void enter_phase(Phase phase);
   void exchange(const SpiWires &wires, std::byte sent, std::byte *received);
   std::byte answer(const SpiWires &wires);
+  std::byte described(uint32_t address) const;
   void take(std::byte byte);
   void read_data(const SpiWires &wires, std::span<std::byte> bytes);
 
@@ -84,6 +93,7 @@ class SpiNor : public SpiChip {
   void program(const SpiWires &wires);
   void erase(const SpiWires &wires, uint64_t length, Nanoseconds time);
   void write_status(const SpiWires &wires);
+  void write_configuration();
   void be_busy(const SpiWires &wires, Nanoseconds time) { state_.busy_until = wires.now + time; }
   void reset();
 

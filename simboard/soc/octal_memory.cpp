@@ -2,6 +2,7 @@
 #include "simboard/soc/octal_memory.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace tarn::simboard {
 
@@ -83,6 +84,7 @@ bool OctalInterface::send_command(uint64_t address) {
   SpiChip *chip = selected();
   if (!chip || !sends_right(dtr)) return false;
   chip->select(wires(1, false));
+  state.second_byte.reset();
   auto send = [&](uint32_t phase, uint64_t value) {
     if (!width_code(how, phase)) return;
     chip->transfer(wires(width_code(how, phase), is_dtr(how, phase)), big_endian(value, size_of(how, phase)), {});
@@ -148,20 +150,41 @@ void OctalInterface::push(uint32_t value, unsigned width) {
   } else if (SpiChip *chip = selected()) {
     uint32_t how = state.communication;
     bool dtr = is_dtr(how, kDataPhase);
+    for (size_t i = 0; swaps_bytes() && i + 1 < state.out.size(); i += 2) std::swap(state.out[i], state.out[i + 1]);
     if (sends_right(dtr)) chip->transfer(wires(width_code(how, kDataPhase), dtr), state.out, {});
   }
   finish(kComplete);
 }
 
+// Chips with eight lines and both edges may send the upper byte of two first.
+bool OctalInterface::swaps_bytes() const {
+  return (state.device1 >> 24 & 7) == 1 && is_dtr(state.communication, kDataPhase);
+}
+
+void OctalInterface::receive(std::span<std::byte> bytes) {
+  SpiChip *chip = selected();
+  if (!chip) {
+    std::ranges::fill(bytes, std::byte(0xff));
+    return;
+  }
+  SpiWires data_wires = wires(width_code(state.communication, kDataPhase), is_dtr(state.communication, kDataPhase));
+  if (!swaps_bytes()) return chip->transfer(data_wires, {}, bytes);
+  for (std::byte &byte : bytes) {
+    if (state.second_byte) {
+      byte = *std::exchange(state.second_byte, std::nullopt);
+      continue;
+    }
+    std::array<std::byte, 2> both;
+    chip->transfer(data_wires, {}, both);
+    byte = both[1];
+    state.second_byte = both[0];
+  }
+}
+
 // The next bytes of the data phase, as they are caught.
 void OctalInterface::fetch(std::span<std::byte> bytes) {
-  uint32_t how = state.communication;
-  bool dtr = is_dtr(how, kDataPhase);
-  if (SpiChip *chip = selected()) chip->transfer(wires(width_code(how, kDataPhase), dtr), {}, bytes);
-  else std::ranges::fill(bytes, std::byte(0xff));
-  bool swaps = (state.device1 >> 24 & 7) == 1 && dtr;
-  for (size_t i = 0; swaps && i + 1 < bytes.size(); i += 2) std::swap(bytes[i], bytes[i + 1]);
-  if (catches_data(dtr)) return;
+  receive(bytes);
+  if (catches_data(is_dtr(state.communication, kDataPhase))) return;
   for (std::byte &byte : bytes) byte = byte << 1 ^ std::byte(0x21);
 }
 
@@ -195,7 +218,10 @@ std::optional<uint32_t> OctalInterface::read_mapped(uint32_t offset, unsigned wi
   } else {
     if (state.mapped_next != offset) {
       leave_mapping();
-      send_command(offset);
+      bool odd = swaps_bytes() && offset % 2;
+      send_command(offset - odd);
+      std::byte before;
+      if (odd) fetch(std::span(&before, 1));
     }
     fetch(wanted);
     state.mapped_next = offset + width;

@@ -22,10 +22,11 @@ struct OctalInterfaceState {
   uint32_t flags = 0;  // stay until the firmware clears them
 
   bool running = false;
-  uint32_t bytes_left = 0;              // of the running command's data
-  std::vector<std::byte> out;           // collected until the command is complete
-  bool unanswered = false;              // no data will come
-  std::optional<uint64_t> mapped_next;  // what the chip would give without another command
+  uint32_t bytes_left = 0;               // of the running command's data
+  std::vector<std::byte> out;            // collected until the command is complete
+  bool unanswered = false;               // no data will come
+  std::optional<std::byte> second_byte;  // of two that came with one clock, not taken yet
+  std::optional<uint64_t> mapped_next;   // what the chip would give without another command
 };
 
 class OctalInterface : public StatefulPeripheral<OctalInterfaceState> {
@@ -84,6 +85,8 @@ class OctalInterface : public StatefulPeripheral<OctalInterfaceState> {
   void abort();
   void push(uint32_t value, unsigned width);
   uint32_t pop(unsigned width);
+  bool swaps_bytes() const;
+  void receive(std::span<std::byte> bytes);
   void fetch(std::span<std::byte> bytes);
   void leave_mapping();
 

@@ -38,4 +38,23 @@ TEST(OctalSpiNorTest, ReadsCostLittle) {
   }
 }
 
+// Eight lines and both clock edges, which need delays of their own.
+TEST(OctalSpiNorTest, OctalChips) {
+  auto chip = std::make_shared<SpiNor>(Image(64 << 20, std::byte(0xff)));
+  std::string node = kFlashNode;
+  for (const char *width : {"tx-bus-width = <4>", "rx-bus-width = <4>"}) node.replace(node.find(width) + 16, 1, "8");
+  Session session({.tree = board_tree_with(node), .spi_nand = true},
+                  [&](Board &board) { board.octal2.connect(0, chip); });
+  session.boot_to_prompt();
+  session.run_ok("sf probe 1:0");
+  EXPECT_TRUE(chip->is_octal());
+  session.run_ok("random 90000000 2000 1; sf erase 2000000 10000; sf write 90000000 2000001 1ffd");
+  Bytes written(0x1ffd);
+  chip->image().read(0x2000001, written);
+  EXPECT_TRUE(std::ranges::equal(written, session.memory(0x90000000, written.size())));
+  session.run_ok("sf read 98000000 2000001 1ffd; sf read 99000001 2000004 7");
+  EXPECT_TRUE(std::ranges::equal(written, session.memory(0x98000000, written.size())));
+  EXPECT_TRUE(std::ranges::equal(std::span(written).subspan(3, 7), session.memory(0x99000001, 7)));
+}
+
 }  // namespace tarn
