@@ -10,70 +10,105 @@ namespace {
 
 using Bytes = std::vector<u8>;
 
-struct UbiPowerCut : UbiTest {
-  UbiPowerCut() : UbiTest{{.block = 32 * 1024, .blocks = 24}} {}
+// What Linux mentions when it repairs what it has interrupted itself.
+constexpr char kAfterPowerCut[] = "repaired='table copy #[12] is corrupted|misses . LEBs'";
+constexpr char kLinuxScript[] = R"(
+modprobe nandsim id_bytes=0x20,0xa1,0x00,0x15
+nandwrite -q --skip-all-ffs /dev/mtd0 $1
+modprobe ubi
+dmesg -c >/dev/null
+ubiattach -m 0 -O 2048 >/dev/null
+for volume in /sys/class/ubi/ubi0_*; do
+  content=damaged
+  [ $(cat $volume/upd_marker) = 1 ] || content=$(md5sum </dev/${volume##*/})
+  echo "$(cat $volume/name): ${content%% *}"
+done | sort
+dmesg | grep -iE "error|warning|fail" | grep -vE "$repaired"
+ubidetach -m 0
+rmmod nandsim
+)";
 
-  // "absent", "damaged", or the content as far as it was written.
-  Bytes state(const char *volume) {
-    ubi_volume *vol = ubi_find_volume(volume);
-    if (!vol) return {'a'};
-    if (vol->upd_marker) return {'d'};
-    Bytes content = read(volume);
-    while (!content.empty() && content.back() == 0xff) content.pop_back();
-    return content;
-  }
-  using State = std::map<std::string, Bytes>;
+struct UbiPowerCut : UbiTest {
+  UbiPowerCut() : UbiTest{{.blocks = 24}} {}
+
+  using State = std::map<std::string, std::string>;  // what Linux says of each volume
   State states() {
     State all;
-    for (const char *volume : {"kept", "kept static", "changing", "removed", "new"}) all[volume] = state(volume);
+    for (const char *volume : {"kept", "stable", "changing", "removed", "new"}) {
+      const ubi_volume *vol = ubi_find_volume(volume);
+      if (vol) all[volume] = vol->upd_marker ? "damaged" : md5(read(volume));
+    }
     return all;
   }
+  std::string md5(const Bytes &content) {
+    std::string &digest = known_[content];
+    if (digest.empty()) digest = md5_listing({{"", {content.begin(), content.end()}}}).substr(0, 32);
+    return digest;
+  }
+  static std::string text(const State &state) {
+    std::string all;
+    for (const auto &[name, content] : state) all += name + ": " + content + "\n";
+    return all;
+  }
+
+ private:
+  std::map<Bytes, std::string> known_;
 };
 
 TEST_F(UbiPowerCut, EveryVolumeIsOldOrNewOrMarked) {
-  const Bytes kept = noise(50'000), old = noise(70'000, 2), changed = noise(40'000, 3);
+  const Bytes kept = noise(50'000), old = noise(130'000, 2), changed = noise(40'000, 3);
   ASSERT_TRUE(attach());
-  run("ubi create kept 10000; ubi create 'kept static' 10000 s; ubi create changing 18000 s; ubi create removed 8000");
-  ASSERT_EQ(write("kept", kept) + write("kept static", kept) + write("changing", old) + write("removed", kept), 0);
+  run("ubi create kept 10000; ubi create stable 10000 s; ubi create changing 20000 s; ubi create removed 8000");
+  ASSERT_EQ(write("kept", kept) + write("stable", kept) + write("changing", old) + write("removed", kept), 0);
 
-  const std::pair<const char *, std::function<int()>> kSteps[] = {
-      {"new", [&] { return try_run("ubi create new 9000"); }},
-      {"new", [&] { return write("new", changed); }},
-      {"changing", [&] { return write("changing", changed); }},
-      {"changing", [&] { return try_run("ubi skipcheck changing on"); }},
-      {"removed", [&] { return try_run("ubi remove removed"); }},
-      {"removed", [&] { return try_run("ubi create removed 10000 s"); }},
-      {"new", [&] { return write("new", {}); }},
+  const struct {
+    const char *name, *volume;
+    std::function<int()> run;
+  } kSteps[] = {
+      {"create", "new", [&] { return try_run("ubi create new 9000"); }},
+      {"write_dynamic", "new", [&] { return write("new", changed); }},
+      {"write_static", "changing", [&] { return write("changing", changed); }},
+      {"change_flag", "changing", [&] { return try_run("ubi skipcheck changing on"); }},
+      {"remove", "removed", [&] { return try_run("ubi remove removed"); }},
+      {"create_again", "removed", [&] { return try_run("ubi create removed 10000 s"); }},
+      {"empty", "new", [&] { return write("new", {}); }},
   };
-  for (const auto &[volume, step] : kSteps) {
+  for (const auto &step : kSteps) {
     const Bytes before = flash.data;
     const State old_state = states();
     flash.operations = 0;
-    ASSERT_EQ(step(), 0);
+    ASSERT_EQ(step.run(), 0);
     const long operations = flash.operations;
     ASSERT_TRUE(attach());
-    const State new_state = states();
     const Bytes after = flash.data;
+    const State new_state = states();
+    State damaged = old_state;
+    damaged[step.volume] = "damaged";
+    LinuxCase judged{std::string{"ubi_power_cut_"} + step.name,
+                     std::string{kAfterPowerCut} + kLinuxScript,
+                     {text(old_state), text(damaged), text(new_state)}};
+
     for (long cut = 0; cut < operations; cut++) {
       flash.data = before;
       flash.unreadable_pages.clear();
       ASSERT_TRUE(attach());
       flash.operations_left = cut;
       flash.torn = cut % 2;
-      step();
+      step.run();
       ubi_detach();
       flash.operations_left = -1;
+      if (cut % 20 == 10) judged.add(std::to_string(cut), flash.data);
       ASSERT_TRUE(attach()) << "after " << cut;
-      for (const auto &[name, content] : states()) {
-        bool fits = content == old_state.at(name) ||
-                    (name == volume && (content == new_state.at(name) || content == Bytes{'d'}));
-        ASSERT_TRUE(fits) << name << " after " << cut << " of " << operations;
-      }
+      const State state = states();
+      EXPECT_TRUE(state == old_state || state == damaged || state == new_state)
+          << step.name << " after " << cut << " of " << operations << ":\n"
+          << text(state);
     }
     flash.data = after;
     flash.unreadable_pages.clear();
     ASSERT_TRUE(attach());
   }
+  LinuxCase{"ubi_written", std::string{"repaired=nothing"} + kLinuxScript, {text(states())}}.add("disk", flash.data);
 }
 
 TEST_F(UbiPowerCut, FormattingGoesOn) {
