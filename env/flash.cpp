@@ -14,14 +14,13 @@
 namespace tarn {
 namespace {
 
-struct Sector {
-  ulong first, last;
+struct Sector : FlashRange {
   const environment_s *copy() const { return reinterpret_cast<const environment_s *>(first); }
   ulong size() const { return last - first + 1; }
 };
 
 // The current copy's sector, and the one that the next save goes to. Nobody may write these before relocation.
-Sector current{0x60900000, 0x6093ffff}, other{0x60940000, 0x6097ffff};
+Sector current{kEnvironmentSectors[0]}, other{kEnvironmentSectors[1]};
 
 // A flash that is busy or faulty may read differently from one access to the next: what was checked is what is used.
 HeapPtr<environment_s> read_copy(const Sector &sector) {

@@ -57,6 +57,12 @@ enum flash_error : int {
 
 extern flash_info_t flash_info[1];
 
+// Where the environment lies: a copy in each.
+struct FlashRange {
+  ulong first, last;
+};
+constexpr FlashRange kEnvironmentSectors[] = {{0x60900000, 0x6093ffff}, {0x60940000, 0x6097ffff}};
+
 // Looks for the bank and registers it as a flash memory. The size, 0 when there is none.
 ulong flash_init();
 

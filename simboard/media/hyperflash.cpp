@@ -125,7 +125,7 @@ void HyperFlash::fail(uint16_t bits) {
 
 void HyperFlash::write(uint64_t address, uint16_t word) {
   uint64_t offset = address / 2;
-  uint64_t low = offset & 0xfff;
+  uint64_t low = offset & 0x7ff;  // the others are not looked at
   bool busy = clock_.now() < state_.busy_until;
   bool first = low == kUnlock1 && word == 0xaa, second = low == kUnlock2 && word == 0x55;
   if (low == kUnlock1 && (word == 0x70 || word == 0x71)) {
@@ -188,7 +188,7 @@ void HyperFlash::command(uint64_t address, uint16_t word) {
     state_.mode = Mode::kBufferCount;
     return;
   }
-  if ((address / 2 & 0xfff) != kUnlock1) return;
+  if ((address / 2 & 0x7ff) != kUnlock1) return;
   switch (word) {
     case 0xa0: state_.mode = Mode::kProgram; break;
     case 0x80: state_.mode = Mode::kErase; break;

@@ -1,0 +1,83 @@
+// Accesses to memory-mapped NOR flash: commands are repeated for each chip on the port.
+#include "cfi.h"
+#include "lib/memory_access.h"
+#include "lib/timing.h"
+
+namespace tarn {
+
+[[gnu::weak]] u8 flash_read8(ulong addr) { return u8(read_memory(addr, 1)); }
+[[gnu::weak]] u16 flash_read16(ulong addr) { return u16(read_memory(addr, 2)); }
+[[gnu::weak]] u32 flash_read32(ulong addr) { return u32(read_memory(addr, 4)); }
+[[gnu::weak]] u64 flash_read64(ulong addr) { return read_memory(addr, 8); }
+[[gnu::weak]] void flash_write8(u8 value, ulong addr) { write_memory(addr, 1, value); }
+[[gnu::weak]] void flash_write16(u16 value, ulong addr) { write_memory(addr, 2, value); }
+[[gnu::weak]] void flash_write32(u32 value, ulong addr) { write_memory(addr, 4, value); }
+[[gnu::weak]] void flash_write64(u64 value, ulong addr) { write_memory(addr, 8, value); }
+
+namespace cfi {
+
+bool is_intel_style(const flash_info_t *info) {
+  return info->vendor == CMDSET_INTEL_EXTENDED || info->vendor == CMDSET_INTEL_STANDARD ||
+         info->vendor == CMDSET_INTEL_PROG_REGIONS;
+}
+bool is_amd_style(const flash_info_t *info) {
+  return info->vendor == CMDSET_AMD_STANDARD || info->vendor == CMDSET_AMD_EXTENDED;
+}
+
+u64 read_port(const flash_info_t *info, ulong addr) {
+  switch (info->portwidth) {
+    case 1: return flash_read8(addr);
+    case 2: return flash_read16(addr);
+    case 4: return flash_read32(addr);
+    default: return flash_read64(addr);
+  }
+}
+
+void write_port(const flash_info_t *info, u64 word, ulong addr) {
+  switch (info->portwidth) {
+    case 1: flash_write8(u8(word), addr); break;
+    case 2: flash_write16(u16(word), addr); break;
+    case 4: flash_write32(u32(word), addr); break;
+    default: flash_write64(word, addr);
+  }
+}
+
+u64 make_command(const flash_info_t *info, u32 command) {
+  u64 word = 0;
+  for (uint byte = 0; byte < info->portwidth; byte++) {
+    uint lane = byte % info->chipwidth;
+    if (lane < sizeof command) word |= u64(u8(command >> (8 * lane))) << (8 * byte);
+  }
+  return word;
+}
+
+ulong command_address(const flash_info_t *info, ulong sector, uint offset) {
+  return info->start[sector] + (ulong(offset) * info->portwidth << info->chip_lsb);
+}
+
+void command(const flash_info_t *info, ulong sector, uint offset, u32 command) {
+  write_port(info, make_command(info, command), command_address(info, sector, offset));
+}
+
+bool all_chips_set(const flash_info_t *info, ulong sector, uint offset, u8 bits) {
+  u64 wanted = make_command(info, bits);
+  return (read_port(info, command_address(info, sector, offset)) & wanted) == wanted;
+}
+bool any_chip_sets(const flash_info_t *info, u64 word, u8 bits) { return word & make_command(info, bits); }
+
+u8 read_answer(const flash_info_t *info, uint offset) { return flash_read8(command_address(info, 0, offset)); }
+
+void unlock(const flash_info_t *info, ulong sector) {
+  command(info, sector, uint(info->addr_unlock1), kAmdUnlock1);
+  command(info, sector, uint(info->addr_unlock2), kAmdUnlock2);
+}
+
+// In both languages, since it may not be known yet which one the chip speaks.
+void reset(const flash_info_t *info) {
+  command(info, 0, 0, kAmdReset);
+  udelay(1);
+  command(info, 0, 0, kIntelReset);
+}
+
+}  // namespace cfi
+}  // namespace tarn
