@@ -33,10 +33,15 @@ enum Interface : u16 { kBy8 = 0, kBy16 = 1, kBy8Or16 = 2, kBy16Or32 = 5 };
 
 // --- Finding the chip ---
 
+// A chip that does not see the lowest address line answers at two places. Of two chips side by side only one would.
 bool answers_query(const flash_info_t *info) {
   constexpr char kMark[] = {'Q', 'R', 'Y'};
-  for (uint i = 0; i < sizeof kMark; i++)
-    if (read_port(info, command_address(info, 0, kRecordPlace + i)) != make_command(info, u8(kMark[i]))) return false;
+  for (uint i = 0; i < sizeof kMark; i++) {
+    ulong address = command_address(info, 0, kRecordPlace + i);
+    u64 wanted = make_command(info, u8(kMark[i]));
+    if (read_port(info, address) != wanted) return false;
+    if (info->chip_lsb && read_port(info, address + info->portwidth) != wanted) return false;
+  }
   return true;
 }
 
@@ -59,9 +64,13 @@ bool __flash_detect_cfi(flash_info_t *info, cfi_qry *query) {
   for (u16 offset : flash_offset_cfi) {
     info->cfi_offset = offset;
     command(info, 0, offset, kQuery);
-    if (!answers_query(info)) continue;
-    read_record(info, query);
-    return true;
+    if (answers_query(info)) {
+      read_record(info, query);
+      return true;
+    }
+    // Some chip may have heard it, which the next way to ask might not reach.
+    command(info, 0, offset, kAmdReset);
+    command(info, 0, offset, kIntelReset);
   }
   return false;
 }

@@ -1,0 +1,93 @@
+// A HyperFlash on the running board: the commands for memory-mapped flash, and the settings that it keeps.
+#include <cstring>
+
+#include "../session.h"
+
+namespace tarn {
+namespace {
+
+using simboard::HyperFlash;
+
+constexpr uint64_t kMemory = 0x90000000;
+
+struct HyperFlashTest : testing::Test {
+  std::string text(uint64_t offset, size_t size) {
+    std::string bytes(size, 0);
+    chip().image().read(offset, std::as_writable_bytes(std::span(bytes)));
+    return bytes;
+  }
+  HyperFlash &chip() { return *session.board().octal1.hyperflash(); }
+
+  Session session = Session::booted({.hyperflash = true});
+};
+
+TEST_F(HyperFlashTest, WritesAndErasesWholeSectorsOnly) {
+  session.write_memory(kMemory, "what is written and nothing else");
+  const std::string ones(4, '\xff');
+  // In a sector of 4 KiB, of 128 KiB, and over the boundary of two large ones.
+  for (uint64_t offset : {0x5123, 0x3ff00, 0x7fff1}) {
+    char command[80];
+    snprintf(command, sizeof command, "cp.b 90000000 %llx 20", 0x60000000ull + offset);
+    session.run_ok(command);
+    EXPECT_EQ(text(offset - 4, 40), ones + "what is written and nothing else" + ones);
+  }
+  EXPECT_EQ(session.run_command("cp.b 90000001 60005123 1"), "Copy to Flash... Flash not Erased\n");
+
+  EXPECT_EQ(session.run_command("erase 60005001 60005fff"), "Error: start address not on sector boundary\n");
+  EXPECT_EQ(session.run_command("erase 60005000 60005ffe"), "Error: end address not on sector boundary\n");
+  EXPECT_EQ(session.run_command("erase 1:3-2"), "Bad sector specification\n");
+  EXPECT_EQ(session.run_command("erase bank 2"), "Only FLASH Banks # 1 ... # 1 supported\n");
+  EXPECT_EQ(session.run_ok("erase 60005000 +1"), "\n. done\nErased 1 sectors\n");
+  EXPECT_EQ(text(0x5123, 4), ones);
+  EXPECT_EQ(text(0x3ff00, 4), "what");
+
+  EXPECT_EQ(session.run_ok("protect on 60040000 +1"), "Protected 1 sectors\n");
+  EXPECT_EQ(session.run_ok("erase 1:32-34"),
+            "Erase Flash Sectors 32-34 in Bank # 1 - Warning: 1 protected sectors will not be erased!\n.. done\n");
+  EXPECT_EQ(text(0x7fff1, 32), "what is written" + std::string(17, '\xff'));
+  EXPECT_EQ(session.run_command("cp.b 90000000 60040000 1"),
+            "Copy to Flash... Can't write to protected Flash sectors\n");
+}
+
+TEST_F(HyperFlashTest, AWornSectorIsReported) {
+  chip().wear_out(0x80000);
+  EXPECT_EQ(session.run_command("erase 1:34"), "Erase Flash Sectors 34-34 in Bank # 1 \nBlock Erase Error.\n done\n");
+  EXPECT_EQ(session.run_command("cp.b 90000000 60080000 4"),
+            "Copy to Flash... Program Error.\nGeneral Flash Programming Error\n");
+  session.run_ok("cp.b 90000000 600c0000 4");
+  EXPECT_NE(session.run_command("mtd erase nor0 80000 40000; echo result $?").find("result 1\n"), std::string::npos);
+}
+
+TEST_F(HyperFlashTest, ReadingMovesWholeWords) {
+  Bytes content(16 << 20);
+  for (size_t i = 0; i < content.size(); i += 4096) memset(&content[i], int(i >> 12), 4096);
+  chip().image().write(0, content);
+  session.run_command("mtd list");
+  uint64_t before = session.board().clock.state.instructions;
+  session.run_ok("mtd read nor0 90000000 0 1000000");
+  EXPECT_LT(session.board().clock.state.instructions - before, content.size() / 2);
+  EXPECT_EQ(memcmp(session.memory(kMemory, content.size()).data(), content.data(), content.size()), 0);
+}
+
+// Whatever is interrupted: the old settings or the new ones.
+TEST_F(HyperFlashTest, SettingsSurviveAPowerCut) {
+  session.run_ok("setenv colour green; env save");
+  session.run_ok("setenv colour blue");
+  auto start = session.board().save();
+  session.board().power.state.writes = 0;
+  session.run_ok("env save");
+  uint64_t writes = session.board().power.state.writes;
+  for (uint64_t cut : {uint64_t{1}, uint64_t{9}, uint64_t{20}, writes / 2, writes - 1}) {
+    session.board().restore(*start);
+    session.board().power.cut_after(cut);
+    session.type("env save\n");
+    session.run_for(10 * kSecond);
+    session.cycle_power();
+    session.boot_to_prompt();
+    std::string colour = session.run_command("printenv colour");
+    EXPECT_TRUE(colour == "colour=green\n" || colour == "colour=blue\n") << colour << " after " << cut;
+  }
+}
+
+}  // namespace
+}  // namespace tarn

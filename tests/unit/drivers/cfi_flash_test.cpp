@@ -1,0 +1,220 @@
+// Memory-mapped NOR flash on simulated chips of both command languages, alone and side by side, and on one whose
+// answers make no sense.
+#include <algorithm>
+#include <functional>
+#include <map>
+#include <optional>
+
+#include <gtest/gtest.h>
+
+#include "drivers/mtd/cfi/cfi.h"
+#include "platform.h"
+#include "simboard/media/parallel_nor.h"
+
+namespace tarn {
+
+using simboard::Image;
+using simboard::ParallelNor;
+using simboard::ParallelNorKind;
+
+// What is at the other end of the window.
+static std::function<u32(ulong offset, unsigned width)> read_bus;
+static std::function<void(ulong offset, unsigned width, u32 value)> write_bus;
+constexpr ulong kBase = 0x70000000;
+
+template <class Word>
+static Word read_window(ulong addr) {
+  clock_us += 20;
+  return Word(read_bus(addr - kBase, sizeof(Word)));
+}
+u8 flash_read8(ulong addr) { return read_window<u8>(addr); }
+u16 flash_read16(ulong addr) { return read_window<u16>(addr); }
+u32 flash_read32(ulong addr) { return read_window<u32>(addr); }
+u64 flash_read64(ulong addr) { return flash_read32(addr) | u64(flash_read32(addr + 4)) << 32; }
+void flash_write8(u8 value, ulong addr) { write_bus(addr - kBase, 1, value); }
+void flash_write16(u16 value, ulong addr) { write_bus(addr - kBase, 2, value); }
+void flash_write32(u32 value, ulong addr) { write_bus(addr - kBase, 4, value); }
+void flash_write64(u64 value, ulong addr) {
+  write_bus(addr - kBase, 4, u32(value));
+  write_bus(addr + 4 - kBase, 4, u32(value >> 32));
+}
+[[gnu::weak]] int disable_interrupts() { return 0; }
+[[gnu::weak]] void enable_interrupts() {}
+
+namespace {
+
+struct Bank {
+  const char *name;
+  const ParallelNorKind &kind;
+  unsigned chips;
+  u16 sectors;
+  ulong sector_size;
+};
+const Bank kBanks[] = {
+    {"status register", ParallelNorKind::kStatusRegister16M, 1, 128, 128 << 10},
+    {"two with status registers", ParallelNorKind::kStatusRegister16M, 2, 128, 256 << 10},
+    {"toggle bits", ParallelNorKind::kToggleBits32M, 1, 256, 128 << 10},
+    {"two with toggle bits", ParallelNorKind::kToggleBits32M, 2, 256, 256 << 10},
+};
+
+struct CfiFlash : testing::TestWithParam<Bank> {
+  CfiFlash()
+      : nor(kBase, GetParam().kind, Image(GetParam().kind.size() * GetParam().chips, std::byte(0xff)), clock, power) {
+    nor.rules = &rules;
+    read_bus = [this](ulong offset, unsigned width) {
+      clock.state.skipped = clock_us * 1000;
+      return nor.read(u32(offset), width);
+    };
+    write_bus = [this](ulong offset, unsigned width, u32 value) {
+      clock.state.skipped = clock_us * 1000;
+      nor.write(u32(offset), width, value);
+    };
+    *bank = {.flash_id = FLASH_ID_UNKNOWN};
+    cfi::flash_get_size(kBase, bank);
+    console_output.clear();
+    flash_set_verbose(0);
+  }
+  ~CfiFlash() override { EXPECT_FALSE(rules.report()) << *rules.report(); }
+
+  std::string contents(u64 offset, size_t size) {
+    std::string bytes(size, 0);
+    nor.image().read(offset, std::as_writable_bytes(std::span(bytes)));
+    return bytes;
+  }
+  int write(ulong offset, const std::string &text) {
+    return write_buff(bank, reinterpret_cast<const u8 *>(text.data()), kBase + offset, text.size());
+  }
+
+  simboard::Clock clock;
+  simboard::PowerSupply power;
+  simboard::Rules rules;
+  ParallelNor nor;
+  flash_info_t *bank = &flash_info[0];
+};
+
+TEST_P(CfiFlash, IsIdentified) {
+  EXPECT_TRUE(flash_is_known(bank));
+  EXPECT_EQ(bank->size, nor.image().size());
+  EXPECT_EQ(bank->portwidth, 2 * GetParam().chips);
+  EXPECT_EQ(bank->chipwidth, 2);
+  EXPECT_EQ(bank->sector_count, GetParam().sectors);
+  EXPECT_EQ(flash_sector_size(bank, 0), GetParam().sector_size);
+  EXPECT_EQ(flash_sector_size(bank, bank->sector_count - 1u), GetParam().sector_size);
+  EXPECT_EQ(bank->manufacturer_id, GetParam().kind.manufacturer);
+  EXPECT_EQ(bank->device_id, GetParam().kind.device);
+  EXPECT_GT(bank->buffer_size, 1);
+}
+
+TEST_P(CfiFlash, WritesExactlyWhatItIsTold) {
+  // Across a boundary of the buffer, with ends inside a word.
+  const std::string text =
+      "In the flash is what I wrote, and around it is what was there: all ones. More than a buffer";
+  for (ulong start : {0ul, 0x2001ul, 0x4003ul, 0x10021ul}) {
+    for (size_t length : {size_t{1}, size_t{2}, size_t{7}, text.size()}) {
+      ulong offset = start + 0x200 * length;
+      ASSERT_EQ(write(offset, text.substr(0, length)), 0) << offset << " " << length;
+      std::string expected(length + 16, '\xff');
+      expected.replace(8, length, text, 0, length);
+      EXPECT_EQ(contents(offset - 8, length + 16), expected) << offset << " " << length;
+    }
+  }
+  EXPECT_EQ(write(0x10021 + 0x200, "~"), FLASH_ERR_NOT_ERASED);
+  EXPECT_EQ(console_output, "");
+}
+
+TEST_P(CfiFlash, ErasesOnlyWhatIsOpen) {
+  const ulong size = GetParam().sector_size;
+  for (ulong sector = 0; sector < 5; sector++)
+    for (ulong offset : {sector * size, (sector + 1) * size - 4}) ASSERT_EQ(write(offset, "data"), 0);
+  bank->protect[2] = 1;
+  EXPECT_EQ(flash_erase(bank, 1, 3), 0);
+  EXPECT_EQ(console_output, "- Warning: 1 protected sectors will not be erased!\n");
+  std::string left;
+  for (ulong sector = 0; sector < 5; sector++)
+    for (ulong offset : {sector * size, (sector + 1) * size - 4}) left += contents(offset, 1) == "d" ? 'd' : '-';
+  EXPECT_EQ(left, "dd--dd--dd");
+  EXPECT_EQ(flash_erase(bank, 0, bank->sector_count), 1);
+  console_input = "\x03";
+  EXPECT_EQ(flash_erase(bank, 0, 0), 1);
+  EXPECT_EQ(contents(0, 4), "data");
+}
+
+TEST_P(CfiFlash, FailuresAreNoticed) {
+  // Of two chips, the second one alone.
+  auto &faults = nor.faults(GetParam().chips - 1);
+  faults.program_fails = true;
+  EXPECT_NE(write(0, "data"), 0);
+  EXPECT_NE(write(0x100, std::string(64, 'x')), 0);
+  faults = {.erase_fails = true};
+  EXPECT_EQ(flash_erase(bank, 0, 1), 1);
+}
+
+TEST_P(CfiFlash, NobodyWaitsForEver) {
+  nor.faults(GetParam().chips - 1).stays_busy = true;
+  EXPECT_EQ(flash_erase(bank, 3, 3), 1);
+  EXPECT_NE(console_output.find("Flash erase timeout at address "), std::string::npos) << console_output;
+}
+
+INSTANTIATE_TEST_SUITE_P(Banks, CfiFlash, testing::ValuesIn(kBanks), [](auto &info) {
+  std::string name = info.param.name;
+  std::ranges::replace(name, ' ', '_');
+  return name;
+});
+
+// The chip does not see the lowest line of its addresses, which is not the same as two chips side by side.
+TEST(CfiFlashWiring, MayBeShifted) {
+  simboard::Clock clock;
+  simboard::PowerSupply power;
+  constexpr auto &kKind = ParallelNorKind::kToggleBits32M;
+  ParallelNor nor(kBase, kKind, Image(kKind.size(), std::byte(0xff)), clock, power);
+  auto place = [](ulong offset) { return u32(offset / 4 * 2 + offset % 2); };
+  read_bus = [&](ulong offset, unsigned width) {
+    u32 low = nor.read(place(offset), std::min(width, 2u));
+    return width == 4 ? low | nor.read(place(offset + 2), 2) << 16 : low;
+  };
+  write_bus = [&](ulong offset, unsigned width, u32 value) {
+    nor.write(place(offset), 2, u16(value));
+    if (width == 4) nor.write(place(offset + 2), 2, value >> 16);
+  };
+  flash_info_t *bank = &flash_info[0];
+  *bank = {.flash_id = FLASH_ID_UNKNOWN};
+  cfi::flash_get_size(kBase, bank);
+  EXPECT_TRUE(flash_is_known(bank));
+  EXPECT_EQ(bank->chip_lsb, 1);
+  EXPECT_EQ(bank->portwidth, 2);
+}
+
+TEST(CfiFlashAnswers, MayMakeNoSense) {
+  // Everything that is a number is as large as it can be. The first bytes of the record, from its place on.
+  std::map<ulong, u8> answers = {{0x10, 'Q'}, {0x11, 'R'}, {0x12, 'Y'}, {0x13, 2}, {0x14, 0}, {0x15, 0}, {0x16, 0}};
+  read_bus = [&](ulong offset, unsigned width) -> u32 {
+    auto found = answers.find(offset / 2);
+    u32 word = found == answers.end() ? 0xff : found->second;
+    return width == 1 && offset % 2 ? 0 : word;
+  };
+  write_bus = [](ulong, unsigned, u32) {};
+  flash_info_t *bank = &flash_info[0];
+  *bank = {.flash_id = FLASH_ID_UNKNOWN, .addr_size = 64 << 20};
+  console_output.clear();
+  cfi::flash_get_size(kBase, bank);
+  EXPECT_LE(bank->size, 64u << 20);
+  EXPECT_LE(bank->sector_count, kMostFlashSectors);
+  EXPECT_GT(bank->buffer_size, 0);
+  EXPECT_NE(console_output.find("255 erase regions found, only 4 used\n"), std::string::npos);
+
+  // Tiny sectors: what the table has no room for does not count.
+  for (ulong place : {0x2d, 0x2f, 0x30}) answers[place] = 0;
+  answers[0x2c] = 1;
+  answers[0x2e] = 0xff;
+  *bank = {.flash_id = FLASH_ID_UNKNOWN, .addr_size = 64 << 20};
+  cfi::flash_get_size(kBase, bank);
+  EXPECT_EQ(flash_sector_size(bank, bank->sector_count - 1u), flash_sector_size(bank, 0));
+
+  answers[0x13] = 9;
+  *bank = {.flash_id = FLASH_ID_UNKNOWN};
+  EXPECT_EQ(cfi::flash_get_size(kBase, bank), 0u);
+  EXPECT_FALSE(flash_is_known(bank));
+}
+
+}  // namespace
+}  // namespace tarn
