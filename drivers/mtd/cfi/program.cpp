@@ -135,7 +135,9 @@ u64 read_data(const flash_info_t *info, ulong address) {
 }
 
 int flash_write_cfiword(const flash_info_t *info, ulong address, u64 word) {
-  if (!can_become(read_data(info, address), word)) return FLASH_ERR_NOT_ERASED;
+  u64 old = read_data(info, address);
+  if (old == word) return FLASH_ERR_OK;
+  if (!can_become(old, word)) return FLASH_ERR_NOT_ERASED;
   ulong sector = find_sector(info, address);
   bool interrupts = disable_interrupts();
   if (is_intel_style(info)) {
@@ -178,9 +180,13 @@ uint buffer_command_offset(const flash_info_t *info, ulong sector, ulong address
 int flash_write_cfibuffer(const flash_info_t *info, ulong address, const u8 *source, uint length) {
   if (!is_intel_style(info) && !is_amd_style(info)) return FLASH_ERR_INVAL;
   const uint width = info->portwidth, words = length / width;
-  for (uint i = 0; i < words; i++)
-    if (!can_become(read_data(info, address + i * width), source_word(info, source + i * width)))
-      return FLASH_ERR_NOT_ERASED;
+  bool differs = false;
+  for (uint i = 0; i < words; i++) {
+    u64 old = read_data(info, address + i * width), word = source_word(info, source + i * width);
+    if (!can_become(old, word)) return FLASH_ERR_NOT_ERASED;
+    differs |= old != word;
+  }
+  if (!differs) return FLASH_ERR_OK;  // such as the empty rest of a sector
 
   ulong sector = find_sector(info, address);
   uint offset = 0;

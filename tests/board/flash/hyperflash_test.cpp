@@ -70,23 +70,27 @@ TEST_F(HyperFlashTest, ReadingMovesWholeWords) {
 }
 
 // Whatever is interrupted: the old settings or the new ones.
-TEST_F(HyperFlashTest, SettingsSurviveAPowerCut) {
-  session.run_ok("setenv colour green; env save");
-  session.run_ok("setenv colour blue");
-  auto start = session.board().save();
-  session.board().power.state.writes = 0;
-  session.run_ok("env save");
-  uint64_t writes = session.board().power.state.writes;
-  for (uint64_t cut : {uint64_t{1}, uint64_t{9}, uint64_t{20}, writes / 2, writes - 1}) {
-    session.board().restore(*start);
+TEST(HyperFlashSettings, SurviveAPowerCut) {
+  const BoardOptions from_hyperflash = {.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, 0x8100}},
+                                        .hyperflash = true};
+  std::string seen;
+  for (uint64_t cut : {3, 30, 70, 78, 120}) {
+    Session session = Session::booted(from_hyperflash);
+    session.run_ok("setenv colour green; env save");
+    session.run_ok("setenv colour blue");
     session.board().power.cut_after(cut);
     session.type("env save\n");
     session.run_for(10 * kSecond);
+    bool was_cut = session.board().power.is_cut();
     session.cycle_power();
     session.boot_to_prompt();
     std::string colour = session.run_command("printenv colour");
     EXPECT_TRUE(colour == "colour=green\n" || colour == "colour=blue\n") << colour << " after " << cut;
+    seen += colour[7];
+    if (!was_cut) seen += '!';
   }
+  EXPECT_NE(seen.find('g'), std::string::npos) << seen;
+  EXPECT_NE(seen.find('b'), std::string::npos) << seen;
 }
 
 }  // namespace
