@@ -14,6 +14,7 @@
 #include "common/device_tree/fdtdec.h"
 #include "common/events/event.h"
 #include "common/global_data.h"
+#include "common/memory/heap.h"
 #include "common/memory/lmb.h"
 #include "common/startup/init.h"
 #include "drivers/core/ofnode.h"
@@ -131,7 +132,7 @@ Choice android_tree_at(ulong address, u32 size) {
   static std::byte *kept;
   if (address % 4 == 0) return fdt_check_header(reinterpret_cast<void *>(address)) ? kNoTree : tree_at(address);
   if (!android_tree_size(address, size)) return kNoTree;
-  free(kept);
+  tarn::free(kept);
   kept = android_copy_tree(address, size, kRoomToGrow);
   return kept ? tree_at(ulong(kept)) : (fdt_error("no memory for the fdt"), kFailed);
 }
