@@ -10,6 +10,7 @@
 
 #include "simboard/device_tree.h"
 #include "simboard/media/i2c_eeprom.h"
+#include "simboard/media/spi_nor.h"
 #include "simboard/media/user_network.h"
 #include "simboard/soc/register_block.h"
 
@@ -158,6 +159,10 @@ void Board::fit_flash_memories() {
   if (options_.spi_nand) {
     connect(std::make_shared<SpiNand>(spi_nand_shape("W25N01GV")));
     enable_node(options_.tree, "spi@40440000");
+  }
+  if (options_.spi_nor) {
+    spi.connect(0, std::make_shared<SpiNor>(Image(16 << 20, std::byte(0xff))));
+    enable_node(options_.tree, "spi-nor@0");
   }
   if (options_.nand) {
     connect(std::make_shared<RawNand>(raw_nand_shape("MT29F1G08ABAEA")));

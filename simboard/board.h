@@ -62,11 +62,12 @@ struct BoardOptions {
   uint64_t ram = uint64_t(1) << 30;
   int exception_level = 2;
   PsciVersion psci = PsciVersion::kVersion1Reset2;
-  std::vector<std::pair<uint64_t, uint32_t>> presets;       // registers, set after each power-on
-  std::vector<std::pair<uint64_t, Bytes>> loads;            // memory, filled at each start
-  bool hardware_dirty_state = false;                        // a newer core, which maintains the translation tables
-  bool hyperflash = false, spi_nand = false, nand = false;  // fitted; their chips are blank until others are connected
-  bool rubbish_behind_image = false;                        // DRAM is not zero after power-on
+  std::vector<std::pair<uint64_t, uint32_t>> presets;  // registers, set after each power-on
+  std::vector<std::pair<uint64_t, Bytes>> loads;       // memory, filled at each start
+  bool hardware_dirty_state = false;                   // a newer core, which maintains the translation tables
+  // Fitted; their chips are blank until others are connected.
+  bool hyperflash = false, spi_nand = false, spi_nor = false, nand = false;
+  bool rubbish_behind_image = false;  // DRAM is not zero after power-on
 };
 
 struct Milestone {

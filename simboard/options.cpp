@@ -143,6 +143,7 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
       options.emmc = value();
     } else if (is("--nor")) {
       options.nor = value();
+      options.board.spi_nor = true;
     } else if (is("--hyperflash")) {
       options.hyperflash = value();
       options.board.hyperflash = true;

@@ -49,6 +49,7 @@ std::string key_of(const BoardOptions &options) {
                         options.hardware_dirty_state,
                         options.hyperflash,
                         options.spi_nand,
+                        options.spi_nor,
                         options.nand,
                         options.presets.size()};
   add(numbers, sizeof numbers);

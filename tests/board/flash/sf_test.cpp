@@ -40,7 +40,7 @@ struct SerialFlash : testing::Test {
       ADD_FAILURE() << "the first difference is at " << std::ranges::mismatch(now, content).in1 - now.begin();
   }
 
-  Session session = Session::booted();
+  Session session = Session::booted({.spi_nor = true});
   std::shared_ptr<SpiNor> chip = std::make_shared<SpiNor>(Image(kSize, std::byte(0xff)));
   Bytes content = random_bytes(kSize), data = random_bytes(3 * kSector);
 };
