@@ -67,23 +67,24 @@ int FakeFlash::read(u64 from, size_t len, size_t *retlen, u8 *buf) {
   for (u64 page : unreadable_pages) {
     if (page + mtd.writesize > from && page < from + len) return -EBADMSG;
   }
-  return bitflips;
+  return weak_blocks.contains(from / mtd.erasesize) ? mtd.ecc_strength : bitflips;
 }
 
 int FakeFlash::write(u64 to, size_t len, size_t *retlen, const u8 *buf) {
-  if (to > data.size() || len > data.size() - to || to % mtd.writesize || len % mtd.writesize) {
+  const u32 unit = mtd.writesize >> mtd.subpage_sft;
+  if (to > data.size() || len > data.size() - to || to % unit || len % unit) {
     violations += "write of " + std::to_string(len) + " bytes at " + std::to_string(to) + "\n";
     return -EINVAL;
   }
-  for (*retlen = 0; *retlen < len; *retlen += mtd.writesize) {
+  for (*retlen = 0; *retlen < len; *retlen += unit) {
     u64 page = to + *retlen;
     if (!powered() || worn_blocks.contains(page / mtd.erasesize)) {
       if (!tears()) return -EIO;
-      for (u32 i = 0; i < mtd.writesize / 2; i++) data[page + i] &= buf[*retlen + i];
+      for (u32 i = 0; i < unit / 2; i++) data[page + i] &= buf[*retlen + i];
       if (mtd.type == MTD_NANDFLASH) unreadable_pages.insert(page);
       return -EIO;
     }
-    for (u32 i = 0; i < mtd.writesize; i++) {
+    for (u32 i = 0; i < unit; i++) {
       // A page of NAND is programmed once; only where nothing is asked to change may it have a value.
       if (mtd.type == MTD_NANDFLASH && data[page + i] != 0xff && buf[*retlen + i] != 0xff) {
         violations += "page at " + std::to_string(page) + " written twice\n";

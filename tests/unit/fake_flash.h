@@ -25,6 +25,7 @@ class FakeFlash {
   mtd_info mtd{};
   std::vector<u8> data;
   std::set<u32> bad_blocks, worn_blocks;  // worn ones fail to be written and erased
+  std::set<u32> weak_blocks;              // need correction at the limit of what can be corrected
   int bitflips = 0;                       // corrected in each read
   long operations_left = -1;              // writes and erases until the power fails; -1: it stays
   // The write or erase that the power cut hits is done by half, and what NAND has of it can't be read any more.

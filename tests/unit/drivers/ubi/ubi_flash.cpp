@@ -59,6 +59,11 @@ std::vector<u8> UbiTest::noise(size_t size, u32 seed) {
   return bytes;
 }
 
+int UbiTest::peb_of(const char *volume, int lnum) {
+  const ubi_volume *vol = ubi_find_volume(volume);
+  return vol ? vol->eba_tbl[lnum] : -1;
+}
+
 void UbiTest::load_image(std::string configuration, const std::map<std::string, std::vector<u8>> &files,
                          const std::string &options) {
   char name[] = "/tmp/ubiXXXXXX";
@@ -71,9 +76,9 @@ void UbiTest::load_image(std::string configuration, const std::map<std::string, 
   }
   std::ofstream{folder + "/configuration"} << configuration;
   std::string image_path = folder + "/image";
-  auto image = through_tool("ubinize -o " + image_path + " -p " + std::to_string(flash.mtd.erasesize) + " -m " +
-                            std::to_string(flash.mtd.writesize) + " " + options + " " + folder +
-                            "/configuration > /dev/null && cat " + image_path);
+  auto image = through_tool("PATH=$PATH:/usr/sbin; ubinize -o " + image_path + " -p " +
+                            std::to_string(flash.mtd.erasesize) + " -m " + std::to_string(flash.mtd.writesize) + " " +
+                            options + " " + folder + "/configuration > /dev/null && cat " + image_path);
   std::filesystem::remove_all(folder);
   ASSERT_LE(image.size(), flash.data.size());
   std::ranges::copy(image, flash.data.begin());

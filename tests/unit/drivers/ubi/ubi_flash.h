@@ -30,6 +30,24 @@ class UbiTest : public DriverModelTest {
   void load_image(std::string configuration, const std::map<std::string, std::vector<u8>> &files,
                   const std::string &options = "");
 
+  static int peb_of(const char *volume, int lnum = 0);
+  u8 *at(int pnum, int offset) { return &flash.data[size_t(pnum) * flash.mtd.erasesize + size_t(offset)]; }
+  // Changes something on flash that has a checksum, and mends that.
+  template <class Record, class Change>
+  void forge(u8 *place, Change change, be32 Record::*crc) {
+    auto *record = reinterpret_cast<Record *>(place);
+    change(*record);
+    record->*crc = crc32_le(~0u, record, size_t(reinterpret_cast<u8 *>(&(record->*crc)) - place));
+  }
+  template <class Change>
+  void forge_ec_hdr(int pnum, Change change) {
+    forge<ubi_ec_hdr>(at(pnum, 0), change, &ubi_ec_hdr::hdr_crc);
+  }
+  template <class Change>
+  void forge_vid_hdr(int pnum, Change change) {
+    forge<ubi_vid_hdr>(at(pnum, int(flash.mtd.writesize)), change, &ubi_vid_hdr::hdr_crc);
+  }
+
   FakeFlash flash;
   int status = 0;
 };
