@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "drivers/mtd/nand/raw/nand_bbt.h"
+#include "drivers/mtd/nand/raw/nand_defaults.h"
 #include "lib/error_codes.h"
 #include "raw_nand_flash.h"
 
@@ -204,6 +204,59 @@ TEST_F(TwoDies, PagesAreReadAgainAtOtherLevels) {
   EXPECT_EQ(data, pattern(2048));
   EXPECT_EQ(mtd->ecc_stats.failed, 0u);
   EXPECT_EQ(levels, (std::vector{1, 2, 0}));
+}
+
+struct WideNand : Nand {
+  WideNand() : Nand{"MT29F2G16ABAEA"} {}
+};
+
+TEST_F(WideNand, MovesWords) {
+  ASSERT_EQ(flash.scan(), 0);
+  Bytes data = pattern(2 * 2048);
+  EXPECT_EQ(write(0, data), 0);
+  EXPECT_EQ(at(0, data.size()), data);
+  EXPECT_EQ(at(777, 1500), Bytes(data.begin() + 777, data.begin() + 777 + 1500));
+  Bytes cells = flash.raw(0, 1);
+  EXPECT_TRUE(std::equal(data.begin() + 2048, data.end(), cells.begin()));
+  EXPECT_EQ(mtd_block_markbad(mtd, loff_t(flash.offset(3))), 0);
+  EXPECT_EQ(flash.raw(3, 0)[2048] | flash.raw(3, 0)[2049], 0);
+  EXPECT_EQ(mtd_block_isbad(mtd, loff_t(flash.offset(3))), 1);
+  EXPECT_EQ(mtd_block_isbad(mtd, loff_t(flash.offset(4))), 0);
+}
+
+// The bus cycles of the old chips with pages of 512 bytes.
+TEST(SmallPages, AreReachedByPointers) {
+  static std::string cycles;
+  nand_chip chip{};
+  chip.mtd.priv = &chip;
+  chip.mtd.writesize = 512;
+  chip.cmd_ctrl = [](mtd_info *, int value, uint lines) {
+    char text[16];
+    snprintf(text, sizeof text, "%s%02x ", lines & NAND_CLE ? "C" : "A", uint(value));
+    if (value != NAND_CMD_NONE) cycles += text;
+  };
+  chip.dev_ready = [](mtd_info *) { return 1; };
+  struct {
+    uint command;
+    int column, page;
+    u32 options;
+    const char *cycles;
+  } constexpr kCases[] = {
+      {NAND_CMD_READ0, 0, 0x1234, 0, "C00 A00 A34 A12 "},
+      {NAND_CMD_READOOB, 5, 0x1234, NAND_OPT_ROW_ADDR_3, "C50 A05 A34 A12 A00 "},
+      {NAND_CMD_SEQIN, 0, 7, 0, "C00 C80 A00 A07 A00 "},
+      {NAND_CMD_SEQIN, 300, 7, 0, "C01 C80 A2c A07 A00 "},
+      {NAND_CMD_SEQIN, 517, 7, 0, "C50 C80 A05 A07 A00 "},
+      {NAND_CMD_SEQIN, 100, 7, NAND_OPT_BUS16, "C00 C80 A32 A07 A00 "},
+      {NAND_CMD_READID, 0x20, -1, NAND_OPT_BUS16, "C90 A20 "},
+      {NAND_CMD_ERASE1, -1, 0x40, 0, "C60 A40 A00 "},
+  };
+  for (auto &expected : kCases) {
+    cycles.clear();
+    chip.options = expected.options;
+    nand_command(&chip.mtd, expected.command, expected.column, expected.page);
+    EXPECT_EQ(cycles, expected.cycles);
+  }
 }
 
 // Engines in the controller, played by the software's code: the data passes them on its way.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 #include <gtest/gtest.h>
 
@@ -183,6 +184,38 @@ TEST_P(TwoDieBbt, HasATableOnEach) {
   start();
   EXPECT_EQ(isbad(1500), 1);
   EXPECT_EQ(isbad(5), 0);
+}
+
+// Drivers may keep the table elsewhere, and with more bits.
+TEST_P(NandBbt, StaysBesideOtherContentAtAFixedPage) {
+  constexpr u32 kBits[] = {1, 2, 4, 8};
+  for (u32 bits : kBits) {
+    start();
+    flash.chip.bbt_options = NAND_BBT_OPT_ON_FLASH;
+    size_t length;
+    std::vector<u8> data(2048, 0x5a), read_back(2048);
+    ASSERT_EQ(mtd_write(flash.mtd(), loff_t(flash.offset(2, 1)), 2048, &length, data.data()), 0);
+    nand_bbt_descr table = {.options = bits | NAND_BBT_OPT_ABS_PAGE | NAND_BBT_OPT_VERSION | NAND_BBT_OPT_CREATE |
+                                       NAND_BBT_OPT_WRITE | NAND_BBT_OPT_SAVE_CONTENT,
+                            .pages = {2 * 64 + 2},
+                            .offs = 8,
+                            .veroffs = 12,
+                            .len = 4,
+                            .pattern = reinterpret_cast<const u8 *>("Test")};
+    flash.chip.bbt_td = &table;
+    isbad(0);
+    markbad(70);
+    EXPECT_EQ(mtd_read(flash.mtd(), loff_t(flash.offset(2, 1)), 2048, &length, read_back.data()), 0);
+    EXPECT_EQ(read_back, data);
+    flash.chip.options &= ~NAND_OPT_BBT_SCANNED;
+    free(std::exchange(flash.chip.bbt, nullptr));
+    EXPECT_EQ(isbad(70), 1) << bits;
+    EXPECT_EQ(isbad(71), 0);
+    EXPECT_EQ(isbad(2), 2);
+    flash.chip.mtd.ecc_stats = {};
+    erase_info erase = {.mtd = flash.mtd(), .addr = flash.offset(2), .len = flash.mtd()->erasesize, .scrub = 1};
+    EXPECT_EQ(mtd_erase(flash.mtd(), &erase), 0);
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(, TwoDieBbt, testing::Values(0u, u32(NAND_BBT_OPT_NO_OOB)));
