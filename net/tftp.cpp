@@ -206,6 +206,7 @@ void complete() {
     print_size(u64(net_boot_file_size) * 1000 / time, "/s");
   }
   puts("\ndone\n");
+  if (!net_boot_file_size) env_set_hex("filesize", 0);  // or scripts would take it for the file before
   efi_set_bootdev("Net", "", transfer.filename, reinterpret_cast<void *>(transfer.load_addr), net_boot_file_size);
   net_state = NETLOOP_SUCCESS;
 }

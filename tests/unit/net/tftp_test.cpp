@@ -68,6 +68,13 @@ TEST_F(TftpTest, NegotiatesBlocksAndWindowAndAcknowledgesOnceForEach) {
   EXPECT_NE(output.find("\ndone\nBytes transferred = 16155 (3f1b hex)\n"), std::string::npos) << output;
 }
 
+TEST_F(TftpTest, AnEmptyFileHasSizeZero) {
+  set("filesize", "1234");
+  serve(0);
+  EXPECT_EQ(net_loop(TFTPGET), 0);
+  EXPECT_EQ(variable("filesize"), "0");
+}
+
 TEST_F(TftpTest, BlockNumbersWrapInLargeFiles) {
   serve(66000 * 8 + 5);
   server.block_size = 8;
