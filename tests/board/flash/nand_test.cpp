@@ -18,7 +18,7 @@ class NandCommand : public testing::Test {
     chip().image().read(chip().page_offset(block, number), bytes);
     return bytes;
   }
-  bool is_empty(uint32_t block) { return page(block) == Bytes(2112, std::byte(0xff)); }
+  bool is_empty(uint32_t block, uint32_t number = 0) { return page(block, number) == Bytes(2112, std::byte(0xff)); }
   // Blocks whose first page isn't empty.
   std::string used_blocks(uint32_t first, uint32_t end) {
     std::string text;
@@ -108,6 +108,26 @@ TEST_F(NandCommand, ShowsAndCopiesCellsAsTheyAre) {
   session.run_ok("nand read 92000000 20000 1000");
   session.run_ok("cmp.b 90000000 92000000 1000");
   EXPECT_TRUE(contains(session.run_command("nand read.raw 91000000 kernel 101"), "Size exceeds partition"));
+}
+
+TEST_F(NandCommand, UbiRetiresWornBlocks) {
+  session.run_ok("ubi part rest");
+  session.run_ok("ubi create data 200000");
+  session.run_ok("random 90000000 200000 1");
+  session.run_ok("ubi write 90000000 data 200000");
+  uint32_t worn = 0;
+  for (uint32_t block = 12; block < 1020 && worn < 3; block++)
+    if (!is_empty(block, 2)) chip().wear_out(block), worn++;
+  EXPECT_EQ(worn, 3u);
+  for (int i = 0; i < 2; i++) session.run_ok("ubi write 90000000 data 200000");
+  session.run_ok("ubi read 92000000 data 200000");
+  session.run_ok("cmp.b 90000000 92000000 200000");
+  session.run_ok("ubi detach");
+  std::string bad = session.run_ok("nand bad");
+  EXPECT_EQ(std::ranges::count(bad, '\n'), 2 + 4 + 3) << bad;
+  session.cycle_power();
+  session.boot_to_prompt();
+  EXPECT_EQ(session.run_ok("nand bad"), bad) << "the table on the flash knows them";
 }
 
 TEST_F(NandCommand, BootsImages) {
