@@ -63,8 +63,12 @@ int init_constants_early(ubifs_info *c) {
     ubifs_err(c, "bad write buffer size %d for %d min. I/O unit", c->max_write_size, c->min_io_size);
     return -EINVAL;
   }
+  if (c->min_io_size == 1) {
+    // Who wrote there may have a larger buffer than our driver, and leave more behind when the power fails.
+    constexpr int kLargestWrite = 4096;
+    c->max_write_size = std::max(c->max_write_size, kLargestWrite);
+  }
   c->min_io_size = std::max(c->min_io_size, 8);  // as nodes are aligned
-  c->max_write_size = std::max(c->max_write_size, 8);
 
   c->mst_node_alsz = align_up(int(sizeof(ubifs_mst_node)), c->min_io_size);
   c->dead_wm = align_up(int(sizeof(ubifs_dent_node)), c->min_io_size);

@@ -72,7 +72,8 @@ const MasterLeb *choose_master(const ubifs_info *c, const MasterLeb &first, cons
 // Only the end of what was written can be damaged by a power cut, and only up to the end of one write.
 bool is_interrupted_write(const ubifs_info *c, const u8 *sbuf, int lnum, int offs, int code) {
   auto erased_behind = [&](s64 from) {
-    int first = int(std::min<s64>(align_up(from, c->max_write_size), c->leb_size));
+    s64 end_of_write = align_up(from + c->di.leb_start, c->max_write_size) - c->di.leb_start;
+    int first = int(std::min<s64>(end_of_write, c->leb_size));
     return ubifs_end_of_erased(sbuf, first, c->leb_size) == c->leb_size;
   };
   if (code != SCANNED_A_CORRUPT_NODE) return erased_behind(offs + 1);

@@ -1,0 +1,148 @@
+// Volumes whose structures were changed by chance or with intent: mostly with the right checksum, which anybody can
+// compute. Nothing may crash, run on for ever or write.
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+#include <random>
+
+#include <gtest/gtest.h>
+
+#include "fs/ubifs/lprops.h"
+#include "fs/ubifs/mount.h"
+#include "fs/ubifs/node_io.h"
+#include "fs/ubifs/ubifs.h"
+#include "lib/checksum.h"
+#include "platform.h"
+#include "ubifs_volume.h"
+
+namespace tarn {
+namespace {
+
+constexpr u64 kMostRead = 60 * MiB;  // for all that is done with a memory of 8 MiB
+
+// A structure with its checksum.
+struct Target {
+  size_t at, size;
+  bool is_lpt;  // of the tree of eraseblock properties
+};
+
+class Victim {
+ public:
+  explicit Victim(UbifsVolume *volume) : volume_{volume}, sound_{volume->flash.data} {
+    find_nodes();
+    find_lpt_nodes();
+  }
+
+  void damage(std::mt19937 &random) {
+    volume_->flash.data = sound_;
+    for (int nodes = 1 + int(random() % 2); nodes--;) {
+      const auto &kind = kinds_[random() % kinds_.size()];
+      const Target &target = kind[random() % kind.size()];
+      u8 *node = &volume_->flash.data[target.at];
+      size_t header = target.is_lpt ? 2 : 8;
+      for (int changes = 1 + int(random() % 3); changes--;) {
+        // What counts is mostly at the start, and small or extreme numbers do the most harm.
+        size_t range = std::min(target.size - header, size_t(random() % 2 ? 64 : 400));
+        const u8 values[] = {0, 1, 0x7f, 0x80, 0xff, u8(random())};
+        node[header + random() % range] = values[random() % 6];
+      }
+      if (random() % 10) correct_checksum(node, target);
+    }
+  }
+
+  void restore() { volume_->flash.data = sound_; }
+
+ private:
+  static void correct_checksum(u8 *node, const Target &target) {
+    if (target.is_lpt) {
+      le16 crc = crc16(0xffff, node + 2, target.size - 2);
+      memcpy(node, &crc, sizeof crc);
+    } else {
+      le32 crc = ubifs_node_crc(node, target.size);
+      memcpy(node + 4, &crc, sizeof crc);
+    }
+  }
+
+  // Of each type as many as of any other are hit.
+  void find_nodes() {
+    std::map<int, std::vector<Target>> types;
+    for (size_t at = 0; at + sizeof(ubifs_ch) <= sound_.size(); at += 8) {
+      auto *ch = reinterpret_cast<const ubifs_ch *>(&sound_[at]);
+      if (ch->magic != UBIFS_NODE_MAGIC || at + ch->len > sound_.size()) continue;
+      types[ch->node_type].push_back({at, ch->len, false});
+    }
+    for (auto &[type, nodes] : types) kinds_.push_back(nodes);
+  }
+
+  void find_lpt_nodes() {
+    ASSERT_TRUE(volume_->mount()) << console_output;
+    const ubifs_info *c = ubifs_mounted();
+    add_lpt_node(c->ltab_lnum, c->ltab_offs, c->ltab_sz);
+    add_lpt_node(c->lpt_lnum, c->lpt_offs, c->nnode_sz);
+    for (const ubifs_nbranch &branch : c->nroot->nbranch) {
+      if (branch.lnum) add_lpt_node(branch.lnum, branch.offs, c->nroot->level > 1 ? c->nnode_sz : c->pnode_sz);
+    }
+  }
+  void add_lpt_node(int lnum, int offs, int size) {
+    std::vector<u8> bytes(size_t(size), 0);
+    ASSERT_EQ(ubifs_leb_read(ubifs_mounted(), lnum, bytes.data(), offs, size, true), 0);
+    auto found = std::search(sound_.begin(), sound_.end(), bytes.begin(), bytes.end());
+    kinds_.push_back({{size_t(found - sound_.begin()), size_t(size), true}});
+  }
+
+  UbifsVolume *volume_;
+  std::vector<u8> sound_;
+  std::vector<std::vector<Target>> kinds_;
+};
+
+void use(UbifsVolume *volume, const std::vector<std::string> &files) {
+  volume->flash.bytes_read = 0;
+  if (volume->mount()) {
+    for (const char *path : {"/", "/kept", "/work", "/work/1"}) volume->list(path);
+    std::vector<u8> buffer(200'000);
+    loff_t done, size;
+    for (const std::string &path : files) {
+      if (ubifs_size(path.c_str(), &size) || size > loff_t(buffer.size())) continue;
+      ubifs_read(path.c_str(), buffer.data(), 0, 0, &done);
+    }
+  }
+  EXPECT_LT(volume->flash.bytes_read, kMostRead);
+}
+
+void damage_again_and_again(UbifsVolume *volume, const std::vector<std::string> &files, int times) {
+  Victim victim{volume};
+  std::mt19937 random{1};
+  int refused = 0;
+  for (int i = 0; i < times && !testing::Test::HasFailure(); i++) {
+    SCOPED_TRACE(i);
+    victim.damage(random);
+    use(volume, files);
+    refused += !ubifs_is_mounted();
+  }
+  EXPECT_GT(refused, times / 10);
+  victim.restore();
+  EXPECT_TRUE(volume->mount()) << console_output;
+}
+
+const char *kTimes = getenv("DAMAGES");
+
+TEST(UbifsDamage, VolumesOfTheTools) {
+  Files files{{"kept/1", sample(60'000, 1)}, {"kept/2", std::string(150'000, 'x')}, {"@link", "kept/2"}};
+  for (int i = 0; i < 60; i++) files["work/same" + std::to_string(i)] = "x";
+  for (const char *options : {"-x zlib -f 8", "-x lzo -k test -f 4"}) {
+    UbifsVolume volume{files, {.flash = {.blocks = 64}, .mkfs_options = options}};
+    damage_again_and_again(&volume, {"kept/1", "kept/2", "link", "work/same7"}, kTimes ? atoi(kTimes) : 100);
+  }
+}
+
+TEST(UbifsDamage, JournalsOfLinux) {
+  const std::string folder = BUILD_DIRECTORY "/linux/killed_flash/";
+  if (!std::filesystem::exists(folder)) GTEST_SKIP() << "needs tests/linux/make_killed_flash";
+  for (const char *name : {"nand1.img", "nand2.img", "nand3.img", "nand4.img"}) {
+    UbifsVolume volume{folder + name, {.blocks = 64}};
+    damage_again_and_again(&volume, {"kept/1", "kept/5", "work/log1", "work/1/file1"}, kTimes ? atoi(kTimes) : 50);
+  }
+}
+
+}  // namespace
+}  // namespace tarn
