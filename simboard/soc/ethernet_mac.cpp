@@ -187,7 +187,7 @@ void EthernetMac::write_running(uint32_t offset, uint32_t value) {
   if ((offset == kTransmitListHigh || offset == kReceiveListHigh) && value)
     return violation("there is no memory for descriptors that high", offset);
   if (offset == kMacConfiguration && value & ~reg(offset) & kReceiverOn && network_)
-    while (network_->receive(clock_.now())) state.frames_lost++;  // nobody listened
+    while (network_->receive(clock_.now())) continue;  // nobody listened
   state.registers[offset] = value;
   switch (offset) {
     case kTransmitList: state.transmit_next = value; break;
@@ -254,7 +254,6 @@ void EthernetMac::transmit(uint32_t tail) {
     if (!(descriptor.control & kLast)) continue;
     if (frame.size() < kHeader) return violation("a frame without a whole header is to be sent");
     if (passes_frames() && frame.size() <= kLongestFrame) {
-      state.frames_sent++;
       network_->send(padded(std::move(frame)), clock_.now());
     }
     frame.clear();
@@ -288,8 +287,8 @@ void EthernetMac::receive() {
     if (!network_ || (full && takes_frames && reg(kReceiveQueueMode) & kHardwareFlowControl)) return;
     std::optional<Frame> frame = network_->receive(now);
     if (!frame) return;
-    if (!takes_frames || full || frame->size() < kHeader) state.frames_lost++;
-    else if (Frame whole = padded(std::move(*frame)); accepts(whole)) state.fifo.push_back(std::move(whole));
+    if (!takes_frames || full || frame->size() < kHeader) continue;
+    if (Frame whole = padded(std::move(*frame)); accepts(whole)) state.fifo.push_back(std::move(whole));
   }
 }
 
@@ -335,7 +334,6 @@ bool EthernetMac::store(const Frame &received) {
     bus_.write(address, std::as_bytes(std::span(&descriptor, 1)));
   }
   state.receive_next = at;
-  state.frames_received++;
   clock_.end_of_wait();
   return true;
 }

@@ -28,7 +28,6 @@ struct EthernetMacState {
   bool receive_suspended = false;
   std::deque<Frame> fifo;  // received, not yet in memory
   EthernetPhy phy;
-  uint64_t frames_sent = 0, frames_received = 0, frames_lost = 0;
 };
 
 class EthernetMac : public StatefulPeripheral<EthernetMacState> {
@@ -42,7 +41,6 @@ class EthernetMac : public StatefulPeripheral<EthernetMacState> {
   // What the port is plugged into. It stays with saved states, but what was on its way is lost.
   void plug_into(std::shared_ptr<Network> network);
   EthernetPhy &phy() { return state.phy; }
-  const EthernetMacState &counters() const { return state; }
   bool listens() const;    // the receiver is on
   bool is_in_use() const;  // it is, or the firmware works with the transceiver
 
