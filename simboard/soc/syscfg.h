@@ -21,8 +21,10 @@ class Syscfg : public RegisterBlock {
 
   uint32_t read(uint32_t offset, unsigned width) override {
     for (uint32_t block : kDelayBlocks) {
-      constexpr uint32_t kLocked = 1, kBothTapsApplied = 6;
-      if ((offset & ~3u) == block + 4) return word(block) & 1 ? kLocked | kBothTapsApplied : 0;
+      constexpr uint32_t kEnable = 1, kBypass = 1 << 16, kLocked = 1, kBothTapsApplied = 6;
+      if ((offset & ~3u) != block + 4) continue;
+      uint32_t control = word(block);
+      return (control & kEnable ? kLocked : 0) | (control & (kEnable | kBypass) ? kBothTapsApplied : 0);
     }
     return RegisterBlock::read(offset, width);
   }

@@ -39,10 +39,12 @@ TEST(OctalSpiNorTest, ReadsCostLittle) {
 }
 
 // Eight lines and both clock edges, which need delays of their own.
-TEST(OctalSpiNorTest, OctalChips) {
+class OctalChips : public testing::TestWithParam<const char *> {};
+TEST_P(OctalChips, KeepData) {
   auto chip = std::make_shared<SpiNor>(Image(64 << 20, std::byte(0xff)));
   std::string node = kFlashNode;
   for (const char *width : {"tx-bus-width = <4>", "rx-bus-width = <4>"}) node.replace(node.find(width) + 16, 1, "8");
+  node.replace(node.find("100000000"), 9, GetParam());
   Session session({.tree = board_tree_with(node), .spi_nand = true},
                   [&](Board &board) { board.octal2.connect(0, chip); });
   session.boot_to_prompt();
@@ -56,5 +58,7 @@ TEST(OctalSpiNorTest, OctalChips) {
   EXPECT_TRUE(std::ranges::equal(written, session.memory(0x98000000, written.size())));
   EXPECT_TRUE(std::ranges::equal(std::span(written).subspan(3, 7), session.memory(0x99000001, 7)));
 }
+
+INSTANTIATE_TEST_SUITE_P(Clock, OctalChips, testing::Values("40000000", "100000000", "200000000"));
 
 }  // namespace tarn
