@@ -94,9 +94,15 @@ int vexa_ospi_str_calibration(udevice *bus) {
 
   ulong wanted = bus_frequency(omi_dev);
   if (int error = vexa_ospi_set_speed(bus, kOmiSafeFrequency)) return error;
+  const vexa_ospi_flash known = flash;
   flash.str_idcode = 0;
   if (!vexa_ospi_readid(omi_dev)) {
     if (int error = vexa_ospi_set_speed(bus, uint(wanted))) return error;
+    if (known.str_idcode && flash.str_idcode != known.str_idcode) {
+      // It was just switched to octal mode. Its next command, the first of that kind, brings the calibration.
+      flash = known;
+      return 0;
+    }
     if (wanted <= kOmiSafeFrequency || !find_str_delay(omi_dev)) return 0;
   }
   dev_info(omi_dev, "Set flash frequency to a safe value (%d Hz)\n", int(kOmiSafeFrequency));

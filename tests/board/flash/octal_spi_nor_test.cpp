@@ -1,6 +1,7 @@
 // SPI NOR flash behind the octal memory interface: on four lines, read through the address window.
 #include <algorithm>
 
+#include "simboard/media/spi_nand.h"
 #include "simboard/media/spi_nor.h"
 #include "tests/board/session.h"
 
@@ -60,5 +61,26 @@ TEST_P(OctalChips, KeepData) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Clock, OctalChips, testing::Values("40000000", "100000000", "200000000"));
+
+// Each has delays of its own.
+TEST(OctalSpiNorTest, TwoChipsAtOneInterface) {
+  auto nor = std::make_shared<SpiNor>(Image(64 << 20, std::byte(0xff)));
+  auto nand = std::make_shared<simboard::SpiNand>(simboard::spi_nand_shape("W25N01GV"));
+  std::string node = kFlashNode;
+  for (const char *width : {"tx-bus-width = <4>", "rx-bus-width = <4>"}) node[node.find(width) + 16] = '8';
+  node.insert(node.find("flash@0"),
+              "second@1 { compatible = \"spi-nand\"; reg = <1>; spi-max-frequency = <80000000>; "
+              "spi-tx-bus-width = <4>; spi-rx-bus-width = <4>; }; ");
+  Session session({.tree = board_tree_with(node), .spi_nand = true}, [&](Board &board) {
+    board.octal2.connect(0, nor);
+    board.octal2.connect(1, nand);
+  });
+  session.boot_to_prompt();
+  session.run_ok("random 90000000 1000 1; mtd write spi-nand0 90000000 0 1000; mtd write nor1 90000000 0 1000");
+  for (const char *name : {"spi-nand0", "nor1", "spi-nand0"}) {
+    session.run_ok(std::string("mw.b 98000000 0 1000; mtd read ") + name + " 98000000 0 1000");
+    EXPECT_TRUE(std::ranges::equal(session.memory(0x90000000, 0x1000), session.memory(0x98000000, 0x1000))) << name;
+  }
+}
 
 }  // namespace tarn
