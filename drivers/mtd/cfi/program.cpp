@@ -170,14 +170,19 @@ u64 source_word(const flash_info_t *info, const u8 *source) {
 
 // --- The write buffer ---
 
-// HyperFlash chips with small sectors want these commands at the beginning of the 4 KiB that are written.
-uint buffer_command_offset(const flash_info_t *info, ulong sector, ulong address) {
+// Any place in the block will do for these commands, but for two kinds of chips: HyperFlash with small sectors wants
+// the beginning of the 4 KiB that are written, and some Intel style ones the beginning of the buffer.
+uint buffer_command_offset(const flash_info_t *info, ulong sector, ulong address, ulong buffered) {
   constexpr ulong kLargeSector = 256 << 10, kSmallBlock = 4 << 10;
-  if (info->manufacturer_id != kHyperflashMaker || flash_sector_size(info, sector) == kLargeSector) return 0;
-  return uint(((address - info->start[sector]) & ~(kSmallBlock - 1)) / info->portwidth);
+  ulong unit = buffered;
+  if (is_amd_style(info)) {
+    if (info->manufacturer_id != kHyperflashMaker || flash_sector_size(info, sector) == kLargeSector) return 0;
+    unit = kSmallBlock;
+  }
+  return uint((address - info->start[sector]) / unit * unit / info->portwidth >> info->chip_lsb);
 }
 
-int flash_write_cfibuffer(const flash_info_t *info, ulong address, const u8 *source, uint length) {
+int flash_write_cfibuffer(const flash_info_t *info, ulong address, const u8 *source, uint length, ulong buffered) {
   if (!is_intel_style(info) && !is_amd_style(info)) return FLASH_ERR_INVAL;
   const uint width = info->portwidth, words = length / width;
   bool differs = false;
@@ -189,14 +194,14 @@ int flash_write_cfibuffer(const flash_info_t *info, ulong address, const u8 *sou
   if (!differs) return FLASH_ERR_OK;  // such as the empty rest of a sector
 
   ulong sector = find_sector(info, address);
-  uint offset = 0;
+  const uint offset = buffer_command_offset(info, sector, address, buffered);
   if (is_intel_style(info)) {
     command(info, sector, 0, kIntelClearStatus);
     command(info, sector, 0, kReadStatus);
-    command(info, sector, 0, info->vendor == CMDSET_INTEL_PROG_REGIONS ? kIntelWriteBufferOfRegion : kIntelWriteBuffer);
+    command(info, sector, offset,
+            info->vendor == CMDSET_INTEL_PROG_REGIONS ? kIntelWriteBufferOfRegion : kIntelWriteBuffer);
     if (int error = flash_status_check(info, sector, info->buffer_write_tout, "write to buffer")) return error;
   } else {
-    offset = buffer_command_offset(info, sector, address);
     unlock(info, sector);
     command(info, sector, offset, kAmdWriteBuffer);
   }
@@ -255,7 +260,7 @@ int write_buff(flash_info_t *info, const u8 *src, ulong addr, ulong cnt) {
     if (info->buffer_size > 1) {
       // One buffer never crosses a boundary of its size.
       piece = std::min(buffered - addr % buffered, cnt) / width * width;
-      error = flash_write_cfibuffer(info, addr, src, uint(piece));
+      error = flash_write_cfibuffer(info, addr, src, uint(piece), buffered);
     } else {
       error = flash_write_cfiword(info, addr, source_word(info, src));
     }

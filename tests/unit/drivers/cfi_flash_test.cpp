@@ -1,6 +1,8 @@
 // Memory-mapped NOR flash on simulated chips of both command languages, alone and side by side, and on one whose
 // answers make no sense.
 #include <algorithm>
+#include <filesystem>
+#include <fstream>
 #include <functional>
 #include <map>
 #include <optional>
@@ -8,6 +10,7 @@
 #include <gtest/gtest.h>
 
 #include "drivers/mtd/cfi/cfi.h"
+#include "emulated_machine.h"
 #include "platform.h"
 #include "simboard/media/parallel_nor.h"
 
@@ -160,6 +163,61 @@ INSTANTIATE_TEST_SUITE_P(Banks, CfiFlash, testing::ValuesIn(kBanks), [](auto &in
   std::ranges::replace(name, ' ', '_');
   return name;
 });
+
+// Chips that nobody here wrote, in the ways that others have found them to work.
+struct Emulated {
+  const char *name, *machine;
+  ulong window;
+  u8 port;
+};
+void PrintTo(const Emulated &emulated, std::ostream *out) { *out << emulated.name; }
+
+class EmulatedFlash : public testing::TestWithParam<Emulated> {};
+
+TEST_P(EmulatedFlash, HoldsWhatWasWritten) {
+  const Emulated &emulated = GetParam();
+  const std::string image = testing::TempDir() + "emulated-flash";
+  std::ofstream(image).close();
+  std::filesystem::resize_file(image, 8 << 20);
+  EmulatedMachine machine(emulated.machine + image);
+  read_bus = [&](ulong offset, unsigned width) { return machine.read(emulated.window + offset, width); };
+  // A chip of this emulator hears what is meant for its neighbour alone, which nobody else would say.
+  write_bus = [&](ulong offset, unsigned width, u32 value) {
+    if (width >= emulated.port) machine.write(emulated.window + offset, width, value);
+  };
+  flash_info_t *bank = &flash_info[0];
+  *bank = {.flash_id = FLASH_ID_UNKNOWN};
+  ASSERT_GT(cfi::flash_get_size(kBase, bank), 0u);
+  EXPECT_EQ(bank->portwidth, emulated.port);
+  bank->erase_blk_tout *= 1000;  // the machine lives in another time
+  flash_set_verbose(0);
+  console_output.clear();
+
+  const std::string text =
+      "What one program writes another one reads. It is longer than any buffer of the chips. " + std::string(100, '.');
+  ulong second = bank->start[1], end = bank->start[2];
+  auto write = [&](ulong address) {
+    return write_buff(bank, reinterpret_cast<const u8 *>(text.data()), address, text.size());
+  };
+  EXPECT_EQ(flash_erase(bank, 0, 2), 0) << console_output;
+  for (ulong address : {second - text.size(), second + 1, end}) EXPECT_EQ(write(address), 0) << console_output;
+  auto read = [&](ulong address) {
+    std::string bytes;
+    while (bytes.size() < text.size()) bytes += char(flash_read8(address + bytes.size()));
+    return bytes;
+  };
+  EXPECT_EQ(read(second + 1), text);
+  EXPECT_EQ(flash_erase(bank, 1, 1), 0) << console_output;
+  EXPECT_EQ(read(second - text.size()), text);
+  EXPECT_EQ(read(second + 1), std::string(text.size(), '\xff'));
+  EXPECT_EQ(read(end), text);
+}
+
+INSTANTIATE_TEST_SUITE_P(Machines, EmulatedFlash,
+                         testing::Values(Emulated{"TwoWithStatusRegisters", "-S -M virt -name ", 0x04000000, 4},
+                                         Emulated{"ToggleBits",
+                                                  "-M musicpal -drive if=pflash,format=raw,file=", 0xff800000, 2}),
+                         [](auto &info) { return info.param.name; });
 
 // The chip does not see the lowest line of its addresses, which is not the same as two chips side by side.
 TEST(CfiFlashWiring, MayBeShifted) {

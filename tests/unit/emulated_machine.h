@@ -1,0 +1,30 @@
+// A machine of the emulator that the kernel tests use, whose bus is at our disposal: its flash chips were written by
+// others.
+#pragma once
+
+#include <string>
+
+#include "lib/types.h"
+
+namespace tarn {
+
+class EmulatedMachine {
+ public:
+  // `options` choose the machine, as on the emulator's command line.
+  explicit EmulatedMachine(const std::string &options);
+  ~EmulatedMachine();
+  EmulatedMachine(const EmulatedMachine &) = delete;
+
+  // `width` is 1, 2 or 4 bytes.
+  u32 read(ulong address, unsigned width);
+  void write(ulong address, unsigned width, u32 value);
+
+ private:
+  std::string ask(const std::string &command);
+
+  int pid_ = -1;
+  int to_ = -1;
+  FILE *from_ = nullptr;
+};
+
+}  // namespace tarn
