@@ -102,5 +102,27 @@ TEST_F(SerialFlash, AFaultyChipIsReported) {
   EXPECT_TRUE(std::ranges::equal(session.memory(kMemory, 0x100), std::span(content).first(0x100)));
 }
 
+// A controller that only counts to 1023, and speeds that its clock cannot be divided to.
+TEST(SpiController, KnowsItsLimits) {
+  Session session = Session::booted({.spi_nor = true});
+  const Bytes content = random_bytes(kSize);
+  auto chip = std::make_shared<SpiNor>(Image(kSize, std::byte(0xff)));
+  chip->image().write(0, content);
+  session.board().spi.connect(0, chip);
+  session.board().spi.set_short_counter(true);
+  session.run_ok("sf probe");
+  for (uint64_t address : {0x90000000, 0x90000003}) {
+    char command[40];
+    snprintf(command, sizeof command, "sf read %lx 11 3007", address);
+    session.run_ok(command);
+    EXPECT_TRUE(std::ranges::equal(session.memory(address, 0x3007), std::span(content).subspan(0x11, 0x3007)));
+  }
+  EXPECT_NE(session.run_command("sspi 0:0@300000 16 9f00").find("Cannot set speed (err=-22)\n"), std::string::npos);
+  EXPECT_EQ(session.run_ok("sspi 0:0@20000000 24 9f0000"), "FF\nEF\n70\n");
+  EXPECT_EQ(session.run_ok("sspi 0:5 8 9f"), "FF\n") << "nobody there";
+  session.run_ok("sf read 90000000 0 10");
+  session.board().spi.set_short_counter(false);  // other tests use the same board
+}
+
 }  // namespace
 }  // namespace tarn
