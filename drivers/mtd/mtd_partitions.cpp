@@ -229,10 +229,14 @@ int add_mtd_partitions(mtd_info *master, const mtd_partition *parts, int n) {
   return 0;
 }
 
+static ofnode partition_list(ofnode flash) {
+  return ofnode_valid(flash) ? ofnode_find_subnode(flash, "partitions") : ofnode_null();
+}
+
 int add_mtd_partitions_of(mtd_info *master) {
-  ofnode flash = master->dev ? dev_ofnode(master->dev) : master->flash_node;
-  if (!ofnode_valid(flash)) return 0;
-  ofnode list = ofnode_find_subnode(flash, "partitions");
+  ofnode list = partition_list(master->dev ? dev_ofnode(master->dev) : ofnode_null());
+  // The device of a raw NAND chip is its controller; the chip has a node of its own.
+  if (!ofnode_valid(list)) list = partition_list(master->flash_node);
   if (!ofnode_valid(list) || !ofnode_is_enabled(list) || !ofnode_device_is_compatible(list, "fixed-partitions"))
     return 0;
   for (ofnode node : ofnode_subnodes(list)) {
