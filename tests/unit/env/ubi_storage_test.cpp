@@ -15,6 +15,7 @@ struct UbiStorage : UbiTest {
     run("ubi create qtarn_config 2000; ubi create qtarn_config_r 2000 static");
     driver = std::ranges::find(env_driver_entries(), ENVL_UBI, &env_driver::location).base();
   }
+  ~UbiStorage() override { gd->env_valid = ENV_INVALID; }
   std::string loaded_version() {
     ubi_detach();
     hdestroy_r(&env_htab);
