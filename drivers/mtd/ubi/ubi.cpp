@@ -105,6 +105,10 @@ int ubi_volume_read(const char *volume, void *buf, size_t size) {
     printf("damaged volume, update marker is set");
     return EBADF;
   }
+  if (!vol->used_bytes && vol->corrupted) {
+    printf("read from corrupted volume %d\n", vol->vol_id);
+    return EIO;  // parts of it are missing, so that nobody knows its size
+  }
   if (!vol->used_bytes) return 0;
   if (!size) {
     printf("No size specified -> Using max size (%lld)\n", vol->used_bytes);

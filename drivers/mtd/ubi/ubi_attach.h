@@ -41,7 +41,7 @@ struct ubi_attach_info {
   list_head corr, free, erase, alien;
   int corr_peb_count = 0, empty_peb_count = 0, alien_peb_count = 0;
   int bad_peb_count = 0, maybe_bad_peb_count = 0;
-  int free_peb_count = 0;  // erased, with a header
+  int free_peb_count = 0;    // erased, with a header
   bool header_seen = false;  // of ours, even if damaged
   int vols_found = 0;
   int highest_vol_id = -1;  // of the user's volumes

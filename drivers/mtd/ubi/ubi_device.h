@@ -9,9 +9,9 @@
 #include "common/console/log.h"
 #include "drivers/mtd/mtd.h"
 #include "drivers/mtd/ubi/ubi.h"
+#include "drivers/mtd/ubi/ubi_format.h"
 #include "lib/containers/rbtree.h"
 #include "lib/owner.h"
-#include "drivers/mtd/ubi/ubi_format.h"
 
 namespace tarn {
 

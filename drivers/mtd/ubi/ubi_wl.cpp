@@ -55,7 +55,7 @@ int sync_erase(ubi_device *ubi, ubi_wl_entry *e, bool torture) {
   return 0;
 }
 
-bool passes(int err) { return err == -EINTR || err == -ENOMEM || err == -EAGAIN || err == -EBUSY; }
+bool is_temporary(int err) { return err == -EINTR || err == -ENOMEM || err == -EAGAIN || err == -EBUSY; }
 
 // Its place is taken by a PEB of the reserve, or else by one that no volume has.
 int retire(ubi_device *ubi, int pnum) {
@@ -170,7 +170,7 @@ int ubi_erase_worker(ubi_device *ubi, ubi_wl_entry *e) {
     return 0;
   }
   ubi_err(ubi, "failed to erase PEB %d, error %d\n", e->pnum, err);
-  if (passes(err)) {
+  if (is_temporary(err)) {
     e->torture = false;
     e->place = WlPlace::erase_queue;
     list_add_tail(&e->link, &ubi->erase_later);

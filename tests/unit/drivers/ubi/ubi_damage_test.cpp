@@ -129,6 +129,12 @@ TEST_F(UbiDamage, WhatMayBeSomebodysOnlyCopyIsKept) {
   for (int i = 0; i < 20; i++) ASSERT_EQ(write("b", content), 0);
   EXPECT_TRUE(std::equal(content.begin(), content.begin() + 1000, at(peb_a, 4096)));
 
+  // A part of a static volume is lost: that is no empty one.
+  std::fill_n(at(peb_of("b"), 0), 4096, 0xff);
+  ASSERT_TRUE(attach());
+  u8 byte;
+  EXPECT_EQ(ubi_volume_read("b", &byte, 1), EIO);
+
   // Something else than UBI is never erased.
   ubi_detach();
   auto foreign = noise(flash.data.size());

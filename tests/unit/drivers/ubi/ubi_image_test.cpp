@@ -1,4 +1,6 @@
 // Images made by the ordinary host tools.
+#include <algorithm>
+
 #include "ubi_flash.h"
 
 namespace tarn {
@@ -48,7 +50,11 @@ struct UbiImage : UbiTest {
     EXPECT_GT(size, 20);
     EXPECT_EQ(ubi_current_device()->avail_pebs, 0);
     long operations = flash.operations;
+    flash.bytes_read = 0;
     ASSERT_TRUE(attach());
+    // Two headers of each block, and the volume table.
+    EXPECT_LE(flash.bytes_read,
+              flash.data.size() / flash.mtd.erasesize * (64 + std::max(64u, flash.mtd.writesize)) + 2 * 22528);
     EXPECT_EQ(ubi_find_volume("rest")->reserved_pebs, size);
     EXPECT_EQ(flash.operations, operations);
   }

@@ -69,6 +69,13 @@ TEST_F(UbiPowerCut, EveryVolumeIsOldOrNewOrMarked) {
       {"write_dynamic", "new", [&] { return write("new", changed); }},
       {"write_static", "changing", [&] { return write("changing", changed); }},
       {"change_flag", "changing", [&] { return try_run("ubi skipcheck changing on"); }},
+      {"move", "kept",
+       [&] {
+         flash.weak_blocks = {u32(peb_of("kept"))};
+         read("kept");
+         flash.weak_blocks.clear();
+         return 0;
+       }},
       {"remove", "removed", [&] { return try_run("ubi remove removed"); }},
       {"create_again", "removed", [&] { return try_run("ubi create removed 10000 s"); }},
       {"empty", "new", [&] { return write("new", {}); }},
@@ -109,6 +116,35 @@ TEST_F(UbiPowerCut, EveryVolumeIsOldOrNewOrMarked) {
     ASSERT_TRUE(attach());
   }
   LinuxCase{"ubi_written", std::string{"repaired=nothing"} + kLinuxScript, {text(states())}}.add("disk", flash.data);
+}
+
+// NOR flash is written byte by byte, so headers are cut in two as well.
+struct UbiPowerCutOnNor : UbiTest {
+  UbiPowerCutOnNor() : UbiTest{{.type = MTD_NORFLASH, .block = 32 * 1024, .page = 1, .blocks = 16}} {}
+};
+
+TEST_F(UbiPowerCutOnNor, EveryVolumeIsOldOrNewOrMarked) {
+  const Bytes kept = noise(5'000), old = noise(40'000, 2), changed = noise(3'000, 3);
+  ASSERT_TRUE(attach());
+  run("ubi create kept 5000 s; ubi create changing 10000 s");
+  ASSERT_EQ(write("kept", kept) + write("changing", old), 0);
+  const Bytes before = flash.data;
+  flash.operations = 0;
+  ASSERT_EQ(write("changing", changed), 0);
+  const long operations = flash.operations;
+  for (long cut = 0; cut < operations; cut += cut % 22'000 < 300 ? 7 : 997) {
+    flash.data = before;
+    ASSERT_TRUE(attach());
+    flash.operations_left = cut;
+    flash.torn = cut % 2;
+    write("changing", changed);
+    ubi_detach();
+    flash.operations_left = -1;
+    ASSERT_TRUE(attach()) << "after " << cut;
+    EXPECT_TRUE(read("kept") == kept);
+    const Bytes content = read("changing");
+    EXPECT_TRUE(ubi_find_volume("changing")->upd_marker || content == old || content == changed) << "after " << cut;
+  }
 }
 
 TEST_F(UbiPowerCut, FormattingGoesOn) {
