@@ -76,7 +76,8 @@ Choice ubi_compare_lebs(ubi_device *ubi, const ubi_ainf_peb *first, int pnum, co
   int size = int(vid_hdr->data_size);
   int err = ubi_io_read_data(ubi, ubi->peb_buf, pnum, 0, size);
   if (err && err != UBI_IO_BITFLIPS && err != -EBADMSG) return {.error = err};
-  bool whole = crc32_le(UBI_CRC32_INIT, ubi->peb_buf, size_t(size)) == vid_hdr->data_crc;
+  // Where ECC gives up, the bytes may be right this time, but readers would be refused them.
+  bool whole = err != -EBADMSG && crc32_le(UBI_CRC32_INIT, ubi->peb_buf, size_t(size)) == vid_hdr->data_crc;
   if (!whole) return {.second = !second_is_newer, .torn = true};
   return {.second = second_is_newer, .bitflips = bitflips || err};
 }
