@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include "fs/ubifs/node_io.h"
 #include "lib/hash/hash.h"
 #include "platform.h"
 #include "ubifs_volume.h"
@@ -13,7 +14,22 @@
 namespace tarn {
 namespace {
 
-constexpr FakeFlash::Geometry kNor{.type = MTD_NORFLASH, .block = 64 * 1024, .page = 1, .blocks = 128};
+// Without the endings of their files.
+std::vector<std::string> images() {
+  std::vector<std::string> names;
+  for (const char *flash : {"nand", "nor"}) {
+    for (int i = 1; i <= 5; i++) {
+      std::string name = BUILD_DIRECTORY "/linux/killed_flash/" + std::string{flash} + std::to_string(i);
+      if (std::filesystem::exists(name + ".img")) names.push_back(name);
+    }
+  }
+  return names;
+}
+
+FakeFlash::Geometry geometry_of(const std::string &image) {
+  if (image.find("/nand") != image.npos) return {.blocks = 64};
+  return {.type = MTD_NORFLASH, .block = 64 * 1024, .page = 1, .blocks = 128};
+}
 
 using Names = std::set<std::string>;
 
@@ -38,16 +54,13 @@ Names listed_files(const std::string &listing) {
 }
 
 TEST(UbifsKilledLinux, TheLoaderReadsWhatLinuxFindsAtItsNextStart) {
-  const std::string folder = BUILD_DIRECTORY "/linux/killed_flash/";
-  if (!std::filesystem::exists(folder)) GTEST_SKIP() << "needs tests/linux/make_killed_flash";
-  for (const auto &entry : std::filesystem::directory_iterator{folder}) {
-    if (entry.path().extension() != ".img") continue;
-    SCOPED_TRACE(entry.path().filename());
-    bool nor = entry.path().filename().string().starts_with("nor");
-    UbifsVolume volume{entry.path().string(), nor ? kNor : FakeFlash::Geometry{.blocks = 64}};
+  if (images().empty()) GTEST_SKIP() << "needs tests/linux/make_killed_flash";
+  for (const std::string &name : images()) {
+    SCOPED_TRACE(name);
+    UbifsVolume volume{name + ".img", geometry_of(name)};
     ASSERT_TRUE(volume.mount()) << console_output;
 
-    std::ifstream expected{std::filesystem::path{entry.path()}.replace_extension("md5")};
+    std::ifstream expected{name + ".md5"};
     std::map<std::string, Names> directories;
     for (std::string sum, path; expected >> sum >> path;) {
       path.erase(0, 1);
@@ -58,6 +71,34 @@ TEST(UbifsKilledLinux, TheLoaderReadsWhatLinuxFindsAtItsNextStart) {
     EXPECT_GE(directories.size(), 2u);
     for (const auto &[path, names] : directories) EXPECT_EQ(listed_files(volume.list(path)), names) << path;
   }
+}
+
+// The power can fail between the data and the inode that says how long the file is now.
+TEST(UbifsKilledLinux, FilesAreAsLongAsTheirDataInTheJournal) {
+  if (images().empty()) GTEST_SKIP() << "needs tests/linux/make_killed_flash";
+  int restored = 0;
+  for (const std::string &name : images()) {
+    UbifsVolume volume{name + ".img", geometry_of(name)};
+    ASSERT_TRUE(volume.mount()) << console_output;
+    std::map<std::string, std::string> before;
+    std::ifstream listing{name + ".md5"};
+    for (std::string sum, path; listing >> sum >> path;) before[path.substr(1)] = volume.read(path.substr(1));
+    for (size_t at = 0; at < volume.flash.data.size(); at += 8) {
+      auto *ino = reinterpret_cast<ubifs_ino_node *>(&volume.flash.data[at]);
+      bool is_long_file = ino->ch.magic == UBIFS_NODE_MAGIC && ino->ch.node_type == UBIFS_INO_NODE &&
+                          ino->ch.len == sizeof *ino && ino->size > 4096;
+      if (!is_long_file) continue;
+      ino->size = 4096;
+      ino->ch.crc = ubifs_node_crc(ino, sizeof *ino);
+    }
+    ASSERT_TRUE(volume.mount()) << console_output;
+    for (const auto &[path, data] : before) {
+      std::string now = volume.read(path);
+      EXPECT_TRUE(data.starts_with(now)) << path;
+      restored += data.size() > 4096 && now == data;
+    }
+  }
+  EXPECT_GT(restored, 0);
 }
 
 }  // namespace
