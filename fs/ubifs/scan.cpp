@@ -89,10 +89,10 @@ ubifs_scan_end ubifs_scan_nodes(const ubifs_info *c, ubifs_scan_leb *sleb, const
 }
 
 int ubifs_end_of_erased(const u8 *buf, int from, int size) {
-  u32 word;
-  for (; size - from >= int(sizeof word); from += int(sizeof word)) {
-    memcpy(&word, buf + from, sizeof word);
-    if (word != kErasedWord) break;
+  // Most of an eraseblock may be empty: four words at a time.
+  for (u64 words[4]; size - from >= int(sizeof words); from += int(sizeof words)) {
+    memcpy(words, buf + from, sizeof words);
+    if (~(words[0] & words[1] & words[2] & words[3])) break;
   }
   while (from < size && buf[from] == 0xff) ++from;
   return from;

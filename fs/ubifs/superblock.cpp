@@ -69,7 +69,8 @@ int validate_sb(const ubifs_info *c, const ubifs_sb_node &sup) {
     return 1;
   }
   if (jheads != kJournalHeads) return 9;
-  if (fanout < 3 || index_node >= c->leb_size - 8) return 10;  // an index eraseblock must hold more than one node
+  if (fanout < 3 || align_up(index_node, 8) >= c->leb_size)
+    return 10;  // an index eraseblock must hold more than one node
   if (lsave < 0 || (lsave > 256 && lsave > c->max_leb_cnt - before_main)) return 11;
   if ((sup.default_compr & 3) >= kCompressors) return 13;
   if (rp_size < 0 || rp_size > main_bytes) return 14;
