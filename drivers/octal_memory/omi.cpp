@@ -14,7 +14,6 @@ namespace {
 
 constexpr phys_size_t kLargestWindow = 0x10000000;
 constexpr ulong kFifoTimeoutUs = 30'000, kCommandTimeoutUs = 1'000'000, kBusyTimeoutUs = 100'000;
-constexpr u32 kServiceInterval = 1 << 20;  // bytes between two looks after the watchdog
 
 int read_window(udevice *dev) {
   auto *omi = plat<vexa_omi_plat>(dev);
@@ -163,7 +162,7 @@ int vexa_omi_tx_poll(udevice *omi_dev, void *buf, u32 len, bool read) {
     move(buffer, regs.base() + Omi::data, piece);
     buffer += piece;
     len -= piece;
-    if (len % kServiceInterval == 0) schedule();
+    if (len % kOmiServiceInterval == 0) schedule();
   }
   return 0;
 }

@@ -33,6 +33,7 @@ enum omi_mode : u32 { kIndirectWrite = 0, kIndirectRead = 1, kMemoryMapped = 3 }
 // Nobody can do without a set delay block above this.
 constexpr ulong kOmiSafeFrequency = 50'000'000;
 constexpr ulong kOmiAbortTimeoutUs = 100'000;
+constexpr u32 kOmiServiceInterval = 1 << 20;  // bytes between two looks after the watchdog
 
 namespace {
 

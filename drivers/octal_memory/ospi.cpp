@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "common/console/log.h"
+#include "common/events/cyclic.h"
 #include "drivers/core/ofnode.h"
 #include "lib/error_codes.h"
 
@@ -55,9 +56,12 @@ int vexa_ospi_tx(udevice *omi_dev, const spi_mem_op *op, omi_mode mode, Padding 
   if (!op->data.nbytes) return 0;
   bool read = op->data.dir == SPI_MEM_DATA_IN;
   if (mode == kMemoryMapped) {
-    // It only makes aligned accesses, as wide as possible.
-    memcpy(op->data.buf.in, reinterpret_cast<void *>(plat<vexa_omi_plat>(omi_dev)->mm_base + op->addr.val),
-           op->data.nbytes);
+    auto *window = reinterpret_cast<const u8 *>(plat<vexa_omi_plat>(omi_dev)->mm_base + op->addr.val);
+    u8 *target = static_cast<u8 *>(op->data.buf.in);
+    in_chunks(window, op->data.nbytes, kOmiServiceInterval, [&](const u8 *piece, uint size) {
+      memcpy(target, piece, size);  // it only makes aligned accesses, as wide as possible
+      target += size;
+    });
     return 0;
   }
   if (int error = move_padding(omi_dev, padding.before, read)) return error;
@@ -89,6 +93,7 @@ bool vexa_ospi_mem_supports_op(spi_slave *slave, const spi_mem_op *op) {
   if (std::max({op->cmd.buswidth, op->addr.buswidth, op->dummy.buswidth, op->data.buswidth}) > kWidest) return false;
   if (op->cmd.nbytes > kMostBytes || op->addr.nbytes > kMostBytes) return false;
   if (op->dummy.nbytes > kMostDummies * (op->dummy.dtr ? 2 : 1)) return false;
+  if (dummy_cycles(op) > Omi::dummy_cycles.in(~0u)) return false;
   if (op->cmd.dtr || op->addr.dtr || op->dummy.dtr || op->data.dtr || op->cmd.nbytes > 1)
     return spi_mem_dtr_supports_op(slave, op);
   return spi_mem_default_supports_op(slave, op);

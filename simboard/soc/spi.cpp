@@ -139,6 +139,7 @@ bool Spi::shift_frame() {
 
 std::byte Spi::exchange(std::byte sent) {
   bool mirror = state.configuration2 & kLowestBitFirst;
+  uint32_t mode = state.configuration2 >> 17 & 3;
   // The chips sample at rising edges, and the first of them comes after the first bit in two of the four clock modes.
   bool phase = state.configuration2 & kPhase, polarity = state.configuration2 & kPolarity, shifted = phase != polarity;
   if (mirror) sent = mirrored(sent);
@@ -146,8 +147,9 @@ std::byte Spi::exchange(std::byte sent) {
   std::byte received{0xff};
   for (Place &place : places_) {
     if (!place.selected || !place.chip) continue;
-    std::byte said;
-    place.chip->transfer(wires(), std::span(&sent, 1), std::span(&said, 1));
+    std::byte said{0xff};
+    place.chip->transfer(wires(), std::span(&sent, mode == kReceiveOnly ? 0 : 1),
+                         std::span(&said, mode == kTransmitOnly ? 0 : 1));
     received &= said;
   }
   if (shifted) received = received >> 1 | std::byte(0x80);
