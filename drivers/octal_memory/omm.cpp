@@ -100,7 +100,7 @@ int vexa_omm_set_amcr(udevice *dev, bool set) {
 // How long one interface waits for the other's pins, in clocks.
 u32 acknowledge_delay(const vexa_omm_plat *omm) {
   constexpr ulong kSecond = 1'000'000'000;
-  if (!omm->req2ack) return 0;
+  if (!omm->req2ack || !omm->clk_rate_max) return 0;
   ulong period = std::max(kSecond / omm->clk_rate_max, 1ul);
   return u32(std::min<ulong>((omm->req2ack + period - 1) / period - 1, Manager::kLongestDelay));
 }
@@ -170,6 +170,8 @@ int vexa_omm_bind(udevice *dev) {
   int first_error = 0;
   for (ofnode node : ofnode_subnodes(dev_ofnode(dev))) {
     if (!ofnode_is_enabled(node) || vexa_rifsc_grant_access(node)) continue;
+    // Until its driver works, somebody else may use it.
+    vexa_rifsc_release_access(node);
     int error = lists_bind_fdt(dev, node, nullptr, nullptr, pre_reloc_only);
     if (!first_error) first_error = error;
   }

@@ -52,4 +52,14 @@ TEST(OctalManagerTest, SomebodyElsesManager) {
   }
 }
 
+// An interface that is shared by a semaphore is held only by who uses it.
+TEST(OctalManagerTest, SharedInterface) {
+  constexpr uint32_t kFirewallId = 75, kBySemaphore = 3 | 2 << 16;
+  constexpr uint64_t kRules = 0x42080100 + 8 * kFirewallId;
+  ManagerSession session{"", "", {{kRules, kBySemaphore}}};
+  EXPECT_EQ(session.run_ok("md.l 4208035c 1").substr(10, 8), "00000000");
+  EXPECT_NE(session.run_ok("mtd list").find("spi-nand0"), std::string::npos);
+  EXPECT_EQ(session.run_ok("md.l 4208035c 1").substr(10, 8), "00000011");
+}
+
 }  // namespace tarn
