@@ -87,8 +87,9 @@ void bind(bootp_hdr *bp, unsigned len) {
   if (bp->bp_siaddr.s_addr) net_server_ip = bp->bp_siaddr;
   memcpy(net_server_ethaddr, reinterpret_cast<ethernet_hdr *>(net_rx_packet)->et_src, ARP_HLEN);
   if (!(reply.overload & 1) && *bp->bp_file && !net_boot_file_name_explicit) {
-    memcpy(net_boot_file_name, bp->bp_file, sizeof bp->bp_file);
-    net_boot_file_name[sizeof bp->bp_file] = '\0';
+    size_t length = net_text_length(bytes_at(bp->bp_file, sizeof bp->bp_file));
+    memcpy(net_boot_file_name, bp->bp_file, length);
+    net_boot_file_name[length] = '\0';
   }
   if (*net_boot_file_name) env_set("bootfile", net_boot_file_name);
   net_ip = bp->bp_yiaddr;

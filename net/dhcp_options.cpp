@@ -101,7 +101,7 @@ void take_address(in_addr &address, ByteView data) {
 }
 
 void take_text(char *text, size_t size, ByteView data) {
-  size_t length = std::min(data.size(), size - 1);
+  size_t length = std::min(net_text_length(data), size - 1);
   memcpy(text, data.data(), length);
   text[length] = '\0';
 }

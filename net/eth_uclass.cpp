@@ -59,7 +59,7 @@ int eth_init() {
   for (int left = uclass_id_count(UCLASS_ETH); left > 0; left--) {
     udevice *dev = eth_get_dev();
     error = dev ? start(dev) : eth_errno;
-    if (!error) return 0;
+    if (!error || error == -EINTR) return error;
     eth_try_another(false);
     if (eth_get_dev() == first) break;
   }

@@ -146,7 +146,10 @@ void net_init() {
 }
 
 int net_loop(proto_t protocol) {
-  ScopeExit restore{[outer = net_state] { net_state = outer; }};
+  ScopeExit restore{[outer = net_state, address = net_ip] {
+    net_state = outer;
+    if (!net_ip.s_addr) net_ip = address;  // a DHCP server that is silent takes away no address
+  }};
   if (protocol != PING) net_ping_ip = {};
   net_try_count = 1;
   net_restarted = net_dev_exists = retries_used_up = false;

@@ -37,8 +37,10 @@ int net_start_again();
 extern int net_restart_wrap;  // the devices were all tried
 // After DHCP: loads the boot file, unless "autoload" forbids it.
 void net_auto_load();
+// How much of a text from the network may be shown: up to its end, or to a control character, which terminals obey.
+size_t net_text_length(ByteView text);
 int net_parse_bootfile(in_addr *ipaddr, char *filename, int max_len);
-int is_serverip_in_cmd();
+int is_serverip_in_cmd();  // whether the file name begins with the server's address
 u16 string_to_vlan(const char *s);
 
 // Headers. Each function returns or assumes the size of the Ethernet header, which a VLAN makes longer.

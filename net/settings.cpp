@@ -1,4 +1,5 @@
 // Addresses, VLANs and file names: as the user writes them, and as the protocols use them.
+#include <algorithm>
 #include <cstring>
 
 #include "env/env_attributes.h"
@@ -22,7 +23,10 @@ void copy_filename(char *dst, const char *src, int size) {
   *dst = '\0';
 }
 
-int is_serverip_in_cmd() { return strchr(net_boot_file_name, ':') != nullptr; }
+size_t net_text_length(ByteView text) {
+  auto is_control = [](std::byte c) { return u8(c) < ' ' || u8(c) == 0x7f; };
+  return size_t(std::ranges::find_if(text, is_control) - text.begin());
+}
 
 int net_parse_bootfile(in_addr *ipaddr, char *filename, int max_len) {
   if (!*net_boot_file_name) return 0;
@@ -40,6 +44,12 @@ int net_parse_bootfile(in_addr *ipaddr, char *filename, int max_len) {
   strncpy(filename, name, size_t(max_len));
   filename[max_len - 1] = '\0';
   return 1;
+}
+
+int is_serverip_in_cmd() {
+  in_addr server{};
+  char file[sizeof net_boot_file_name];
+  return net_parse_bootfile(&server, file, sizeof file) && server.s_addr;
 }
 
 void ip_to_string(in_addr x, char *s) {

@@ -247,8 +247,8 @@ void receive_error(ByteView error) {
   auto code = reader.take<be16>();
   if (!code) return;
   ByteView text = reader.rest();
-  size_t length = size_t(std::ranges::find(text, std::byte(0)) - text.begin());
-  printf("\nTFTP error: '%.*s' (%d)\n", int(length), reinterpret_cast<const char *>(text.data()), u16(*code));
+  printf("\nTFTP error: '%.*s' (%d)\n", int(net_text_length(text)), reinterpret_cast<const char *>(text.data()),
+         u16(*code));
   if (*code == TFTP_ERR_FILE_NOT_FOUND || *code == TFTP_ERR_ACCESS_DENIED) {
     puts("Not retrying...\n");
     return fail();
@@ -264,16 +264,16 @@ void tftp_handler(u8 *pkt, unsigned dest, in_addr sip, unsigned src, unsigned le
   Reader message{bytes_at(pkt, len)};
   auto opcode = message.take<be16>();
   if (!opcode) return;
+  auto block = *opcode == kData ? message.take<be16>() : std::nullopt;
   if (transfer.state != kRequestSent) {
     if (int(src) != transfer.remote_port || sip.s_addr != transfer.remote_ip.s_addr) return;
-  } else if (*opcode == kOptionAcknowledgement || *opcode == kData) {
+  } else if (*opcode == kOptionAcknowledgement || (block && *block == 1)) {
     transfer.remote_ip = sip;
     transfer.remote_port = int(src);
   }
   if (*opcode == kOptionAcknowledgement) return receive_options(message.rest());
   if (*opcode == kError) return receive_error(message.rest());
-  if (*opcode != kData) return;
-  if (auto block = message.take<be16>()) receive_data(*block, message.rest());
+  if (block) receive_data(*block, message.rest());
 }
 
 // ---------------------------------------------------------------------------------------------------- start

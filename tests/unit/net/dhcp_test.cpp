@@ -105,7 +105,9 @@ TEST_F(DhcpTest, AsksAgainWithGrowingPausesAndANewNumber) {
   set("bootp_arch", "0");
   set("pxeuuid", "no uuid");
   set("bootp_vci", std::string(300, 'v'));
+  set("ipaddr", "10.0.0.9");
   EXPECT_EQ(net_loop(DHCP), -ENONET);
+  EXPECT_EQ(net_ip.s_addr, ip(10, 0, 0, 9));  // as the environment still says
   ASSERT_EQ(times.size(), 5u);
   const double seconds[] = {0, 0.25, 0.75, 1.75, 3.75};
   for (int i = 0; i < 5; i++) EXPECT_NEAR(double(times[size_t(i)] - times[0]), seconds[i] * 1e6, 2e4);
@@ -184,7 +186,10 @@ TEST_F(DhcpTest, LongNamesAreCut) {
 }
 
 TEST_F(DhcpTest, AFileThatTheUserNamedStays) {
-  serve({.options = kIdentifier + Bytes{67, 3, 'o', 'p', 't'}, .file = "field"});
+  serve({.options = kIdentifier + Bytes{67, 3, 'o', 'p', 't'}, .file = "field\nmore"});
+  EXPECT_EQ(run_command("dhcp", 0), 0);
+  EXPECT_EQ(variable("bootfile"), "field");
+  requests.clear();
   EXPECT_EQ(run_command("dhcp mine", 0), 0);
   EXPECT_EQ(std::string(&requests[0].header[108], &requests[0].header[112]), "mine");
   EXPECT_EQ(variable("bootfile"), "mine");

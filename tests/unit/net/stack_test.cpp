@@ -80,7 +80,9 @@ TEST_F(StackTest, MissingSettingsAreNamed) {
   EXPECT_EQ(take_output(), "*** ERROR: ping address not given\n");
   set("serverip", "");
   EXPECT_EQ(net_loop(TFTPGET), -ENODEV);
-  EXPECT_EQ(take_output(), "*** ERROR: `serverip' not set\n");
+  strcpy(net_boot_file_name, "host:file");
+  EXPECT_EQ(net_loop(TFTPGET), -ENODEV);
+  EXPECT_EQ(take_output(), "*** ERROR: `serverip' not set\n*** ERROR: `serverip' not set\n");
   set("ipaddr", "");
   EXPECT_EQ(ping(1), -ENODEV);
   EXPECT_EQ(take_output(), "*** ERROR: `ipaddr' not set\n");

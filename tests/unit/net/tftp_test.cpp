@@ -169,6 +169,18 @@ TEST_F(TftpTest, OnlyTheServerThatAnsweredIsHeard) {
   EXPECT_TRUE(file_arrived());
 }
 
+TEST_F(TftpTest, ABlockThatAnswersNothingDoesNotLeadAstray) {
+  serve(2000);
+  const Host stranger{{2, 0, 0, 0, 0, 0x66}, ip(10, 0, 0, 66)};
+  bool first = true;
+  server.send = [&](unsigned from_port, Bytes message) {
+    if (!std::exchange(first, false)) return answer(from_port, message);
+    port().deliver(stranger.udp(kBoard, 4000, client_port, big16(3) + big16(9) + Bytes(512)));
+  };
+  EXPECT_EQ(net_loop(TFTPGET), 2000);
+  EXPECT_TRUE(file_arrived());
+}
+
 // Before each true message come some that are cut or changed. What they say may spoil the file, but nothing else.
 TEST_F(TftpTest, MutatedMessagesDoNoHarm) {
   serve(40'000);
@@ -203,6 +215,7 @@ TEST_F(TftpTest, SaysWhatTheServerComplainsAbout) {
   for (auto &[message, complaint] : std::map<Bytes, std::string>{
            {big16(5) + big16(1) + text("File not found"), "\nTFTP error: 'File not found' (1)\nNot retrying...\n"},
            {big16(5) + big16(2) + Bytes{'n', 'o'}, "\nTFTP error: 'no' (2)\nNot retrying...\n"},
+           {big16(5) + big16(1) + text("red\x1b[31m"), "\nTFTP error: 'red' (1)\n"},
            {big16(5) + big16(0) + text("x"), "\nTFTP error: 'x' (0)\nStarting again\n\n"},
        }) {
     server.send = [&](unsigned from_port, Bytes) { answer(from_port, message); };
