@@ -50,7 +50,7 @@ int eth_init() {
   if (rotate && active && !strcmp(rotate, "no")) {
     udevice *only = eth_get_dev_by_name(active);
     eth_set_dev(only);
-    return only ? start(only) : -EINVAL;
+    return only ? start(only) : report_none(-EINVAL);
   }
   udevice *first = eth_get_dev();
   if (!first) return report_none(-ENODEV);

@@ -97,7 +97,7 @@ void start(proto_t protocol) {
 int finish() {
   net_clear_handlers();
   if (net_boot_file_size) {
-    printf("Bytes transferred = %d (%x hex)\n", net_boot_file_size, net_boot_file_size);
+    printf("Bytes transferred = %u (%x hex)\n", net_boot_file_size, net_boot_file_size);
     env_set_hex("filesize", net_boot_file_size);
     env_set_hex("fileaddr", image_load_addr);
   }

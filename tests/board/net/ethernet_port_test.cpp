@@ -73,6 +73,53 @@ TEST_F(EthernetPort, BadNeighboursDoNoHarm) {
   EXPECT_NE(ping().find(kAlive), std::string::npos);
 }
 
+// The other end of the cable carries frames of one VLAN only.
+TEST_F(EthernetPort, WorksInAVlan) {
+  const Frame tag{std::byte(0x81), std::byte(0), std::byte(0), std::byte(5)};
+  disturb([&](Direction direction, uint64_t, const Frame &frame) -> Arrivals {
+    Frame changed = frame;
+    if (direction == Direction::kToBoard) changed.insert(changed.begin() + 12, tag.begin(), tag.end());
+    else if (std::equal(tag.begin(), tag.end(), changed.begin() + 12))
+      changed.erase(changed.begin() + 12, changed.begin() + 16);
+    else return {};
+    return {{changed}};
+  });
+  const std::string content = random_bytes(100'000);
+  folder.put("file", content);
+  session.run_ok("setenv vlan 5; dhcp; tftpboot 90000000 file");
+  EXPECT_FALSE(memcmp(session.memory(0x90000000, content.size()).data(), content.data(), content.size()));
+  EXPECT_NE(ping().find(kAlive), std::string::npos);
+}
+
+TEST_F(EthernetPort, WaitingForTheLinkCanBeInterrupted) {
+  session.type("setenv ipaddr 10.0.2.15; ping 10.0.2.2\r");
+  session.expect("auto negotiation");
+  auto start = session.board().clock.now();
+  session.type("\x03");
+  session.expect(Session::kPrompt);
+  EXPECT_LT(session.board().clock.now() - start, 200 * kMillisecond);
+  EXPECT_NE(ping().find(kAlive), std::string::npos);
+}
+
+// The cable comes back after a moment, and then at another speed, which takes a new start.
+TEST_F(EthernetPort, TransfersOutliveTheLossOfTheLink) {
+  const std::string content = random_bytes(1'000'000);
+  folder.put("file", content);
+  session.run_ok("setenv ipaddr 10.0.2.15; setenv serverip 10.0.2.2; setenv netretry once; ping 10.0.2.2");
+  auto &phy = session.board().ethernet.phy();
+  for (uint16_t gigabit_abilities : {0x0800, 0}) {
+    session.type("tftpboot 90000000 file\r");
+    session.expect("Loading: *\b##");
+    phy.unplug(session.board().clock.now());
+    session.run_for(kSecond);
+    phy.plug_into(0x45e1, gigabit_abilities, session.board().clock.now());
+    std::string output = session.read_until(Session::kPrompt, 120 * kSecond);
+    EXPECT_NE(output.find("T "), output.npos);
+    EXPECT_NE(output.find("done\r\n"), output.npos) << output;
+    EXPECT_FALSE(memcmp(session.memory(0x90000000, content.size()).data(), content.data(), content.size()));
+  }
+}
+
 // What nobody takes any more must not hold up the end of a command.
 TEST_F(EthernetPort, AFloodDoesNotDelayTheEnd) {
   disturb([&](Direction direction, uint64_t, const Frame &frame) -> Arrivals {
