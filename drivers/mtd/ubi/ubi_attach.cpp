@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "common/events/cyclic.h"
-#include "common/startup/bug.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

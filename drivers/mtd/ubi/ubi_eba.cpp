@@ -65,6 +65,8 @@ int copy_with(ubi_device *ubi, int from, int to, ubi_vid_hdr *hdr, const void *b
   }
   memcpy(ubi->peb_buf + offset, buf, size_t(len));
   *hopeless = false;
+  fill_data(hdr, ubi->peb_buf, offset + len);
+  hdr->copy_flag = 1;  // until all of it is there, the old PEB holds the LEB
   hdr->sqnum = ubi->global_sqnum++;
   err = ubi_io_write_vid_hdr(ubi, to, hdr);
   return err ? err : ubi_io_write_data(ubi, ubi->peb_buf, to, 0, offset + len);

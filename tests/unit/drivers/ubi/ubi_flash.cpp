@@ -18,14 +18,14 @@ UbiTest::UbiTest(FakeFlash::Geometry geometry) : flash{"UBI", geometry} {
   if (geometry.type == MTD_NORFLASH) flash.mtd.writebufsize = 256;
   start("");
   himport_r(&env_htab, "", 1, 0, 0, 0, 0, nullptr);
-  gd->flags |= GD_FLG_ENV_READY | GD_FLG_RELOC;
+  gd->flags |= GD_FLG_ENV_READY;
 }
 
 UbiTest::~UbiTest() {
   if (HasFailure()) std::cerr << take_output();
   ubi_detach();
   hdestroy_r(&env_htab);
-  gd->flags &= ~(GD_FLG_ENV_READY | GD_FLG_RELOC);
+  gd->flags &= ~GD_FLG_ENV_READY;
 }
 
 int UbiTest::try_run(const std::string &command) { return status = run_command(command.c_str(), 0); }

@@ -15,7 +15,7 @@ class UbiTest : public DriverModelTest {
   explicit UbiTest(FakeFlash::Geometry geometry = kNand);
   ~UbiTest() override;
 
-  // What a command prints; `status` is its result.
+  // What a command prints; `status` is then 0 when it has succeeded.
   std::string run(const std::string &command);
   int try_run(const std::string &command);
   int write(const std::string &volume, const std::vector<u8> &content);

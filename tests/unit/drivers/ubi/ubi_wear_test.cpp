@@ -76,6 +76,19 @@ TEST_F(UbiWear, WornBlocksAreRetiredAndReplaced) {
   EXPECT_TRUE(intact("static") && intact("dynamic"));
 }
 
+TEST_F(UbiWear, ALebWhosePebRefusesMoreMovesOnWithAllOfIt) {
+  run("ubi create v 100");
+  ubi_volume *vol = ubi_find_volume("v");
+  ASSERT_EQ(ubi_eba_write_leb(vol->ubi, vol, 0, content.data(), 0, 4096), 0);
+  const int old = peb_of("v");
+  flash.worn_blocks = {u32(old)};
+  ASSERT_EQ(ubi_eba_write_leb(vol->ubi, vol, 0, content.data() + 4096, 4096, 2048), 0);
+  EXPECT_NE(peb_of("v"), old);
+  EXPECT_TRUE(flash.bad_blocks.contains(u32(old)));
+  EXPECT_TRUE(attach());
+  EXPECT_TRUE(std::equal(content.begin(), content.begin() + 6144, read("v").begin()));
+}
+
 TEST_F(UbiWearOnNor, WithoutAWayToMarkThemTheDeviceCanOnlyBeReadAnyMore) {
   for (u32 block = 0; block < kNor.blocks; block++) flash.worn_blocks.insert(block);
   EXPECT_NE(write("dynamic", content), 0);
