@@ -52,7 +52,7 @@ int gpt_restore(blk_desc *desc, const char *str_disk_guid, const disk_partition 
 // 0 when both copies are good and where they should be; `table` holds the second then.
 int gpt_verify_headers(blk_desc *desc, GptTable *table);
 int gpt_verify_partitions(blk_desc *desc, const disk_partition *partitions, int parts, GptTable *table);
-// Writes the damaged copy anew from the good one.
+// Writes the damaged copy anew from the good one, and the protective MBR when the first block holds nothing.
 int gpt_repair_headers(blk_desc *desc);
 
 // The first block of the entries of a new table.

@@ -92,6 +92,14 @@ int write_protective_mbr(blk_desc *desc) {
   return write_blocks(desc, 0, 1, block.get()) ? 0 : -EIO;
 }
 
+// Nobody looks for a table behind a first block that is empty or damaged. One with a signature belongs to somebody.
+int repair_protective_mbr(blk_desc *desc) {
+  HeapPtr<u8> block = allocate_blocks(desc, 1);
+  if (!block) return -ENOMEM;
+  if (blk_dread(desc, 0, 1, block.get()) != 1) return -EIO;
+  return reinterpret_cast<LegacyMbr *>(block.get())->signature == 0xaa55 ? 0 : write_protective_mbr(desc);
+}
+
 int write_gpt_table(blk_desc *desc, gpt_header &header, const gpt_entry *entries) {
   header.partition_entry_array_crc32 = crc32(0, entries, gpt_entries_size(header));
   int err = write_both_copies(desc, header, entries);
@@ -212,9 +220,11 @@ int gpt_repair_headers(blk_desc *desc) {
   // On a disk that was copied to a larger one the second copy lies where the old disk ended.
   if (first == GptCopy::kGood && second != GptCopy::kGood)
     second = read_gpt_copy(desc, primary.header.alternate_lba, &backup);
-  if (first != GptCopy::kDamaged && second == GptCopy::kGood) return 0;
   if (first != GptCopy::kGood && second != GptCopy::kGood) return -1;
-  int err = first == GptCopy::kGood ? restore_backup(desc, primary) : restore_primary(desc, backup);
+  int err = 0;
+  if (second != GptCopy::kGood) err = restore_backup(desc, primary);
+  else if (first == GptCopy::kDamaged) err = restore_primary(desc, backup);
+  if (!err) err = repair_protective_mbr(desc);
   part_rescan(desc);
   return err;
 }

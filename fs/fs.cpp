@@ -101,13 +101,12 @@ int fs_read(const char *filename, ulong addr, loff_t offset, loff_t len, loff_t 
 
 int fs_write(const char *filename, ulong addr, loff_t offset, loff_t len, loff_t *actwrite) {
   *actwrite = 0;
-  if (offset < 0 || len < 0) return finish(-EINVAL);
-  int result = finish(fs_selected().write(filename, reinterpret_cast<void *>(addr), offset, len, actwrite));
-  if (result < 0 && *actwrite != len) {
-    log_err(LOGC_CORE, "** Unable to write file %s **\n", filename);
-    return -1;
-  }
-  return result;
+  bool possible = offset >= 0 && len >= 0;
+  auto *data = reinterpret_cast<void *>(addr);
+  int result = finish(possible ? fs_selected().write(filename, data, offset, len, actwrite) : -EINVAL);
+  if (result >= 0) return result;
+  log_err(LOGC_CORE, "** Unable to write file %s **\n", filename);
+  return *actwrite == len ? result : -1;
 }
 
 int fs_ln(const char *fname, const char *target) {

@@ -13,12 +13,14 @@ namespace {
 
 int set_byte(mmc *card, uint index, u8 value) { return mmc_switch(card, kCommandSetNormal, u8(index), value); }
 
-// The access bits of PARTITION_CONFIG act at once: the block device must follow.
+// The access bits of PARTITION_CONFIG act at once: the block device must follow. The partition may have a table of its
+// own, which is looked for when somebody asks.
 int follow_access(mmc *card, uint part_num) {
   int ret = mmc_set_capacity(card, int(part_num));
   blk_desc *desc = mmc_get_blk_desc(card);
   if (!desc) return ret;
   desc->hwpart = u8(part_num);
+  desc->part_type = PART_TYPE_UNKNOWN;
   blkcache_invalidate(desc->uclass_id, desc->devnum);
   return ret;
 }

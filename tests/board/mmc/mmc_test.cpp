@@ -143,6 +143,10 @@ TEST_F(MmcTest, ProtectedCardsSaySo) {
 
 TEST_F(MmcTest, HardwarePartitionsOfAnEmmc) {
   auto card = insert_emmc();
+  session.run_ok("mmc dev 1");
+  session.run_ok("gpt write mmc 1 'name=data,size=-'");
+  session.run_ok("mmc dev 1 1");
+  expect_output("mmc part", "## Unknown partition table type 0");  // not that of the user area
   card->image().write(0, pattern(512, 9));
   EXPECT_EQ(session.run_ok("mmc dev 1 1"), "switch to partitions #1, OK\nmmc1(part 1) is current device\n");
   session.write_memory(0x90000000, pattern(1024));

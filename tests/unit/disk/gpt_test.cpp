@@ -144,6 +144,12 @@ TEST_F(Gpt, RepairRestoresEitherCopyAndTouchesNoPartition) {
     EXPECT_EQ(run("gpt repair mmc 0"), 0);
     EXPECT_EQ(disk.data, good) << damaged;
   }
+  std::fill_n(disk.data.begin(), 512, 0);  // without the protective MBR nobody finds the table
+  part_init(&disk.device);
+  EXPECT_EQ(names(disk), "");
+  EXPECT_EQ(run("gpt repair mmc 0"), 0);
+  EXPECT_EQ(names(disk), "data ");
+  EXPECT_EQ(problems(), "");
   disk.data[512] = disk.data[(kBlocks - 1) * 512] = 0;
   part_init(&disk.device);
   ulong written = disk.blocks_written;
