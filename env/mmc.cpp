@@ -10,6 +10,7 @@
 #include "drivers/core/ofnode.h"
 #include "env/env.h"
 #include "env_private.h"
+#include "fs/fs.h"
 #include "lib/error_codes.h"
 #include "lib/owner.h"
 #include "lib/text/format.h"
@@ -86,6 +87,13 @@ struct Places {
   bool reserved;  // for the environment, by the card's partition table or by the device tree
 };
 
+// A card without a partition table may be one large file system.
+bool holds_file_system(blk_desc *desc) {
+  if (part_driver_lookup_type(desc) || fs_set_blk_dev_with_part(desc, 0)) return false;
+  fs_close();
+  return true;
+}
+
 bool is_free(const blk_desc *desc, lbaint_t start, lbaint_t count) {
   return !find_partition(desc,
                          [&](auto &part) { return start < part.start + part.size && part.start < start + count; });
@@ -127,13 +135,14 @@ void read_copies(const EnvironmentCard &device, const Places &places, Environmen
   });
 }
 
-// The usual places may belong to a partition of a card that knows nothing of us. Only what is already an environment
-// may be changed there.
+// The usual places may belong to a partition or file system of a card that knows nothing of us. Only what is already an
+// environment may be changed there.
 bool may_change(const EnvironmentCard &device, const Places &places, bool holds_environment) {
   if (places.reserved || holds_environment) return true;
-  if (is_free(device.desc, places.start[0], device.blocks()) && is_free(device.desc, places.start[1], device.blocks()))
-    return true;
-  printf("No partition for the environment, and its usual place belongs to another one\n");
+  bool free = !holds_file_system(device.desc) && is_free(device.desc, places.start[0], device.blocks()) &&
+              is_free(device.desc, places.start[1], device.blocks());
+  if (free) return true;
+  printf("No partition for the environment, and its usual place belongs to somebody else\n");
   return false;
 }
 

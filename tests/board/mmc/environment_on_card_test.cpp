@@ -100,6 +100,19 @@ TEST(EnvironmentOnCard, OtherPeoplesPartitionsAreLeftAlone) {
   EXPECT_EQ(blocks_of(*card, 0, 32768), before);
 }
 
+TEST(EnvironmentOnCard, FileSystemsWithoutAPartitionAreLeftAlone) {
+  auto card = std::make_shared<SdCard>(Image(16 * kMiB));
+  Bytes sector(512);
+  auto put = [&](size_t offset, std::string_view text) { memcpy(&sector[offset], text.data(), text.size()); };
+  put(54, "FAT16   ");
+  put(510, "\x55\xaa");
+  card->image().write(0, sector);
+  CardSession session{kFromSd, card};
+  for (const char *command : {"saveenv", "env erase"})
+    EXPECT_NE(session.run_command(command).find("belongs to somebody else\nFailed (1)"), std::string::npos);
+  EXPECT_FALSE(holds_settings(*card, 9216));
+}
+
 TEST(EnvironmentOnCard, SmallPartitionsAreRefused) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession session{kFromSd, card};
