@@ -33,17 +33,21 @@ bool Journal::load() {
 }
 
 bool Journal::open() {
-  if (load() || !exists_) return true;
+  bool sound = load();
+  if (!exists_ || (sound && !has_checksums())) return true;
   puts("The journal is damaged, unsupported or on another device, not writing.\n");
   return false;
 }
 
 bool Journal::is_sound() const {
-  constexpr u32 understood = JBD2_INCOMPAT_REVOKE | JBD2_INCOMPAT_64BIT | JBD2_INCOMPAT_ASYNC_COMMIT;
+  constexpr u32 understood =
+      JBD2_INCOMPAT_REVOKE | JBD2_INCOMPAT_64BIT | JBD2_INCOMPAT_ASYNC_COMMIT | JBD2_INCOMPAT_CSUM_V3;
   const journal_superblock_t &sb = sb_;
   u32 type = sb.s_header.h_blocktype;
   if (sb.s_header.h_magic != JBD2_MAGIC || (type != JBD2_SUPERBLOCK_V1 && type != JBD2_SUPERBLOCK_V2)) return false;
   if (sb.s_feature_incompat & ~understood || sb.s_blocksize != get_fs()->blksz) return false;
+  // Commits that didn't wait would have to be checked block by block.
+  if (has_checksums() && sb.s_feature_incompat & JBD2_INCOMPAT_ASYNC_COMMIT) return false;
   if (!sb.s_first || sb.s_first >= sb.s_maxlen) return false;
   if (sb.s_start && (sb.s_start < sb.s_first || sb.s_start >= sb.s_maxlen)) return false;
   u64 mapped = 0;
@@ -143,7 +147,7 @@ bool Journal::keep(const u64 *blocks, size_t count) {
         memset(content.data, 0, sizeof magic);
       }
       if (tag_size() == 8 && blocks[i] >> 32) return false;
-      ext3_journal_block_tag tag{u32(blocks[i]), 0, flags, u32(blocks[i] >> 32)};
+      ext3_journal_block_tag tag{u32(blocks[i]), 0, flags, u32(blocks[i] >> 32), 0};
       memcpy(descriptor.data + sizeof(journal_header_t) + i * tag_size(), &tag, tag_size());
       if (!write(index + 1 + i, content.data)) return false;
     }

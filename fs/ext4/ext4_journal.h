@@ -9,9 +9,9 @@ namespace tarn {
 
 class Journal {
  public:
-  // True also when the volume has none. Prints why not.
+  // For writing. True also when the volume has none. Prints why not.
   bool open();
-  // The same without messages; false also when there is none.
+  // For reading, without messages; false also when there is none.
   bool load();
   bool exists() const { return exists_; }
   bool needs_replay() const { return sb_.s_start; }
@@ -36,7 +36,9 @@ class Journal {
   bool write_superblock();
   u64 place(u32 index);
   u32 after(u32 index, u32 steps = 1) const;
-  u32 tag_size() const { return sb_.s_feature_incompat & JBD2_INCOMPAT_64BIT ? 12 : 8; }
+  bool has_checksums() const { return sb_.s_feature_incompat & JBD2_INCOMPAT_CSUM_V3; }
+  bool has_wide_numbers() const { return sb_.s_feature_incompat & JBD2_INCOMPAT_64BIT; }
+  u32 tag_size() const { return has_checksums() ? 16 : has_wide_numbers() ? 12 : 8; }
   u32 tags_per_block() const;
   // Commits did not wait for the blocks before them, and say by a checksum whether these must be there.
   bool checks_commits() const {

@@ -15,7 +15,8 @@ enum journal_block_type : u32 {
   JBD2_REVOKE_BLOCK = 5,
 };
 
-constexpr u32 JBD2_INCOMPAT_REVOKE = 0x1, JBD2_INCOMPAT_64BIT = 0x2, JBD2_INCOMPAT_ASYNC_COMMIT = 0x4;
+constexpr u32 JBD2_INCOMPAT_REVOKE = 0x1, JBD2_INCOMPAT_64BIT = 0x2, JBD2_INCOMPAT_ASYNC_COMMIT = 0x4,
+              JBD2_INCOMPAT_CSUM_V3 = 0x10;
 
 struct journal_header_t {
   be32 h_magic;
@@ -47,7 +48,8 @@ struct ext3_journal_block_tag {
   be32 block;
   be16 checksum;
   be16 flags;
-  be32 block_high;  // only with 64-bit block numbers
+  be32 block_high;     // only with 64-bit block numbers or checksums
+  be32 wide_checksum;  // only with checksums
 };
 constexpr u32 JOURNAL_UUID_SIZE = 16;
 

@@ -102,7 +102,7 @@ bool JournalReplay::is_complete(const u8 *commit) const {
 bool JournalReplay::collect_revoked(u32 sequence) {
   journal_revoke_header_t header;
   memcpy(static_cast<void *>(&header), control_.data, sizeof header);
-  u32 size = journal_.tag_size() == 12 ? 8 : 4;
+  u32 size = journal_.has_wide_numbers() ? 8 : 4;
   if (header.r_count > get_fs()->blksz) return false;
   for (u32 offset = sizeof header; offset + size <= header.r_count; offset += size) {
     be64 wide;

@@ -27,7 +27,7 @@ e2fsck -fn $1 >/tmp/complaints 2>&1 || cat /tmp/complaints
 TEST(Ext4KilledLinux, TheLoaderReadsWhatWasStoredLast) {
   const std::string folder = BUILD_DIRECTORY "/linux/killed/";
   if (!std::filesystem::exists(folder + "kept")) GTEST_SKIP() << "needs tests/linux/make_killed";
-  for (const char *name : {"ext3", "ext4", "ext4_async_commit"}) {
+  for (const char *name : {"ext3", "ext4", "ext4_async_commit", "ext4_checksums"}) {
     SCOPED_TRACE(name);
     Ext4Card card{folder + name + ".img"};
     auto contents = [&] {
@@ -64,6 +64,12 @@ TEST(Ext4KilledLinux, LoaderAndLinuxGoOnWithItsVolumes) {
     Ext4Card card{file.path().string()};
     for (const auto &[path, data] : kept) {
       if (!data.empty()) EXPECT_TRUE(card.read("/" + path) == data) << path;
+    }
+    if (file.path().stem() == "ext4_checksums") {
+      const std::vector<u8> before = card.disk.data;
+      EXPECT_EQ(card.write("/new", "new"), -1);
+      EXPECT_TRUE(card.disk.data == before);
+      continue;
     }
     Files after = kept;
     for (const char *path : {"new", "kept/5", "new_2"}) {
