@@ -1,5 +1,7 @@
 // The watchdog class. A started watchdog is served by a periodic function, so every loop that calls schedule() keeps
 // the board alive and one that hangs does not.
+#include <algorithm>
+
 #include "common/events/cyclic.h"
 #include "drivers/core/device.h"
 #include "drivers/core/ofnode.h"
@@ -42,6 +44,8 @@ int wdt_start(udevice *dev, u64 timeout_ms, ulong flags) {
   if (int error = ops->start(dev, timeout_ms, flags)) return error;
   auto data = uclass_priv<wdt_priv>(dev);
   data->running = true;
+  // A short time-out needs more frequent service than the default.
+  data->reset_period = std::min<ulong>(data->reset_period, std::max<u64>(timeout_ms, 1000) / 2);
   if (!cyclic_register(wdt_cyclic, data->reset_period * 1000, dev->name, dev)) {
     printf("cyclic_register for %s failed\n", dev->name);
     return -ENODEV;

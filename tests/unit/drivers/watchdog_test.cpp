@@ -57,6 +57,8 @@ TEST_F(Watchdogs, StartWhenAskedForOrAlreadyRunning) {
   EXPECT_EQ(watchdog_.timeout, 20u);
   EXPECT_EQ(start_up("q-tarn,noautostart; hw_margin_ms = <2000>;"),
             "WDT:   Started wdt with servicing every 500ms (60s timeout)\n");
+  EXPECT_EQ(start_up("q-tarn,autostart; timeout-sec = <1>;"),  // once a second would be too late
+            "WDT:   Started wdt with servicing every 500ms (1s timeout)\n");
   watchdog_ = {.most_seconds = 30};
   EXPECT_NE(start_up("q-tarn,autostart;").find("WDT:   Failed to start wdt\n"), std::string::npos);
 }
