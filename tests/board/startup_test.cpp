@@ -158,6 +158,14 @@ TEST(Startup, AFailingStepStopsTheBoard) {
 
 // The earlier stage leaves how the board was started in a register that survives a reset; the loader acts on a forced
 // mode once and clears it.
+// Before there is a console nobody would learn why the board is dead.
+TEST(Startup, MistakesInSuppliesAreReported) {
+  Session session({.tree = board_tree_with("firmware { scmi { protocol@17 { regulators { regulator@1 {"
+                                           "regulator-name = \"vddio1\"; }; }; }; }; };")});
+  session.expect("Error binding driver 'scmi-over-smccc': -22");
+  session.expect("### ERROR ### Please RESET the board ###");
+}
+
 TEST(Startup, ForcedModeIsTakenOnce) {
   constexpr uint64_t kBootContext = simboard::Tamp::kBase + simboard::Tamp::kBootContext;
   Session session({.presets = {{kBootContext, 0xabcd6001}}});

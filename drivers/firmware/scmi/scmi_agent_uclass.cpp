@@ -1,5 +1,6 @@
 // The class of the ways to the server. Binding one also binds a device for each protocol below its node.
 #include "common/console/log.h"
+#include "common/global_data.h"
 #include "drivers/core/ofnode.h"
 #include "drivers/firmware/scmi/scmi.h"
 #include "lib/error_codes.h"
@@ -26,6 +27,8 @@ int scmi_bind_protocols(udevice *dev) {
   for (ofnode node : ofnode_subnodes(dev_ofnode(dev))) {
     u32 id;
     if (!ofnode_is_enabled(node) || ofnode_read_u32(node, "reg", &id)) continue;
+    // Supplies can wait; a mistake in their description must not stop the board before it has a console.
+    if (id == SCMI_PROTOCOL_ID_VOLTAGE_DOMAIN && !(gd->flags & GD_FLG_RELOC)) continue;
     Protocol protocol = find_protocol(node, id);
     if (!protocol.driver_name) continue;
     if (!ofnode_valid(protocol.node)) {
