@@ -31,6 +31,12 @@ int i2c_setup_offset(const dm_i2c_chip *chip, uint offset, u8 *offset_buf, i2c_m
   return offset_len ? 0 : -EADDRNOTAVAIL;
 }
 
+// The device tree may name any number of offset bytes.
+int check_transfer(const udevice *bus, const dm_i2c_chip *chip) {
+  if (!operations(bus)->xfer) return -ENOSYS;
+  return chip->offset_len > I2C_MAX_OFFSET_LEN ? -EINVAL : 0;
+}
+
 int read_bytewise(udevice *bus, const dm_i2c_chip *chip, uint offset, u8 *buffer, int len) {
   for (int i = 0; i < len; i++) {
     u8 offset_buf[I2C_MAX_OFFSET_LEN];
@@ -109,7 +115,7 @@ int i2c_post_probe(udevice *bus) {
 int dm_i2c_read(udevice *dev, uint offset, u8 *buffer, int len) {
   const dm_i2c_chip *chip = chip_of(dev);
   udevice *bus = dev_get_parent(dev);
-  if (!operations(bus)->xfer) return -ENOSYS;
+  if (int error = check_transfer(bus, chip)) return error;
   if (chip->flags & DM_I2C_CHIP_RD_ADDRESS) return read_bytewise(bus, chip, offset, buffer, len);
   u8 offset_buf[I2C_MAX_OFFSET_LEN];
   i2c_msg msg[2], *next = msg;
@@ -121,7 +127,7 @@ int dm_i2c_read(udevice *dev, uint offset, u8 *buffer, int len) {
 int dm_i2c_write(udevice *dev, uint offset, const u8 *buffer, int len) {
   const dm_i2c_chip *chip = chip_of(dev);
   udevice *bus = dev_get_parent(dev);
-  if (!operations(bus)->xfer) return -ENOSYS;
+  if (int error = check_transfer(bus, chip)) return error;
   if (chip->flags & DM_I2C_CHIP_WR_ADDRESS) return write_bytewise(bus, chip, offset, buffer, len);
 
   // Offset and data must be one message. Most writes are small; they need no heap.

@@ -94,6 +94,10 @@ TEST_F(I2cTest, OffsetsBecomeMessages) {
   EXPECT_EQ(dm_i2c_write(chip_, 0, data, 65), 0);
   EXPECT_EQ(transfers.back()[0].len, 65u);
 
+  *parent_plat<dm_i2c_chip>(chip_) = {.chip_addr = 0x50, .offset_len = 100};  // a mistake in the device tree
+  EXPECT_EQ(dm_i2c_read(chip_, 0, data, 1), -EINVAL);
+  EXPECT_EQ(dm_i2c_write(chip_, 0, data, 1), -EINVAL);
+
   *parent_plat<dm_i2c_chip>(chip_) = {
       .chip_addr = 0x50, .offset_len = 1, .flags = DM_I2C_CHIP_RD_ADDRESS | DM_I2C_CHIP_WR_ADDRESS};
   transfers.clear();
