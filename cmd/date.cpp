@@ -36,11 +36,12 @@ bool mk_date(std::string_view text, rtc_time *time) {
   if (text.size() != 8 && text.size() != 10 && text.size() != 12) return false;
 
   int month, day, hour, minute, century = time->tm_year / 100, year = time->tm_year % 100;
-  if (!cnvrt2(&text, 1, 12, &month) || !cnvrt2(&text, 1, month == 2 ? 29 : 31, &day) || !cnvrt2(&text, 0, 23, &hour) ||
+  if (!cnvrt2(&text, 1, 12, &month) || !cnvrt2(&text, 1, 31, &day) || !cnvrt2(&text, 0, 23, &hour) ||
       !cnvrt2(&text, 0, 59, &minute))
     return false;
   if (text.size() == 4 && !cnvrt2(&text, 0, 99, &century)) return false;
   if (!text.empty() && !cnvrt2(&text, 0, 99, &year)) return false;
+  if (day > rtc_month_days(uint(month - 1), uint(century * 100 + year))) return false;
   *time = {
       .tm_sec = second,
       .tm_min = minute,

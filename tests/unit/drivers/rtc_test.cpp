@@ -40,6 +40,8 @@ TEST_F(DateCommand, SetsWhatIsGiven) {
       {"date 06151405.59", "Date: 2024-06-15 (Saturday)    Time: 14:05:59\n"},
       {"date 123123591999.59", "## Set date failed: err=-22\nDate: 2024-06-15 (Saturday)    Time: 14:05:59\n"},
       {"date 0230120024", "## Bad date format\n"},
+      {"date 0229120023", "## Bad date format\n"},
+      {"date 0431120024", "## Bad date format\n"},
       {"date 0015120024", "## Bad date format\n"},
       {"date 0600120024", "## Bad date format\n"},
       {"date 06151405.5", "## Bad date format\n"},
