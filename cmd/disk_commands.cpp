@@ -47,17 +47,18 @@ int print_table(uclass_id id, int devnum) {
   return CMD_RET_FAILURE;
 }
 
-bool buffer_is_memory(uclass_id id, int devnum, ulong address, ulong count) {
+bool check_buffer(bool write, uclass_id id, int devnum, ulong address, ulong count) {
   const blk_desc *desc = blk_get_devnum_by_uclass_id(id, devnum);
   ulong bytes;
   if (!desc) return true;  // the transfer tells
-  return check_memory(address, __builtin_mul_overflow(count, desc->blksz, &bytes) ? ~0ul : bytes);
+  if (__builtin_mul_overflow(count, desc->blksz, &bytes)) bytes = ~0ul;
+  return (write ? check_memory : check_target)(address, bytes);
 }
 
 int transfer(bool write, char *const argv[], uclass_id id, int devnum) {
   ulong address = hextoul(argv[0], nullptr), count = hextoul(argv[2], nullptr);
   lbaint_t block = hextoul(argv[1], nullptr);
-  if (!buffer_is_memory(id, devnum, address, count)) return CMD_RET_FAILURE;
+  if (!check_buffer(write, id, devnum, address, count)) return CMD_RET_FAILURE;
   void *buffer = reinterpret_cast<void *>(address);
   printf("\n%s %s: device %d block # %llu, count %lu ... ", blk_get_uclass_name(id), write ? "write" : "read", devnum,
          block, count);

@@ -142,7 +142,7 @@ int do_env_export(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
   char *area = reinterpret_cast<char *>(hextoul(argv[0], nullptr));
   size_t header = format == Format::checksummed ? kBlockHeader : 0;
   if (size && size <= header) return invalid_size(size);
-  if (!check_memory(ulong(area), size ? size : kBlockHeader + ENV_SIZE)) return 1;
+  if (!check_target(ulong(area), size ? size : kBlockHeader + ENV_SIZE)) return 1;
   if (size) memset(area, 0, size);
 
   int names = argc - 1;

@@ -82,7 +82,7 @@ int do_address(Arguments args) {
   ulong length = hextoul(args[1], nullptr);
   if (length < fdt_totalsize(tree)) {
     if (!quiet) printf("New length %d < existing length %d, ignoring\n", int(length), int(fdt_totalsize(tree)));
-  } else if (!check_memory(ulong(tree), length)) {
+  } else if (ulong size = fdt_totalsize(tree); !check_target(ulong(tree) + size, length - size)) {
     return CMD_RET_FAILURE;
   } else if (int error = fdt_open_into(tree, tree, int(length)); error && !quiet) {
     report("fdt_open_into", error);
@@ -101,7 +101,7 @@ int do_move(Arguments args) {
     return CMD_RET_FAILURE;
   }
   void *target = as_tree(args[1]);
-  if (!check_memory(ulong(target), length)) return CMD_RET_FAILURE;
+  if (!check_target(ulong(target), length)) return CMD_RET_FAILURE;
   if (int error = fdt_open_into(working_fdt, target, int(length))) return report("fdt_open_into", error);
   set_working_fdt_addr(ulong(target));
   return CMD_RET_SUCCESS;

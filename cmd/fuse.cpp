@@ -8,6 +8,8 @@
 #include "common/shell/command.h"
 #include "lib/error_codes.h"
 #include "lib/text/format.h"
+#include "memory_operand.h"
+#include "number_range.h"
 
 namespace tarn {
 namespace {
@@ -18,12 +20,6 @@ struct FuseRange {
 using Arguments = std::span<char *const>;
 using ReadFuse = int (*)(u32 bank, u32 word, u32 *val);
 
-bool strtou32(const char *text, uint base, u32 *result) {
-  char *end;
-  *result = simple_strtoul(text, &end, base);
-  return *text && !*end;
-}
-
 int access_failed() {
   printf("ERROR\n");
   return CMD_RET_FAILURE;
@@ -31,7 +27,7 @@ int access_failed() {
 
 int show_words(FuseRange at, Arguments arguments, ReadFuse read, const char *title) {
   u32 count = 1;
-  if (arguments.size() > 1 || (!arguments.empty() && !strtou32(arguments[0], 0, &count))) return CMD_RET_USAGE;
+  if (arguments.size() > 1 || (!arguments.empty() && !parse_u32(arguments[0], 0, &count))) return CMD_RET_USAGE;
   printf("%s bank %u:\n", title, at.bank);
   for (u32 i = 0; i < count; i++) {
     if (i % 4 == 0) printf("\nWord 0x%.8x:", at.word + i);
@@ -45,9 +41,10 @@ int show_words(FuseRange at, Arguments arguments, ReadFuse read, const char *tit
 
 int read_to_memory(FuseRange at, Arguments arguments) {
   u32 count = 1;
-  if (arguments.empty() || arguments.size() > 2 || (arguments.size() == 2 && !strtou32(arguments[1], 0, &count)))
+  if (arguments.empty() || arguments.size() > 2 || (arguments.size() == 2 && !parse_u32(arguments[1], 0, &count)))
     return CMD_RET_USAGE;
   ulong address = simple_strtoul(arguments[0], nullptr, 16);
+  if (!check_target(address, ulong{count} * sizeof(u32))) return CMD_RET_FAILURE;
   printf("Reading bank %u len %u to 0x%lx\n", at.bank, count, address);
   for (u32 i = 0; i < count; i++) {
     u32 value;
@@ -59,7 +56,7 @@ int read_to_memory(FuseRange at, Arguments arguments) {
 
 int compare(FuseRange at, Arguments arguments) {
   u32 expected, value;
-  if (arguments.size() != 1 || !strtou32(arguments[0], 0, &expected)) return CMD_RET_USAGE;
+  if (arguments.size() != 1 || !parse_u32(arguments[0], 0, &expected)) return CMD_RET_USAGE;
   printf("Comparing bank %u:\n", at.bank);
   printf("\nWord 0x%.8x:", at.word);
   printf("\nValue 0x%.8x:", expected);
@@ -85,7 +82,7 @@ int program(FuseRange at, Arguments values, bool confirmed) {
   if (values.empty()) return CMD_RET_USAGE;
   for (const char *text : values) {
     u32 value;
-    if (!strtou32(text, 16, &value)) return CMD_RET_USAGE;
+    if (!parse_u32(text, 16, &value)) return CMD_RET_USAGE;
     printf("Programming bank %u word 0x%.8x to 0x%.8x...\n", at.bank, at.word, value);
     if (!confirmed && !confirm_programming()) return CMD_RET_FAILURE;
     if (fuse_prog(at.bank, at.word++, value)) return access_failed();
@@ -97,7 +94,7 @@ int override_words(FuseRange at, Arguments values) {
   if (values.empty()) return CMD_RET_USAGE;
   for (const char *text : values) {
     u32 value;
-    if (!strtou32(text, 16, &value)) return CMD_RET_USAGE;
+    if (!parse_u32(text, 16, &value)) return CMD_RET_USAGE;
     printf("Overriding bank %u word 0x%.8x with 0x%.8x...\n", at.bank, at.word, value);
     if (fuse_override(at.bank, at.word++, value)) return access_failed();
   }
@@ -112,7 +109,7 @@ int do_fuse(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   bool confirmed = !arguments.empty() && !strcmp(arguments[0], "-y");
   if (confirmed) arguments = arguments.subspan(1);
   FuseRange at;
-  if (arguments.size() < 2 || !strtou32(arguments[0], 0, &at.bank) || !strtou32(arguments[1], 0, &at.word))
+  if (arguments.size() < 2 || !parse_u32(arguments[0], 0, &at.bank) || !parse_u32(arguments[1], 0, &at.word))
     return CMD_RET_USAGE;
   arguments = arguments.subspan(2);
 

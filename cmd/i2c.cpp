@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/console/console.h"
 #include "common/events/cyclic.h"
 #include "common/shell/cli.h"
 #include "common/shell/command.h"
@@ -64,11 +65,16 @@ class ChipAddress {
   int offset_len_ = kAsItIs;
 };
 
+// Buses are slow, and a mistyped count can mean days. The first bytes pass without a look at the keys, which would take
+// what was typed ahead.
+bool is_cancelled(uint done) { return done && done % 64 == 0 && ctrlc(); }
+
 // Chips need time to store what was written.
 void wait_for_chip() { mdelay(11); }
 
 int write_bytewise(udevice *chip, uint address, const u8 *data, size_t step, uint count) {
   for (uint i = 0; i < count; i++) {
+    if (is_cancelled(i)) return CMD_RET_FAILURE;
     if (int error = dm_i2c_write(chip, address + i, data + i * step, 1)) return report_error(error, Access::kWrite);
     wait_for_chip();
   }
@@ -132,6 +138,7 @@ int do_i2c_crc(const cmd_tbl *, int, int argc, char *const argv[]) {
     if (int error = dm_i2c_read(chip, at.address() + i, &byte, 1)) last_error = error;
     crc = crc32(crc, &byte, 1);
     schedule();
+    if (is_cancelled(i + 1)) return CMD_RET_FAILURE;
   }
   if (last_error) report_error(last_error, Access::kRead);
   else printf("%08lx\n", ulong(crc));
@@ -180,6 +187,7 @@ int do_i2c_md(const cmd_tbl *, int flag, int argc, char *const argv[]) {
     show_line(next.address(), bytes, length);
     next.move(length);
     left -= length;
+    if (left && is_cancelled(count - left)) return CMD_RET_FAILURE;
   }
   return CMD_RET_SUCCESS;
 }
@@ -256,7 +264,7 @@ int do_i2c_probe(const cmd_tbl *, int, int argc, char *const argv[]) {
 int do_i2c_read(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 5) return CMD_RET_USAGE;
   ulong length = hextoul(argv[3], nullptr), memory = hextoul(argv[4], nullptr);
-  if (!check_memory(memory, length)) return CMD_RET_FAILURE;
+  if (!check_target(memory, length)) return CMD_RET_FAILURE;
   ChipAddress at{argv[1], argv[2]};
   udevice *chip;
   if (int result = at.select(&chip)) return result;

@@ -73,8 +73,9 @@ int find_fit_part(const cmd_tbl *cmdtp, const void *fit, const char *name, bool 
 
 int copy_part(ulong number, Part &part, ulong destination) {
   void *to = reinterpret_cast<void *>(destination);
-  dram_make_usable(destination, part.comp ? kLargestPart : part.length);
-  if (!check_memory(destination, part.length)) return 1;
+  if (!check_target(destination, part.length)) return 1;
+  ulong room = std::min(kLargestPart, free_ram_at(destination) ?: kLargestPart);
+  dram_make_usable(destination, room);
   switch (part.comp) {
     case IH_COMP_NONE:
       printf("   Loading part %d ... ", int(number));
@@ -82,7 +83,7 @@ int copy_part(ulong number, Part &part, ulong destination) {
       break;
     case IH_COMP_GZIP:
       printf("   Uncompressing part %d ... ", int(number));
-      if (gunzip(to, kLargestPart, reinterpret_cast<u8 *>(part.data), &part.length))
+      if (gunzip(to, room, reinterpret_cast<u8 *>(part.data), &part.length))
         return refuse("GUNZIP ERROR - image not loaded\n");
       break;
     default: printf("Unimplemented compression type %d\n", part.comp); return 1;

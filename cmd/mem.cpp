@@ -199,7 +199,7 @@ int do_random(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3 || argc > 4) return CMD_RET_USAGE;
   ulong address = hextoul(argv[1], nullptr);
   ulong length = hextoul(argv[2], nullptr);
-  if (!check_memory(address, length)) return CMD_RET_FAILURE;
+  if (!check_target(address, length)) return CMD_RET_FAILURE;
   uint seed;
   if (argc == 4) {
     seed = hextoul(argv[3], nullptr);

@@ -18,6 +18,13 @@ inline bool report_memory(bool exists, ulong address) {
 
 // For commands that need more than a single access: a mistyped address gets a message.
 inline bool check_memory(ulong address, ulong size) { return report_memory(memory_exists(address, size), address); }
+// Where a command puts data it must not overwrite the running loader, or what is reserved for others.
+inline bool check_target(ulong address, ulong size) {
+  if (!check_memory(address, size)) return false;
+  if (!size || may_receive_data(address, size)) return true;
+  printf("There is no free memory at 0x%lx\n", address);
+  return false;
+}
 inline bool check_ram(ulong address, ulong size) { return report_memory(ram_exists(address, size), address); }
 
 // For single accesses, which go anywhere, as they are for looking at registers, too. Only what the secure firmware owns
@@ -30,7 +37,9 @@ inline bool open_memory(ulong address, ulong count, ulong size) {
 
 // Operands of the form "*address" stand for what lies there; all others are fine as they are.
 inline bool check_operand(const char *operand, int width) {
-  return *operand != '*' || check_memory(hextoul(operand + 1, nullptr), width > 0 ? ulong(width) : 1);
+  if (*operand != '*') return true;
+  ulong address = hextoul(operand + 1, nullptr);
+  return width > 0 ? report_memory(address_exists(address, width), address) : check_memory(address, 1);
 }
 
 constexpr ulong kLongestMemoryText = 65536;

@@ -36,11 +36,15 @@ int do_mmcinfo(const cmd_tbl *, int, int, char *const[]) {
 // --- Blocks ---
 
 struct BlockRange {
-  u32 start, count;
+  lbaint_t start, count;
   explicit BlockRange(char *const words[]) : start(hextoul(words[0], nullptr)), count(hextoul(words[1], nullptr)) {}
 
+  ulong bytes(const blk_desc *desc) const {
+    ulong size;
+    return __builtin_mul_overflow(count, desc->blksz, &size) ? ~0ul : size;
+  }
   void announce(const char *operation) const {
-    printf("\nMMC %s: dev # %d, block # %d, count %d ... ", operation, curr_device, start, count);
+    printf("\nMMC %s: dev # %d, block # %d, count %d ... ", operation, curr_device, int(start), int(count));
   }
   int report(const char *done, ulong blocks) const {
     printf("%d blocks %s: %s\n", int(blocks), done, ok_or_error(blocks == count));
@@ -61,7 +65,7 @@ int do_mmc_read(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (!card) return CMD_RET_FAILURE;
   blk_desc *desc = mmc_get_blk_desc(card);
   ulong address = hextoul(argv[1], nullptr);
-  if (!check_memory(address, range.count * desc->blksz)) return CMD_RET_FAILURE;
+  if (!check_target(address, range.bytes(desc))) return CMD_RET_FAILURE;
   range.announce("read");
   return range.report("read", blk_dread(desc, range.start, range.count, reinterpret_cast<void *>(address)));
 }
@@ -73,7 +77,7 @@ int do_mmc_write(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (!card) return CMD_RET_FAILURE;
   blk_desc *desc = mmc_get_blk_desc(card);
   ulong address = hextoul(argv[1], nullptr);
-  if (!check_memory(address, range.count * desc->blksz)) return CMD_RET_FAILURE;
+  if (!check_memory(address, range.bytes(desc))) return CMD_RET_FAILURE;
   range.announce("write");
   if (write_protected(card)) return CMD_RET_FAILURE;
   return range.report("written", blk_dwrite(desc, range.start, range.count, reinterpret_cast<const void *>(address)));

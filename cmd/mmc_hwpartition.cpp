@@ -5,6 +5,7 @@
 #include "drivers/mmc/ext_csd.h"
 #include "lib/text/format.h"
 #include "mmc_command.h"
+#include "number_range.h"
 
 namespace tarn {
 namespace {
@@ -39,8 +40,9 @@ bool parse_user(mmc *card, Words &words, mmc_hwpart_conf &conf) {
   for (;;) {
     if (take(words, "enh")) {
       if (words.size() < 2) return false;
-      conf.user.enh_start = uint(dectoul(words[0], nullptr));
-      conf.user.enh_size = strcmp(words[1], "-") ? uint(dectoul(words[1], nullptr)) : remaining_space(card, conf);
+      if (!parse_u32(words[0], 10, &conf.user.enh_start)) return false;
+      if (!strcmp(words[1], "-")) conf.user.enh_size = remaining_space(card, conf);
+      else if (!parse_u32(words[1], 10, &conf.user.enh_size)) return false;
       words = words.subspan(2);
     } else if (take(words, "wrrel")) {
       if (!parse_reliability(words, conf.user)) return false;
@@ -53,8 +55,7 @@ bool parse_user(mmc *card, Words &words, mmc_hwpart_conf &conf) {
 bool parse_gp(Words &words, mmc_hwpart_conf &conf, int index) {
   auto &part = conf.gp_part[index];
   part = {};
-  if (words.size() < 2) return false;
-  part.size = uint(dectoul(words[0], nullptr));
+  if (words.size() < 2 || !parse_u32(words[0], 10, &part.size)) return false;
   words = words.subspan(1);
   for (;;) {
     if (take(words, "enh")) part.enhanced = 1;

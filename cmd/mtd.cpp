@@ -187,7 +187,7 @@ int do_mtd_io(const cmd_tbl *, int, int argc, char *const argv[]) {
     job.data = buffer.get();
   } else {
     ulong address = hextoul(argv[2], nullptr);
-    if (!check_memory(address, job.length + spare_bytes)) return CMD_RET_FAILURE;
+    if (!(writes ? check_memory : check_target)(address, job.length + spare_bytes)) return CMD_RET_FAILURE;
     job.data = reinterpret_cast<u8 *>(address);
   }
   job.spare = job.data + job.length;

@@ -57,7 +57,7 @@ int do_mem_mtest(const cmd_tbl *, int, int argc, char *const argv[]) {
     printf("Refusing to do empty test\n");
     return CMD_RET_USAGE;
   }
-  if (!check_memory(start, end - start)) return CMD_RET_FAILURE;
+  if (!check_target(start, end - start)) return CMD_RET_FAILURE;
   printf("Testing %08lx ... %08lx:\n", start, end);
 
   ulong total = 0;

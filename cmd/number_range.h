@@ -1,10 +1,18 @@
-// A range of numbers as typed: "3", or "2-7" with both ends.
+// Numbers as typed: a single one, and ranges such as "2-7" with both ends.
 #pragma once
 
 #include "lib/text/format.h"
 #include "lib/types.h"
 
 namespace tarn {
+
+// The whole word must be a number that fits: half of a mistyped one could burn a fuse or erase the wrong blocks.
+inline bool parse_u32(const char *text, uint base, u32 *number) {
+  char *end;
+  ulong value = simple_strtoul(text, &end, base);
+  *number = u32(value);
+  return end != text && !*end && value == *number;
+}
 
 struct NumberRange {
   uint first, last;

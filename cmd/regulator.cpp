@@ -8,6 +8,7 @@
 #include "lib/error_codes.h"
 #include "lib/text/errno_text.h"
 #include "lib/text/format.h"
+#include "number_range.h"
 
 namespace tarn {
 namespace {
@@ -40,6 +41,13 @@ bool refuse_fixed(const dm_regulator_uclass_plat *plat) {
 
 bool outside(int value, int min, int max) {
   return (min != -ENODATA && value < min) || (max != -ENODATA && value > max);
+}
+
+bool parse_value(const char *text, int *value) {
+  u32 number;
+  if (!parse_u32(text, 0, &number)) return false;
+  *value = int(number);
+  return *value >= 0;
 }
 
 const char *truth(bool value) { return value ? "true" : "false"; }
@@ -169,7 +177,8 @@ int do_value(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   if (refuse_fixed(plat)) return CMD_RET_FAILURE;
   bool force = argc == 3 && !strcmp(argv[2], "-f");
   if (argc == 3 && !force) return CMD_RET_USAGE;
-  int value = int(simple_strtoul(argv[1], nullptr, 0));
+  int value;
+  if (!parse_value(argv[1], &value)) return CMD_RET_USAGE;
   // A limit that the device tree does not give allows nothing here.
   if ((value < plat->min_uV || value > plat->max_uV) && !force) {
     printf("Value exceeds regulator constraint limits %d..%d uV\n", plat->min_uV, plat->max_uV);
@@ -189,7 +198,8 @@ int do_current(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
     return CMD_RET_SUCCESS;
   }
   if (refuse_fixed(plat)) return CMD_RET_FAILURE;
-  int value = int(simple_strtoul(argv[1], nullptr, 0));
+  int value;
+  if (!parse_value(argv[1], &value)) return CMD_RET_USAGE;
   if (outside(value, plat->min_uA, plat->max_uA)) {
     printf("Current exceeds regulator constraint limits\n");
     return CMD_RET_FAILURE;
@@ -207,7 +217,9 @@ int do_mode(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
     printf("mode id: %d\n", mode);
     return CMD_RET_SUCCESS;
   }
-  int err = regulator_set_mode(currdev, int(simple_strtoul(argv[1], nullptr, 0)));
+  int mode;
+  if (!parse_value(argv[1], &mode)) return CMD_RET_USAGE;
+  int err = regulator_set_mode(currdev, mode);
   return err ? fail_with("Regulator: %s - can't set the operation mode!\n", err) : int{CMD_RET_SUCCESS};
 }
 

@@ -4,6 +4,7 @@
 
 #include "cmd/memory_operand.h"
 #include "cmd/mtd_argument.h"
+#include "cmd/number_range.h"
 #include "common/console/console.h"
 #include "common/shell/command.h"
 #include "drivers/core/device.h"
@@ -27,12 +28,6 @@ struct Target {
   uint bus = 0, cs = 0, hz = 1000000, mode = 0;
 };
 
-bool whole_number(const char *text, uint base, uint *number) {
-  char *end;
-  *number = uint(simple_strtoul(text, &end, base));
-  return end != text && !*end;
-}
-
 // "[bus:]cs"
 bool parse_chip_select(const char *text, Target *target) {
   char *end;
@@ -40,7 +35,7 @@ bool parse_chip_select(const char *text, Target *target) {
   if (end == text) return false;
   if (!*end) return true;
   target->bus = target->cs;
-  return *end == ':' && whole_number(end + 1, 0, &target->cs);
+  return *end == ':' && parse_u32(end + 1, 0, &target->cs);
 }
 
 bool is_used(const spi_flash *chip) { return chip->mtd.usecount || mtd_partitions_used(&chip->mtd); }
@@ -54,8 +49,8 @@ void forget_chip(udevice *dev) {
 int do_spi_flash_probe(int argc, char *const argv[]) {
   Target target;
   if (argc > 1 && !parse_chip_select(argv[1], &target)) return CMD_RET_USAGE;
-  if (argc > 2 && !whole_number(argv[2], 0, &target.hz)) return CMD_RET_USAGE;
-  if (argc > 3 && !whole_number(argv[3], 16, &target.mode)) return CMD_RET_USAGE;
+  if (argc > 2 && !parse_u32(argv[2], 0, &target.hz)) return CMD_RET_USAGE;
+  if (argc > 3 && !parse_u32(argv[3], 16, &target.mode)) return CMD_RET_USAGE;
 
   flash = nullptr;
   udevice *bus, *dev;
@@ -172,7 +167,8 @@ int do_spi_flash_read_write(int argc, char *const argv[]) {
   u64 offset, length, most;
   if (mtd_arg_off_size(argc - 2, argv + 2, &device, &offset, &length, &most, MTD_DEV_TYPE_NOR, flash->size,
                        &flash->mtd) ||
-      past_the_end(argv[0], offset, length) || (!reads && is_locked(offset, length)) || !check_memory(address, length))
+      past_the_end(argv[0], offset, length) || (!reads && is_locked(offset, length)) ||
+      !(reads ? check_target : check_memory)(address, length))
     return CMD_RET_FAILURE;
 
   auto *memory = reinterpret_cast<u8 *>(address);

@@ -176,7 +176,7 @@ int ubi_read(int argc, Words argv) {
   ulong address = hextoul(argv[2], nullptr), size = argc > 4 ? hextoul(argv[4], nullptr) : 0;
   if (const ubi_volume *vol = find_quietly(argv[3])) {
     ulong content = ulong(vol->used_bytes);
-    if (!check_memory(address, size ? std::min(size, content) : content)) return CMD_RET_FAILURE;
+    if (!check_target(address, size ? std::min(size, content) : content)) return CMD_RET_FAILURE;
   }
   return ubi_volume_read(argv[3], reinterpret_cast<void *>(address), size);
 }

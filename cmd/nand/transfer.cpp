@@ -109,7 +109,7 @@ int nand_read_or_write(mtd_info *mtd, int argc, char *const argv[]) {
   int device = nand_curr_device;
   int result = (job.raw ? choose_raw_range : choose_range)(mtd, &job, &device, argc - 3, argv + 3);
   if (result) return result;
-  if (!check_memory(address, job.size)) return CMD_RET_FAILURE;
+  if (!(job.read ? check_target : check_memory)(address, job.size)) return CMD_RET_FAILURE;
 
   int error;
   if (job.raw) {

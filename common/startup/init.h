@@ -30,9 +30,11 @@ int dram_init_banksize();
 // or an image chose calls this first; what the memory blocks (lmb.h) hand out is usable already. False when a part of
 // the range must never be mapped.
 bool dram_make_usable(phys_addr_t start, phys_size_t size);
-// Whether an address that a user typed leads to memory at all; the DRAM there is usable then.
+// Whether anything answers at an address that a user typed: memory or a peripheral. The DRAM there is usable then.
+bool address_exists(phys_addr_t start, phys_size_t size);
+// The same without the peripherals, whose registers are for single accesses.
 bool memory_exists(phys_addr_t start, phys_size_t size);
-// Images, kernels and device trees belong into RAM. Peripherals exist as well, and reading through them crashes.
+// Images, kernels and device trees belong into RAM.
 inline bool ram_exists(phys_addr_t start, phys_size_t size) {
   return start >= gd->ram_base && memory_exists(start, size);
 }
@@ -40,7 +42,7 @@ inline bool ram_exists(phys_addr_t start, phys_size_t size) {
 phys_size_t free_ram_at(phys_addr_t start);
 // Whether a file may be put there. It can be written at once then.
 bool ram_is_free(phys_addr_t start, phys_size_t size);
-// The same for a download, which may also go to other memory than RAM.
+// The same for plain data, which may also go to other memory than RAM.
 inline bool may_receive_data(phys_addr_t start, phys_size_t size) {
   return start < gd->ram_base ? memory_exists(start, size) : ram_is_free(start, size);
 }

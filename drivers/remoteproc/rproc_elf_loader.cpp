@@ -55,7 +55,7 @@ class ElfFile {
 u8 *reach(udevice *dev, ulong address, ulong size) {
   auto translate = driver_ops<dm_rproc_ops>(dev)->device_to_virt;
   void *target = translate ? translate(dev, address, size) : reinterpret_cast<void *>(address);
-  return memory_exists(reinterpret_cast<ulong>(target), size) ? static_cast<u8 *>(target) : nullptr;
+  return address_exists(reinterpret_cast<ulong>(target), size) ? static_cast<u8 *>(target) : nullptr;
 }
 
 void write_back(const u8 *start, ulong size) {

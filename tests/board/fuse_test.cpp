@@ -41,6 +41,13 @@ TEST(Fuses, LockedWordAndWrongBankAreErrors) {
   EXPECT_NE(session.run_command("fuse read 1 0").find("wrong value for bank 1"), std::string::npos);
 }
 
+TEST(Fuses, MistypedNumbersBurnNothing) {
+  Session session = Session::booted();
+  for (const char *command : {"fuse prog -y 0 60 100000001", "fuse prog -y 0 0x10000003c 1", "fuse prog -y 0 60 1g"})
+    EXPECT_NE(session.run_command(command).find("Usage:"), std::string::npos) << command;
+  EXPECT_EQ(session.board().bsec.read_fuse(60), 0u);
+}
+
 TEST(Fuses, ProgrammingAsksForEveryWord) {
   Session session = Session::booted();
   session.type("fuse prog 0 62 1 2\n");

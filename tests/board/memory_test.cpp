@@ -105,6 +105,26 @@ TEST(MemoryTest, MistypedAddressesAreRefused) {
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
 }
 
+// Whatever a command fetches or makes, it must not put it into the running loader or into peripherals.
+TEST(MemoryTest, DataStaysWhereMemoryIsFree) {
+  Session session = Session::booted({.spi_nor = true});
+  session.run_ok("i2c dev 0");
+  session.run_ok("sf probe");
+  session.run_ok("fdt addr ${fdtcontroladdr}");
+  for (std::string command : {"i2c read 50 0 1000 %", "sf read % 0 100000", "fuse readm 0 0 % 100", "random % 100000",
+                              "mtest % bff00000 0 1", "env export -t %", "fdt move ${fdtcontroladdr} % 8000"}) {
+    size_t place = command.find('%');
+    std::string output = session.run_command(std::string(command).replace(place, 1, "bfec0000"));
+    EXPECT_NE(output.find("There is no free memory at 0xbfec0000\n"), std::string::npos) << command << output;
+    if (command.starts_with("mtest")) continue;
+    output = session.run_command(command.replace(place, 1, "42020000"));
+    EXPECT_NE(output.find("There is no memory at 0x42020000\n"), std::string::npos) << command << output;
+  }
+  // Single accesses reach registers.
+  EXPECT_EQ(session.run_command("itest *44240000 == 0 || echo differs"), "differs\n");
+  EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
+}
+
 TEST(MemoryTest, UnpackingStopsBeforeTheLoader) {
   Session session = Session::booted();
   // A stored block of 64 KiB less one, again and again: a packed file that grows into whatever follows.

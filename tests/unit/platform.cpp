@@ -72,6 +72,7 @@ unsigned long long get_ticks() { return ++clock_us; }
 // Where a test needs these, it adds the real ones.
 [[gnu::weak]] env_location env_get_location(env_operation, int prio) { return prio ? ENVL_UNKNOWN : ENVL_NOWHERE; }
 [[gnu::weak]] bool dram_make_usable(phys_addr_t, phys_size_t) { return true; }
+bool address_exists(phys_addr_t start, phys_size_t) { return start; }
 bool memory_exists(phys_addr_t start, phys_size_t) { return start; }
 bool ram_is_free(phys_addr_t start, phys_size_t) { return start; }
 [[gnu::weak]] int do_bootd(const cmd_tbl *, int, int, char *const[]) { return CMD_RET_FAILURE; }

@@ -69,7 +69,7 @@ bool dram_make_usable(phys_addr_t start, phys_size_t size) {
   return all;
 }
 
-bool memory_exists(phys_addr_t start, phys_size_t size) {
+bool address_exists(phys_addr_t start, phys_size_t size) {
   if (!size) return true;
   phys_addr_t last = start + size - 1;
   if (last < start || !dram_make_usable(start, size)) return false;
@@ -79,6 +79,14 @@ bool memory_exists(phys_addr_t start, phys_size_t size) {
     if (last - block < kBlock) return true;
   return false;
 }
+
+// The two regions of registers. What else is mapped below the DRAM is on-chip RAM and memory-mapped flash.
+static bool is_peripheral(phys_addr_t address) {
+  constexpr phys_size_t kRegion = 256 * MiB;
+  return address / kRegion == 0x10000000 / kRegion || address / kRegion == 0x40000000 / kRegion;
+}
+
+bool memory_exists(phys_addr_t start, phys_size_t size) { return !is_peripheral(start) && address_exists(start, size); }
 
 phys_size_t free_ram_at(phys_addr_t start) {
   struct lmb lmb;

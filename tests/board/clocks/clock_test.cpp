@@ -54,6 +54,9 @@ TEST(Supplies, AreSwitchedWithinTheirLimits) {
   EXPECT_EQ(session.run_ok("regulator value"), "1800000 uV\n");
   EXPECT_EQ(session.run_command("regulator value 1000000"),
             "Value exceeds regulator constraint limits 1800000..3300000 uV\n");
+  for (const char *mistyped : {"0x1001b7740", "3.3 -f", "x -f"})
+    EXPECT_TRUE(contains(session.run_command(std::string("regulator value ") + mistyped), "Usage:")) << mistyped;
+  EXPECT_EQ(session.run_ok("regulator value"), "1800000 uV\n");
   session.run_ok("regulator disable");
   EXPECT_FALSE(session.board().scmi->state.supplies[0].on);
   EXPECT_TRUE(contains(session.run_ok("regulator status -a"), "vddio1               disabled      1800000"));
