@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <span>
 #include <string_view>
 
 #include "common/global_data.h"
@@ -16,15 +17,39 @@
 namespace tarn {
 namespace {
 
+// Every variable is compared with all of these at start-up, and the first character tells most of them apart.
+struct BuiltInAttributes {
+  const char *name;  // an expression that begins with a fixed character
+  const char *attributes;
+  constexpr char first() const { return name[0] == '\\' ? name[1] : name[0]; }
+};
+using BuiltInList = std::span<const BuiltInAttributes>;
+
 constexpr char kFlagsVariable[] = ".flags";
-constexpr char kBuiltInFlags[] =
-    "eth\\d*addr:mo,ipaddr:i,gatewayip:i,netmask:i,serverip:i,nvlan:d,vlan:d,dnsip:i,serial#:so,";
+constexpr BuiltInAttributes kBuiltInFlags[] = {{"eth\\d*addr", "mo"}, {"ipaddr", "i"},   {"gatewayip", "i"},
+                                               {"netmask", "i"},      {"serverip", "i"}, {"nvlan", "d"},
+                                               {"vlan", "d"},         {"dnsip", "i"},    {"serial#", "so"}};
 
 constexpr char kCallbacksVariable[] = ".callbacks";
-constexpr char kBuiltInCallbacks[] =
-    "\\.callbacks:callbacks,\\.flags:flags,baudrate:baudrate,bootfile:bootfile,ipaddr:ipaddr,gatewayip:gatewayip,"
-    "netmask:netmask,serverip:serverip,nvlan:nvlan,vlan:vlan,eth\\d*addr:ethaddr,loadaddr:loadaddr,silent:silent,"
-    "stdin:console,stdout:console,stderr:console,serial#:serialno,";
+constexpr BuiltInAttributes kBuiltInCallbacks[] = {{"\\.callbacks", "callbacks"},
+                                                   {"\\.flags", "flags"},
+                                                   {"baudrate", "baudrate"},
+                                                   {"bootfile", "bootfile"},
+                                                   {"ipaddr", "ipaddr"},
+                                                   {"gatewayip", "gatewayip"},
+                                                   {"netmask", "netmask"},
+                                                   {"serverip", "serverip"},
+                                                   {"nvlan", "nvlan"},
+                                                   {"vlan", "vlan"},
+                                                   {"eth\\d*addr", "ethaddr"},
+                                                   {"loadaddr", "loadaddr"},
+                                                   {"silent", "silent"},
+                                                   {"stdin", "console"},
+                                                   {"stdout", "console"},
+                                                   {"stderr", "console"},
+                                                   {"serial#", "serialno"}};
+
+int name_matches(const char *name, const char *pattern);
 
 constexpr char kTypeLetters[] = "sdxbim";
 constexpr char kAccessLetters[] = "aroc";
@@ -65,17 +90,21 @@ constinit StoredList stored_flags, stored_callbacks;
 // The attributes of a variable, from the stored list or else from the built-in one.
 class Attributes {
  public:
-  Attributes(const char *name, const char *stored_list, const char *built_in_list) {
-    size_t longest = std::max(stored_list ? strlen(stored_list) : 0, strlen(built_in_list));
-    text_ = HeapPtr<char>::zeroed(longest + 1);
-    if (text_ && env_attr_lookup(stored_list, name, text_.get()) && env_attr_lookup(built_in_list, name, text_.get()))
-      text_[0] = '\0';
+  Attributes(const char *name, const char *stored_list, BuiltInList built_in) {
+    if (stored_list) {
+      copy_ = HeapPtr<char>::zeroed(strlen(stored_list) + 1);
+      if (copy_ && !env_attr_lookup(stored_list, name, copy_.get())) text_ = copy_.get();
+    }
+    if (text_) return;
+    for (const BuiltInAttributes &entry : built_in)
+      if (entry.first() == *name && name_matches(name, entry.name) > 0) text_ = entry.attributes;
   }
-  explicit operator bool() const { return text_ && text_[0]; }
-  const char *text() const { return text_.get(); }
+  explicit operator bool() const { return text_ && *text_; }
+  const char *text() const { return text_; }
 
  private:
-  HeapPtr<char> text_;
+  HeapPtr<char> copy_;
+  const char *text_ = nullptr;
 };
 
 bool is_decimal(const char *text) {
@@ -128,7 +157,7 @@ int on_flags(const char *, const char *value, env_op, int) {
     if (env_entry *entry = env_find(name)) entry->flags = env_parse_flags_to_bin(attributes);
     return 0;
   };
-  env_attr_walk(kBuiltInFlags, set, nullptr);
+  for (auto &[name, attributes] : kBuiltInFlags) set(name, attributes, nullptr);
   env_attr_walk(value, set, nullptr);
   return 0;
 }
@@ -151,7 +180,7 @@ int on_callbacks(const char *, const char *value, env_op, int) {
     if (callback || !attributes || !*attributes) entry->callback = callback;
     return 0;
   };
-  env_attr_walk(kBuiltInCallbacks, set, nullptr);
+  for (auto &[name, attributes] : kBuiltInCallbacks) set(name, attributes, nullptr);
   env_attr_walk(value, set, nullptr);
   return 0;
 }
@@ -169,25 +198,11 @@ bool is_plain(std::string_view pattern) {
   return true;
 }
 
-// Whether the name differs from the plain characters that each match of the expression begins with.
-bool begins_otherwise(const char *name, std::string_view pattern) {
-  if (pattern.contains('|')) return false;
-  for (size_t i = 0; i < pattern.size(); i++) {
-    char c = pattern[i];
-    if (c == '\\' && i + 1 < pattern.size() && kExpressionCharacters[pattern[i + 1] & 127]) c = pattern[++i];
-    else if (u8(c) < 128 && kExpressionCharacters[u8(c)]) return false;
-    if (i + 1 < pattern.size() && std::string_view{"*+?"}.contains(pattern[i + 1])) return false;
-    if (*name++ != c) return true;
-  }
-  return false;
-}
-
-// 1 when the whole name matches the expression, 0 when not, or an error. Every variable is compared with all entries:
-// those that are plain names, or begin with other characters, must cost little.
+// 1 when the whole name matches the expression, 0 when not, or an error. Most entries are plain names and need no
+// compiling.
 int name_matches(const char *name, const char *pattern) {
   size_t length = strlen(pattern);
   if (is_plain({pattern, length})) return !strcmp(name, pattern);
-  if (begins_otherwise(name, {pattern, length})) return 0;
   auto anchored = HeapPtr<char>::zeroed(length + 3);
   if (!anchored) return -ENOMEM;
   snprintf(anchored.get(), length + 3, "^%s$", pattern);
