@@ -7,6 +7,7 @@
 
 #include <algorithm>
 
+#include "common/events/cyclic.h"
 #include "lib/containers/rb_ordered.h"
 #include "lib/error_codes.h"
 #include "ubi_attach.h"
@@ -91,6 +92,7 @@ Work next_work(ubi_device *ubi, int vol_id = UBI_UNKNOWN, int lnum = UBI_UNKNOWN
 }
 
 int do_work(ubi_device *ubi, Work work) {
+  schedule();
   int err = work.e ? ubi_erase_worker(ubi, work.e) : ubi_wear_leveling_worker(ubi);
   if (err) ubi_err(ubi, "work failed with error code %d\n", err);
   return err;
