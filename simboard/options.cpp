@@ -107,7 +107,7 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
     std::string_view option = argv[i];
     auto is = [&](std::string_view name) { return option == name; };
     auto value = [&]() -> std::string_view {
-      if (++i == argc) refuse(std::string(option) + " needs a value");
+      if (++i == argc || !*argv[i]) refuse(std::string(option) + " needs a value");
       return argv[i];
     };
     if (is("--help") || is("-h")) {

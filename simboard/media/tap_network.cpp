@@ -7,13 +7,16 @@
 #include <stdexcept>
 #include <unistd.h>
 
-#include <linux/if.h>
 #include <linux/if_tun.h>
+#include <net/if.h>
 #include <sys/ioctl.h>
 
 namespace tarn::simboard {
 
-TapNetwork::TapNetwork(const std::string &name) : device_(open("/dev/net/tun", O_RDWR | O_NONBLOCK | O_CLOEXEC)) {
+TapNetwork::TapNetwork(const std::string &name) {
+  // Root would get a new device, with nobody at its other end.
+  if (!if_nametoindex(name.c_str())) throw std::runtime_error("there is no network device " + name);
+  device_ = open("/dev/net/tun", O_RDWR | O_NONBLOCK | O_CLOEXEC);
   ifreq request{};
   request.ifr_flags = IFF_TAP | IFF_NO_PI;
   name.copy(request.ifr_name, sizeof request.ifr_name - 1);
