@@ -189,6 +189,10 @@ int net_start_again() {
   eth_halt();
   eth_try_another(!net_restarted);
   int result = eth_init();
+  if (result == -EINTR) {  // the user does not want to wait for the link
+    give_up();
+    return result;
+  }
   if (!net_restart_wrap) {
     net_state = NETLOOP_RESTART;
     return result;

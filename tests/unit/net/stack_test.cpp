@@ -104,6 +104,9 @@ TEST_F(StackTest, RetriesAsOftenAsToldWithAPauseAfterEachRound) {
     if (port().starts > 10) console_input = "\x03";
   };
   EXPECT_EQ(ping(kServer.address), -EINTR);
+  // While the device waits for its link.
+  port().on_send = [this](const Bytes &) { port().start_result = -EINTR; };
+  EXPECT_EQ(ping(kServer.address), -ENONET);
 }
 
 TEST_F(StackTest, ADeadServerDoesNotDisturbTheNextProtocol) {
