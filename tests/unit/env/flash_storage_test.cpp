@@ -118,6 +118,7 @@ struct FlashStorage : testing::TestWithParam<env_location> {
   void TearDown() override {
     hdestroy_r(&env_htab);
     gd->flags &= ~(GD_FLG_ENV_READY | GD_FLG_ENV_DEFAULT);
+    gd->env_valid = ENV_INVALID;
   }
   // As at a start of the board.
   std::string loaded_version() {
