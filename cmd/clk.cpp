@@ -39,8 +39,8 @@ int do_clk_dump(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
 }
 
 int do_clk_setfreq(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
-  if (argc != 3) return CMD_RET_USAGE;
-  ulong rate = dectoul(argv[2], nullptr);
+  ulong rate;
+  if (argc != 3 || strict_strtoul(argv[2], 10, &rate)) return CMD_RET_USAGE;  // "64M" would be 64 Hz
   udevice *dev;
   clk *record = uclass_get_device_by_name(UCLASS_CLK, argv[1], &dev) ? nullptr : dev_get_clk_ptr(dev);
   if (!record) {

@@ -30,12 +30,19 @@ int read_states(udevice *dev, gpio_regulator_plat *own) {
   return 0;
 }
 
+// The chips behind the supply may already run at the voltage that the line has chosen so far.
+void request_keeping_level(udevice *dev, gpio_desc *line) {
+  if (gpio_request_by_name(dev, "gpios", 0, line, 0)) return;
+  bool high = dm_gpio_get_value(line) > 0;
+  dm_gpio_set_dir_flags(line, GDF_OUT | (high ? ulong{GDF_OUT_ACTIVE} : 0));
+}
+
 int gpio_regulator_of_to_plat(udevice *dev) {
   auto *constraints = uclass_plat<dm_regulator_uclass_plat>(dev);
   if (!constraints) return -ENXIO;
   constraints->type = REGULATOR_TYPE_GPIO;
   auto *own = plat<gpio_regulator_plat>(dev);
-  gpio_request_by_name(dev, "gpios", 0, &own->gpio, GDF_OUT);
+  request_keeping_level(dev, &own->gpio);
   if (int err = read_states(dev, own)) return err;
   return regulator_common_of_to_plat(dev, &own->common, "enable-gpios");
 }

@@ -17,7 +17,7 @@ int regulator_set_gpio(const udevice *dev, gpio_desc *gpio, bool value) {
 int regulator_common_of_to_plat(udevice *dev, regulator_common_plat *plat, const char *enable_gpio_name) {
   ulong flags = GDF_OUT;
   if (!dev_read_bool(dev, "enable-active-high")) flags |= GDF_ACTIVE_LOW;
-  if (dev_read_bool(dev, "regulator-boot-on")) flags |= GDF_OUT_ACTIVE;
+  if (dev_read_bool(dev, "regulator-boot-on") || dev_read_bool(dev, "regulator-always-on")) flags |= GDF_OUT_ACTIVE;
   int err = gpio_request_by_name(dev, enable_gpio_name, 0, &plat->gpio, flags);
   if (err && err != -ENOENT) return err;
   plat->startup_delay_us = dev_read_u32_default(dev, "startup-delay-us", 0);

@@ -47,6 +47,29 @@ TEST(Clocks, NobodyIsProbedUnasked) {
   }
 }
 
+TEST(Clocks, MistypedRatesAreRefused) {
+  Session session = Session::booted();
+  EXPECT_TRUE(contains(session.run_command("clk setfreq flexgen_12 64M"), "Usage:"));
+  EXPECT_EQ(session.run_ok("clk setfreq flexgen_12 64000000"), "set_rate returns 64000000\n");
+}
+
+// An earlier boot stage has switched them on and chosen 1.8 V. A mere look must not change that.
+TEST(Supplies, StayAsTheyAreWhenLookedAt) {
+  constexpr uint32_t kBankB = 0x44250000, kMode = 0x00, kOutput = 0x14;
+  Session session({.tree = board_tree_with(R"(
+                     io { compatible = "regulator-gpio"; regulator-name = "io"; states = <1800000 1 3300000 0>;
+                          gpios = <&{/soc@0/pinctrl@44240000/gpio@44250000} 4 0>;
+                          regulator-min-microvolt = <1800000>; regulator-max-microvolt = <3300000>; };
+                     core { compatible = "regulator-fixed"; regulator-name = "core"; regulator-always-on;
+                            gpio = <&{/soc@0/pinctrl@44240000/gpio@44250000} 5 0>; enable-active-high; };)"),
+                   .presets = {{kBankB + kOutput, 0x30}, {kBankB + kMode, 0xfffff5ff}}});
+  session.boot_to_prompt();
+  std::string status = session.run_ok("regulator status");
+  EXPECT_TRUE(contains(status, "io                   enabled       1800000")) << status;
+  EXPECT_TRUE(session.board().gpio('B').level(4));
+  EXPECT_TRUE(session.board().gpio('B').level(5));
+}
+
 TEST(Supplies, AreSwitchedWithinTheirLimits) {
   Session session = Session::booted();
   EXPECT_EQ(session.run_ok("regulator dev vddio1"), "dev: vddio1 @ regulator@0\n");
