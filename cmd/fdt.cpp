@@ -382,7 +382,10 @@ int do_apply(Arguments args) {
 }
 
 int do_resize(Arguments args) {
-  fdt_shrink_to_minimum(working_fdt, args.empty() ? 0 : uint(hextoul(args[0], nullptr)));
+  constexpr ulong kRounding = 4096;
+  ulong extra = args.empty() ? 0 : hextoul(args[0], nullptr);
+  if (!check_target(ulong(working_fdt) + fdt_totalsize(working_fdt), extra + kRounding)) return CMD_RET_FAILURE;
+  fdt_shrink_to_minimum(working_fdt, uint(extra));
   return CMD_RET_SUCCESS;
 }
 

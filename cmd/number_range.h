@@ -8,10 +8,10 @@ namespace tarn {
 
 // The whole word must be a number that fits: half of a mistyped one could burn a fuse or erase the wrong blocks.
 inline bool parse_u32(const char *text, uint base, u32 *number) {
-  char *end;
-  ulong value = simple_strtoul(text, &end, base);
+  ulong value;
+  if (strict_strtoul(text, base, &value)) return false;
   *number = u32(value);
-  return end != text && !*end && value == *number;
+  return value == *number;
 }
 
 struct NumberRange {

@@ -120,6 +120,7 @@ TEST(MemoryTest, DataStaysWhereMemoryIsFree) {
     output = session.run_command(command.replace(place, 1, "42020000"));
     EXPECT_NE(output.find("There is no memory at 0x42020000\n"), std::string::npos) << command << output;
   }
+  EXPECT_NE(session.run_command("fdt resize 1000").find("There is no free memory at 0x"), std::string::npos);
   // Single accesses reach registers.
   EXPECT_EQ(session.run_command("itest *44240000 == 0 || echo differs"), "differs\n");
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
