@@ -21,13 +21,13 @@ def kernel():
 
 
 def instructions(build, folder, command, file=None, tree=None, card=None):
-    """Instructions at each named point of a run that executes one command."""
+    """Instructions at each named point of a run that executes one command, or without one, of a start by itself."""
     loads = [word for name, address in ((file, SOURCE), (tree, TREE)) if name
              for word in ("--load", f"{folder}/{name}@{address:#x}")]
     if card:
         loads += ["--sd", f"{folder}/{card}"]
     subprocess.run([f"{build}/simboard", "--limit", "600", "--no-reboot", "--stats", f"{folder}/stats", "--handover",
-                    f"{folder}/handover", *loads], input=f"x\n{command}\npoweroff\n".encode(), timeout=300, check=True,
+                    f"{folder}/handover", *loads], input=f"x\n{command}\npoweroff\n".encode() if command else b"", timeout=300, check=True,
                    stdout=subprocess.DEVNULL)
     with open(f"{folder}/stats") as stats:
         return {name: int(count) for name, count, _ in (line.rsplit(maxsplit=2) for line in stats.readlines()[1:])}
@@ -76,6 +76,20 @@ def fat_files(build, folder):
             print(f"{name:12} {(count(command) - nothing) // names:8} instructions per name, of {names}")
 
 
+def start_from_card(build, folder):
+    """A card that a distribution could have made, and nobody at the console."""
+    os.mkdir(f"{folder}/files/extlinux")
+    os.link(f"{build}/vexor-board.dtb", f"{folder}/files/board.dtb")
+    with open(f"{folder}/files/extlinux/extlinux.conf", "w") as file:
+        file.write("default linux\nlabel linux\nlinux /Image\nfdt /board.dtb\nappend root=/dev/mmcblk0p2\n")
+    for command in (f"rm -f {folder}/card", f"truncate -s 66M {folder}/card",
+                    f"sgdisk --new=1:2048:+64M --attributes=1:set:2 {folder}/card",
+                    f"mke2fs -q -F -t ext4 -E offset={1 << 20} -d {folder}/files {folder}/card 64M"):
+        subprocess.run(command.split(), check=True, stdout=subprocess.DEVNULL)
+    count = instructions(build, folder, None, card="card")["hand-over"]
+    print(f"start        {count:,} instructions from power-on to the hand-over of a 30 MiB kernel on a card")
+
+
 def main():
     build = sys.argv[1] if len(sys.argv) > 1 else "build"
     with tempfile.TemporaryDirectory(dir=build) as folder:
@@ -103,6 +117,7 @@ def main():
         os.mkdir(f"{folder}/files")
         os.link(f"{folder}/Image", f"{folder}/files/Image")
         ext4_file(build, folder)
+        start_from_card(build, folder)
         fat_files(build, folder)
         points = instructions(build, folder, f"booti {SOURCE:x} - {TREE:x}", "Image", "tree")
         print(f"booti        {points['hand-over'] - points['prompt']:,} instructions to the hand-over of a 30 MiB kernel")

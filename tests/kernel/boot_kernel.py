@@ -7,6 +7,7 @@ emulator, whose devices the kernel knows, until the first program of the kernel 
 import argparse
 import gzip
 import json
+import mmap
 import os
 import re
 import shutil
@@ -16,12 +17,15 @@ import sys
 import time
 import zlib
 
-KERNEL, RAMDISK, TREE = 0x90000000, 0x98000000, 0x9A000000
+RAM, KERNEL, RAMDISK, TREE = 0x80000000, 0x90000000, 0x98000000, 0x9A000000
 MIB = 1 << 20
 LOAD = 0x8A000000  # where packed kernels are loaded to
 ENVIRONMENT_PARTITION = "3de21764-95bd-54bd-a5c3-4abe786f38a8"  # where the loader keeps its settings
 ARGUMENTS = "earlycon=pl011,0x9000000 console=ttyAMA0 panic=-1 greeting=hello"
 EMULATOR = ["qemu-system-aarch64", "-M", "virt,virtualization=on", "-cpu", "cortex-a57", "-m", "1536", "-nic", "none"]
+
+# Continued in the emulator, which takes long. Of the others it is known that their kernel finds the same.
+EMULATED = ("card", "nand", "network", "bootm-fit")
 
 
 def run(*command, **options):
@@ -101,7 +105,7 @@ def hand_over(build, folder, way, command, files, *options):
     loads = [word for name, address in files for word in ("--load", f"{folder}/{name}@{address:#x}")]
     console = f"x\nsetenv bootargs '{ARGUMENTS}'\n{command}\n" if command else ""
     board = subprocess.run([f"{build}/simboard", "--ram", "512M", "--limit", "60", "--no-reboot", "--handover", place,
-                            *loads, *options], input=console.encode(), capture_output=True, timeout=120)
+                            "--stats", f"{folder}/{way}-stats", *loads, *options], input=console.encode(), capture_output=True, timeout=120)
     return os.path.exists(f"{place}/regs.json"), (board.stdout + board.stderr).decode(errors="replace")
 
 
@@ -121,8 +125,37 @@ def go_on(folder, way):
          "-device", f"loader,file={folder}/{way}/start,addr=0x50000000,force-raw=on",
          "-device", "loader,addr=0x50000000,cpu-num=0"],
         stdin=subprocess.DEVNULL, capture_output=True, timeout=240)
-    os.unlink(f"{folder}/{way}/ram.bin")
     return log.stdout.decode(errors="replace").replace("\r", "") + log.stderr.decode()
+
+
+def check_hand_over(folder, way, arguments):
+    """The kernel is entered as it was built, and the tree leads it to its ramdisk and arguments."""
+    with open(f"{folder}/{way}/regs.json") as file:
+        registers = json.load(file)
+    with open(f"{folder}/{way}/ram.bin", "rb") as file:
+        memory = mmap.mmap(file.fileno(), 0, access=mmap.ACCESS_READ)
+
+    def expect(name, address):
+        with open(f"{folder}/{name}", "rb") as file:
+            data = file.read()
+        assert memory[address - RAM:address - RAM + len(data)] == data, f"{way}: {name} is damaged at {address:#x}"
+        return len(data)
+    expect("Image", registers["pc"])
+    tree, = struct.unpack(">I", memory[registers["x0"] - RAM + 4:][:4])
+    with open(f"{folder}/{way}/tree", "wb") as file:
+        file.write(memory[registers["x0"] - RAM:][:tree])
+    chosen = lambda kind, name: run("fdtget", "-t", kind, f"{folder}/{way}/tree", "/chosen", name).decode().strip()
+    address = lambda name: int("".join(f"{int(cell, 16):08x}" for cell in chosen("x", name).split()), 16)
+    assert chosen("s", "bootargs") == arguments, chosen("s", "bootargs")
+    start = address("linux,initrd-start")
+    assert expect("ramdisk", start) == address("linux,initrd-end") - start
+
+
+def check_instructions(folder, way):
+    """The whole way from power-on to the kernel stays short."""
+    with open(f"{folder}/{way}-stats") as file:
+        count = int(re.search(r"^hand-over\s+(\d+)", file.read(), re.M)[1])
+    assert count < 20_000_000, f"{way}: {count:,} instructions to the hand-over"
 
 
 def boot_menu(place):
@@ -144,8 +177,11 @@ def make_served_folder(folder):
         file.write(boot_menu(""))
 
 
-def make_card(folder):
-    """An SD card with two entries in its boot menu, made as a distribution makes it."""
+TOOLS = {"env": {**os.environ, "PATH": os.environ["PATH"] + ":/usr/sbin"}}
+
+
+def make_root(folder):
+    """The files of an installed system."""
     root = f"{folder}/root"
     shutil.rmtree(root, ignore_errors=True)
     os.makedirs(f"{root}/boot/extlinux")
@@ -153,17 +189,41 @@ def make_card(folder):
         os.link(f"{folder}/{name}", f"{root}/boot/{name}")
     with open(f"{root}/boot/extlinux/extlinux.conf", "w") as file:
         file.write(boot_menu("/boot/"))
+    return root
+
+
+def make_nand(build, folder):
+    """A NAND chip with the system in a UBIFS volume, beside the volumes for the loader's settings."""
+    sizes = ["-m", "2048", "-e", "126976"]
+    run("mkfs.ubifs", *sizes, "-c", "800", "-r", f"{folder}/root", "-o", f"{folder}/volume", **TOOLS)
+    volumes = [("boot", f"image={folder}/volume\nvol_flags=autoresize\nvol_size=16MiB"),
+               ("qtarn_config", "vol_size=8KiB"), ("qtarn_config_r", "vol_size=8KiB")]
+    with open(f"{folder}/volumes.ini", "w") as file:
+        for number, (name, more) in enumerate(volumes):
+            file.write(f"[{name}]\nmode=ubi\nvol_id={number}\nvol_type=dynamic\nvol_name={name}\n{more}\n")
+    run("ubinize", "-m", "2048", "-p", "128KiB", "-o", f"{folder}/ubi", f"{folder}/volumes.ini", **TOOLS)
+    nand = f"{folder}/nand.img"
+    if os.path.exists(nand):
+        os.unlink(nand)
+    board = subprocess.run(
+        [f"{build}/simboard", "--nand", nand, "--load", f"{folder}/ubi@{KERNEL:#x}", "--boot-from", "none",
+         "--limit", "60"],
+        input=f"x\nmtd write UBI {KERNEL:x} 0 {os.path.getsize(f'{folder}/ubi'):x} && echo all is written\npoweroff\n".encode(),
+        capture_output=True, timeout=120, check=True)
+    assert b"\nall is written" in board.stdout, board.stdout.decode()
+
+
+def make_card(folder):
+    """An SD card with two entries in its boot menu, made as a distribution makes it."""
     card, partition = f"{folder}/card.img", f"{folder}/partition"
     size = sum(os.path.getsize(f"{folder}/{name}") for name in ("Image", "ramdisk", "tree")) // MIB + 24
     for name, length in ((card, size + 3), (partition, size)):
         with open(name, "wb") as file:
             file.truncate(length * MIB)
-    tools = {"env": {**os.environ, "PATH": os.environ["PATH"] + ":/usr/sbin"}}
     run("sgdisk", f"--new=1:{MIB // 512}:+{size}M", "--attributes=1:set:2", "--new=2:0:0",
-        f"--typecode=2:{ENVIRONMENT_PARTITION}", card, **tools)
-    run("mke2fs", "-q", "-t", "ext4", "-d", root, partition, **tools)
+        f"--typecode=2:{ENVIRONMENT_PARTITION}", card, **TOOLS)
+    run("mke2fs", "-q", "-t", "ext4", "-d", f"{folder}/root", partition, **TOOLS)
     run("dd", f"if={partition}", f"of={card}", "bs=1M", "seek=1", "conv=notrunc,sparse")
-    shutil.rmtree(root)
     os.unlink(partition)
 
 
@@ -179,7 +239,10 @@ def prepare(build, folder):
     for name, data in (("Image", kernel), ("legacy", legacy_image(kernel, LOAD, b"Linux"))):
         with open(f"{folder}/{name}", "wb") as file:
             file.write(data)
+    root = make_root(folder)
     make_card(folder)
+    make_nand(build, folder)
+    shutil.rmtree(root)
     make_served_folder(folder)
     with open(f"{folder}/fit", "rb") as file:
         fit = bytearray(file.read())
@@ -194,6 +257,8 @@ def ways(folder):
     board = ["--dtb", f"{folder}/board.dtb"]
     return {
         "card": (None, [], "--sd", f"{folder}/card.img"),
+        "nand": (None, [], "--nand", f"{folder}/nand.img"),
+        "emmc-menu": ("run bootcmd\n1", [], "--emmc", f"{folder}/card.img"),
         "network": (None, [], "--tftp", f"{folder}/served"),
         "booti": (f"booti {KERNEL:x} {ramdisk} {TREE:x}", [("Image", KERNEL), *apart]),
         "booti-gzip": (f"booti {KERNEL:x} {ramdisk} {TREE:x}", [("kernel.gz", KERNEL), *apart]),
@@ -203,12 +268,8 @@ def ways(folder):
     }
 
 
-def check(way, entered, console, log):
-    if way == "bootm-damaged":
-        assert not entered, "a damaged kernel was started"
-        assert "Failed to verify required signature 'key-test'" in console or "Bad hash value" in console, console
-        return
-    for expected in (f"cmdline: {ARGUMENTS}\n", "model: Q-Tarn test machine", "version: 2023.10-vexor-r3.1-vsk1",
+def check_log(way, console, log, arguments):
+    for expected in (f"cmdline: {arguments}\n", "model: Q-Tarn test machine", "version: 2023.10-vexor-r3.1-vsk1",
                      "init is done"):
         assert expected in log, f"{way}: the kernel did not say {expected!r}\n{console}\n{log[-3000:]}"
     memory = int(re.search(r"memory: (\d+) MiB", log)[1])
@@ -219,7 +280,7 @@ def main():
     parser = argparse.ArgumentParser(description=__doc__.split("\n")[0])
     parser.add_argument("--build", default="build")
     parser.add_argument("--show", action="store_true", help="print what the loader and the kernel print")
-    parser.add_argument("way", nargs="?", help="card (default with --show), network, booti, booti-gzip, bootm-legacy, bootm-fit, bootm-damaged")
+    parser.add_argument("way", nargs="?", help="card (default with --show), nand, emmc-menu, network, booti, booti-gzip, bootm-legacy, bootm-fit, bootm-damaged")
     options = parser.parse_args()
     folder = f"{options.build}/kernel/test"
     prepare(options.build, folder)
@@ -228,10 +289,21 @@ def main():
     for way in chosen:
         command, files, *more = every[way]
         entered, console = hand_over(options.build, folder, way, command, files, *more)
-        log = go_on(folder, way) if entered else ""
-        if options.show:
-            print(console + log)
-        check(way, entered, console, log)
+        if way == "bootm-damaged":
+            assert not entered, "a damaged kernel was started"
+            assert "Failed to verify required signature 'key-test'" in console or "Bad hash value" in console, console
+        else:
+            assert entered, f"{way}: no kernel was started\n{console}"
+            arguments = ARGUMENTS + " quiet" if way == "emmc-menu" else ARGUMENTS
+            check_hand_over(folder, way, arguments)
+            if way == "card":
+                check_instructions(folder, way)
+            log = go_on(folder, way) if options.way or way in EMULATED else ""
+            os.unlink(f"{folder}/{way}/ram.bin")
+            if options.show:
+                print(console + log)
+            if log:
+                check_log(way, console, log, arguments)
         print(f"{way}: ok")
 
 

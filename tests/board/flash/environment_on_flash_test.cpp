@@ -1,0 +1,71 @@
+// The environment on each flash memory that a board can start from, also when the power fails during a save.
+#include "simboard/soc/tamp.h"
+#include "tests/board/session.h"
+
+namespace tarn {
+namespace {
+
+constexpr uint32_t kFromHyperFlash = 0x8100;
+
+struct Medium {
+  const char *name, *place;
+  uint32_t context;
+  bool BoardOptions::*fitted;
+  bool volumes = false;
+};
+
+class EnvironmentOnFlash : public testing::TestWithParam<Medium> {
+ protected:
+  EnvironmentOnFlash() : session{options()} {
+    session.boot_to_prompt();
+    if (GetParam().volumes) session.run_ok("ubi create qtarn_config 2000; ubi create qtarn_config_r 2000");
+  }
+  static BoardOptions options() {
+    BoardOptions options{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, GetParam().context}}};
+    options.*GetParam().fitted = true;
+    return options;
+  }
+  std::string version_after_power_cycle() {
+    session.cycle_power();
+    session.boot_to_prompt();
+    return session.run_command("echo $version");
+  }
+
+  Session session;
+};
+
+// The unit tests cut the power at every single write; here the chips, their drivers and the start-up take part.
+TEST_P(EnvironmentOnFlash, IsSavedLoadedAndErased) {
+  EXPECT_NE(session.transcript().find(std::string("Loading Environment from ") + GetParam().place), std::string::npos);
+  session.run_ok("setenv version old; saveenv; setenv version new");
+  auto before = session.board().save();
+  uint64_t written = session.board().power.state.writes;
+  session.run_ok("saveenv");
+  uint64_t writes = session.board().power.state.writes - written;
+  EXPECT_EQ(version_after_power_cycle(), "new\n");
+
+  session.board().restore(*before);
+  session.board().power.cut_after(writes / 2);
+  session.type("saveenv\r");
+  EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff);
+  std::string version = version_after_power_cycle();
+  EXPECT_TRUE(version == "old\n" || version == "new\n") << version;
+
+  std::string output = session.run_command("env erase; echo $?");
+  if (GetParam().context == kFromHyperFlash) {
+    EXPECT_EQ(output, "not possible\n1\n");
+    return;
+  }
+  EXPECT_TRUE(output.ends_with("OK\n0\n")) << output;
+  EXPECT_EQ(version_after_power_cycle(), "\n");
+}
+
+INSTANTIATE_TEST_SUITE_P(, EnvironmentOnFlash,
+                         testing::Values(Medium{"SpiNor", "SPIFlash...", 0x4100, &BoardOptions::spi_nor},
+                                         Medium{"HyperFlash", "Flash...", kFromHyperFlash, &BoardOptions::hyperflash},
+                                         Medium{"SpiNand", "UBI...", 0x7100, &BoardOptions::spi_nand, true},
+                                         Medium{"RawNand", "UBI...", 0x3100, &BoardOptions::nand, true}),
+                         [](auto &info) { return std::string(info.param.name); });
+
+}  // namespace
+}  // namespace tarn
