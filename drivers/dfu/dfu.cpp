@@ -1,6 +1,5 @@
 // Firmware download over USB. There is no device controller yet, hence no entity to write to.
 #include "common/console/log.h"
-#include "common/shell/command.h"
 #include "drivers/usb/usb.h"
 #include "lib/error_codes.h"
 
@@ -10,7 +9,5 @@ int dfu_write_by_name(const char *dfu_entity_name, void *addr, uint len, const c
   log_err(LOGC_NONE, "DFU entity for alt: %d not found!\n", -1);
   return -ENODEV;
 }
-
-int do_dfu(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) { return CMD_RET_FAILURE; }
 
 }  // namespace tarn

@@ -1,4 +1,5 @@
 // A signed FIT image on the board, whose processor has instructions for the digests; the unit tests run the plain code.
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -31,10 +32,10 @@ class SignedScript : public testing::Test {
   }
   void write(const std::string &name, const std::string &text) { std::ofstream{folder_ / name} << text; }
 
-  Bytes control_tree() {
+  Bytes control_tree(const std::string &required = "conf") {
     tool("dtc -q -I dtb -O dts -o tree.dts " BUILD_DIRECTORY "/vexor-board.dtb");
     std::ofstream(folder_ / "tree.dts", std::ios::app)
-        << "/ { signature { " << signer("key key key sha256,rsa2048 'required = \"conf\";'") << " }; };";
+        << "/ { signature { " << signer("key key key sha256,rsa2048 'required = \"" + required + "\";'") << " }; };";
     tool("dtc -q -O dtb -o tree.dtb tree.dts");
     return simboard::read_file(folder_ / "tree.dtb");
   }
@@ -101,6 +102,40 @@ TEST_F(SignedScript, NoUnsignedOneTakesItsPlace) {
     std::string output = session.run_command("source 90000000");
     EXPECT_EQ(output.find("the script runs\n") == output.npos, keys) << output;
   }
+}
+
+// An update for the flash, with a piece that is signed, one that is not, and one that was changed afterwards.
+TEST_F(SignedScript, UpdatesReachTheFlashOnlyWhenSigned) {
+  const std::string content = "new firmware " + std::string(300'000, 'n');
+  write("content", content);
+  tool("openssl dgst -sha256 -binary -out hash content; openssl dgst -sha256 -sign key -out signature content");
+  write("changed", "N" + content.substr(1));
+  auto piece = [](const std::string &name, const std::string &data, const char *load, bool is_signed) {
+    return name + " { type = \"firmware\"; compression = \"none\"; load = <" + load + ">; data = /incbin/(\"" + data +
+           "\"); hash-1 { algo = \"sha256\"; value = /incbin/(\"hash\"); }; " +
+           (is_signed ? "signature-1 { algo = \"sha256,rsa2048\"; key-name-hint = \"key\"; "
+                        "value = /incbin/(\"signature\"); }; "
+                      : "") +
+           "};";
+  };
+  write("image.dts", "/dts-v1/; / { description = \"\"; timestamp = <1>; images { " +
+                         piece("unsigned", "content", "0x60100000", false) +
+                         piece("changed", "changed", "0x60200000", true) +
+                         piece("good", "content", "0x60300000", true) + " }; };");
+  tool("dtc -q -O dtb -o image image.dts");
+
+  Session session{{.tree = control_tree("image"), .hyperflash = true}};
+  session.boot_to_prompt();
+  simboard::Image &flash = session.board().octal1.hyperflash()->image();
+  Bytes expected(flash.size()), now(flash.size());
+  flash.read(0, expected);
+  std::ranges::copy(std::as_bytes(std::span(content)), expected.begin() + 0x300000);
+  session.write_memory(0x90000000, simboard::read_file(folder_ / "image"));
+  std::string output = session.run_command("dfu tftp 90000000; echo result $?");
+  EXPECT_NE(output.find("Processing update 'unsigned' :Failed to verify"), output.npos) << output;
+  EXPECT_NE(output.find("result 1\n"), output.npos) << output;
+  flash.read(0, now);
+  EXPECT_TRUE(now == expected) << output << std::ranges::mismatch(now, expected).in1 - now.begin();
 }
 
 }  // namespace
