@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "boot/image.h"
+#include "common/console/console.h"
 #include "common/shell/menu.h"
 #include "common/startup/init.h"
 #include "drivers/core/device.h"
@@ -97,6 +98,7 @@ void pxe_destroy_ctx(pxe_context *ctx) {
 }
 
 int get_relfile(pxe_context *ctx, const char *file_path, ulong file_addr, ulong *filesizep) {
+  if (had_ctrlc()) return -EINTR;  // who interrupts one file does not want to wait for the others
   const char *folder = file_path[0] == '/' && ctx->allow_abs_path ? "" : ctx->bootdir;
   char path[kLongestPxePath + 1];
   if (snprintf(path, sizeof path, "%s%s", folder, file_path) >= int(sizeof path)) {

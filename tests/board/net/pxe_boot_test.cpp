@@ -61,5 +61,17 @@ TEST_F(PxeBoot, TheScanFindsItToo) {
   EXPECT_NE(output.find("append: root=second\n"), output.npos) << output;
 }
 
+TEST_F(PxeBoot, OneInterruptEndsTheWholeSearch) {
+  Session session = Session::booted();
+  session.board().ethernet.plug_into(folder_.network());
+  session.run_ok("setenv ipaddr 10.0.2.15; setenv serverip 10.0.2.99");
+  session.type("pxe get\r");
+  session.expect("Loading: ");
+  session.type("\x03");
+  std::string output = session.read_until(Session::kPrompt);
+  EXPECT_NE(output.find("Abort"), output.npos);
+  EXPECT_EQ(output.find("Retrieving"), output.npos) << output;
+}
+
 }  // namespace
 }  // namespace tarn
