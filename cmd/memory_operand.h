@@ -6,6 +6,7 @@
 
 #include "common/console/console.h"
 #include "common/startup/init.h"
+#include "drivers/mtd/flash.h"
 #include "lib/memory_access.h"
 #include "lib/text/format.h"
 
@@ -18,10 +19,11 @@ inline bool report_memory(bool exists, ulong address) {
 
 // For commands that need more than a single access: a mistyped address gets a message.
 inline bool check_memory(ulong address, ulong size) { return report_memory(memory_exists(address, size), address); }
-// Where a command puts data it must not overwrite the running loader, or what is reserved for others.
+// Where a command puts data it must not overwrite the running loader, or what is reserved for others. Flash memory does
+// not take what is stored to it.
 inline bool check_target(ulong address, ulong size) {
   if (!check_memory(address, size)) return false;
-  if (!size || may_receive_data(address, size)) return true;
+  if (!size || (may_receive_data(address, size) && !flash_get_info(address))) return true;
   printf("There is no free memory at 0x%lx\n", address);
   return false;
 }

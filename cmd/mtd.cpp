@@ -242,7 +242,9 @@ int do_mtd_erase(const cmd_tbl *, int, int argc, char *const argv[]) {
   }
   printf("Erasing 0x%08llx ... 0x%08llx (%d eraseblock(s))\n", offset, offset + length - 1,
          int(mtd_div_by_eb(length, mtd.get())));
-  return erase_blocks(mtd.get(), offset, length, !strstr(argv[0], ".dontskipbad")) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
+  int error = erase_blocks(mtd.get(), offset, length, !strstr(argv[0], ".dontskipbad"));
+  if (error) printf("Erase on %s failed with error %d\n", mtd->name, error);
+  return error ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
 int do_mtd_bad(const cmd_tbl *, int, int argc, char *const argv[]) {

@@ -20,7 +20,8 @@
 namespace tarn {
 namespace {
 
-constinit spi_flash *flash = nullptr;  // the one in use
+constinit udevice *selected = nullptr;
+constinit spi_flash *flash = nullptr;  // its data, while a command runs
 
 // --- sf probe ---
 
@@ -38,12 +39,10 @@ bool parse_chip_select(const char *text, Target *target) {
   return *end == ':' && parse_u32(end + 1, 0, &target->cs);
 }
 
-bool is_used(const spi_flash *chip) { return chip->mtd.usecount || mtd_partitions_used(&chip->mtd); }
-
 // So that it is scanned again. A chip that somebody works with stays as it is.
 void forget_chip(udevice *dev) {
   if (device_get_uclass_id(dev) != UCLASS_SPI_FLASH || !device_active(dev)) return;
-  if (!is_used(uclass_priv<spi_flash>(dev))) device_remove(dev, DM_REMOVE_NORMAL);
+  if (!mtd_is_used(&uclass_priv<spi_flash>(dev)->mtd)) device_remove(dev, DM_REMOVE_NORMAL);
 }
 
 int do_spi_flash_probe(int argc, char *const argv[]) {
@@ -52,13 +51,16 @@ int do_spi_flash_probe(int argc, char *const argv[]) {
   if (argc > 2 && !parse_u32(argv[2], 0, &target.hz)) return CMD_RET_USAGE;
   if (argc > 3 && !parse_u32(argv[3], 16, &target.mode)) return CMD_RET_USAGE;
 
-  flash = nullptr;
+  selected = nullptr;
   udevice *bus, *dev;
   int lookup = spi_find_bus_and_cs(target.bus, target.cs, &bus, &dev);
   if (!lookup) forget_chip(dev);
-  if (argc > 2) flash = spi_flash_probe(target.bus, target.cs, target.hz, target.mode);
-  else if (!spi_flash_probe_bus_cs(target.bus, target.cs, &dev)) flash = uclass_priv<spi_flash>(dev);
-  if (flash) return CMD_RET_SUCCESS;
+  if (argc > 2) {
+    if (auto *chip = spi_flash_probe(target.bus, target.cs, target.hz, target.mode)) selected = chip->dev;
+  } else if (!spi_flash_probe_bus_cs(target.bus, target.cs, &dev)) {
+    selected = dev;
+  }
+  if (selected) return CMD_RET_SUCCESS;
   printf("Failed to initialize SPI flash at %u:%u (error %d)\n", target.bus, target.cs, lookup);
   return CMD_RET_FAILURE;
 }
@@ -247,7 +249,10 @@ int do_spi_flash(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (!strcmp(argv[0], "probe")) return do_spi_flash_probe(argc, argv);
   for (auto &[name, run] : kSubcommands) {
     if (strcmp(argv[0], name)) continue;
-    if (flash) return run(argc, argv);
+    if (selected && device_active(selected)) {
+      flash = uclass_priv<spi_flash>(selected);
+      return run(argc, argv);
+    }
     puts("No SPI flash selected. Please run `sf probe'\n");
     return CMD_RET_FAILURE;
   }

@@ -278,6 +278,8 @@ bool mtd_partitions_used(const mtd_info *master) {
   return false;
 }
 
+bool mtd_is_used(const mtd_info *master) { return master->usecount || mtd_partitions_used(master); }
+
 u64 mtd_get_device_size(const mtd_info *mtd) { return mtd->parent ? mtd->parent->size : mtd->size; }
 
 }  // namespace tarn

@@ -27,6 +27,7 @@ int add_mtd_partitions(mtd_info *master, const mtd_partition *parts, int n);
 int add_mtd_partitions_of(mtd_info *master);
 int del_mtd_partitions(mtd_info *master);
 bool mtd_partitions_used(const mtd_info *master);
+bool mtd_is_used(const mtd_info *master);  // itself or a partition of it
 
 u64 mtd_get_device_size(const mtd_info *mtd);  // of the master
 // The device that the environment calls by another name.

@@ -1,6 +1,7 @@
 // The SoC's plain SPI controllers: bytes go through FIFOs that are served by polling, chip selects are I/O lines.
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 #include "common/console/log.h"
 #include "drivers/clk/clk.h"
@@ -86,13 +87,15 @@ class Transfer {
   int run(const udevice *bus) {
     send();
     regs_.set(Control1::start, true);
-    for (;;) {
+    // Each message takes time, too.
+    for (bool warned = false;;) {
       u32 status = regs_.read(Status::reg);
       if (Status::overrun.in(status)) {
         dev_err(bus, "Overrun: RX data lost\n");
         return -EIO;
       }
-      if (Status::suspended.in(status)) dev_warn(bus, "System too slow is limiting data throughput\n");
+      if (Status::suspended.in(status) && !std::exchange(warned, true))
+        dev_warn(bus, "System too slow is limiting data throughput\n");
       if (Status::space.in(status)) send();
       receive();
       if (Status::end.in(status)) return to_receive_ ? -EIO : 0;

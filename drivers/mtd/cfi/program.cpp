@@ -2,11 +2,13 @@
 // like memory.
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "cfi.h"
 #include "common/console/console.h"
 #include "common/events/cyclic.h"
+#include "lib/owner.h"
 #include "lib/text/format.h"
 #include "lib/timing.h"
 
@@ -254,13 +256,20 @@ int write_buff(flash_info_t *info, const u8 *src, ulong addr, ulong cnt) {
     if (int error = write_partial(first, uint(std::min<ulong>(width - first, cnt)))) return error;
 
   const ulong buffered = std::max<ulong>(ulong(info->buffer_size) * width / info->chipwidth, width);
+  // A chip whose buffer is being filled answers with its status: what comes from the flash itself is read before.
+  HeapPtr<u8> copy;
+  if (info->buffer_size > 1 && flash_get_info(ulong(src))) {
+    copy.reset(static_cast<u8 *>(malloc(buffered)));
+    if (!copy) return FLASH_ERR_ABORTED;
+  }
   while (cnt >= width) {
     ulong piece = width;
     int error;
     if (info->buffer_size > 1) {
       // One buffer never crosses a boundary of its size.
       piece = std::min(buffered - addr % buffered, cnt) / width * width;
-      error = flash_write_cfibuffer(info, addr, src, uint(piece), buffered);
+      if (copy) memcpy(copy.get(), src, piece);
+      error = flash_write_cfibuffer(info, addr, copy ? copy.get() : src, uint(piece), buffered);
     } else {
       error = flash_write_cfiword(info, addr, source_word(info, src));
     }

@@ -3,6 +3,8 @@
 
 #include "common/console/console.h"
 #include "drivers/core/device.h"
+#include "drivers/mtd/mtd_partitions.h"
+#include "drivers/mtd/ubi/ubi.h"
 #include "lib/error_codes.h"
 #include "lib/owner.h"
 #include "lib/text/format.h"
@@ -53,9 +55,10 @@ int spi_flash_std_probe(udevice *dev) {
   return error;
 }
 
-// The record goes with the device, whatever the chip says.
+// The record goes with the device, whatever the chip says. Only UBI keeps flash memories open: it must let go first.
 int spi_flash_std_remove(udevice *dev) {
   spi_nor *nor = nor_of(dev);
+  if (mtd_is_used(&nor->mtd)) ubi_detach();
   int error = spi_nor_remove(nor);
   if (!del_mtd_device(&nor->mtd)) free(nor->manufacturer_sfdp);
   return error;

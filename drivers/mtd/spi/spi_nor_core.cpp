@@ -190,6 +190,11 @@ bool lies_inside(const mtd_info *mtd, loff_t offset, u64 length) {
   return offset >= 0 && u64(offset) <= mtd->size && length <= mtd->size - u64(offset);
 }
 
+// Such chips ignore commands to protected areas without a word.
+bool is_protected(spi_nor *nor, loff_t offset, u64 length) {
+  return (nor->info->flags & NORF_HAS_LOCK) && nor->flash_is_unlocked(nor, offset, length) <= 0;
+}
+
 u32 room_in_page(u32 page_size, u64 offset) {
   u64 used = std::has_single_bit(page_size) ? offset & (page_size - 1) : offset % page_size;
   return page_size - u32(used);
@@ -240,6 +245,7 @@ int spi_nor_read(mtd_info *mtd, loff_t from, size_t len, size_t *retlen, u8 *buf
 int spi_nor_write(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8 *buf) {
   if (!lies_inside(mtd, to, len)) return -EINVAL;
   spi_nor *nor = nor_of(mtd);
+  if (is_protected(nor, to, len)) return -EROFS;
   while (len) {
     schedule();
     size_t piece = std::min<size_t>(len, room_in_page(nor->page_size, u64(to)));
@@ -260,6 +266,7 @@ int spi_nor_erase(mtd_info *mtd, erase_info *instr) {
   if (mtd_mod_by_eb(instr->len, mtd) || mtd_mod_by_eb(instr->addr, mtd) ||
       !lies_inside(mtd, loff_t(instr->addr), instr->len))
     return erase_failed(instr, -EINVAL, MTD_FAIL_ADDR_UNKNOWN);
+  if (is_protected(nor, loff_t(instr->addr), instr->len)) return erase_failed(instr, -EROFS, MTD_FAIL_ADDR_UNKNOWN);
 
   constexpr u8 kErasing = 2;
   instr->state = kErasing;

@@ -83,7 +83,22 @@ TEST_F(SerialFlash, ChangesStayInTheirPlace) {
   session.run_ok("sf protect lock 800000 800000");
   EXPECT_EQ(session.run_command("sf write 90000000 7fffff 2"),
             "device 0 offset 0x7fffff, size 0x2\nERROR: flash area is locked\n");
+  EXPECT_NE(session.run_command("mtd write nor1 90000000 7fffff 2").find("failed with error -30\n"), std::string::npos);
+  EXPECT_NE(session.run_command("mtd erase nor1 800000 10000").find("failed with error -30\n"), std::string::npos);
   expect_changed(0, {});
+}
+
+TEST_F(SerialFlash, IsLeftQuietlyForAnOperatingSystem) {
+  constexpr uint32_t kStayHere = 0x14000000;
+  uint64_t kernel[8] = {kStayHere, 0, 0x1000, 0xa, 0, 0, 0, 0x644d5241};
+  session.write_memory(kMemory, std::as_bytes(std::span(kernel)));
+  session.run_ok("setenv mtdids nor1=nor1; setenv mtdparts nor1:4m(ubi),-(rest)");
+  session.run_ok("sf erase ubi 400000; ubi part ubi; ubi create volume 10000");
+  session.type("booti 90000000 - $fdtcontroladdr\r");
+  session.expect("\nStarting kernel ...\r\n\r\n");
+  size_t printed = session.transcript().size();
+  session.run_for(kSecond);
+  EXPECT_EQ(session.transcript().substr(printed), "");
 }
 
 TEST_F(SerialFlash, AFaultyChipIsReported) {

@@ -1,6 +1,7 @@
 // Memory-mapped NOR flash on simulated chips of both command languages, alone and side by side, and on one whose
 // answers make no sense.
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -8,6 +9,7 @@
 #include <optional>
 
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 
 #include "drivers/mtd/cfi/cfi.h"
 #include "emulated_machine.h"
@@ -123,6 +125,24 @@ TEST_P(CfiFlash, WritesExactlyWhatItIsTold) {
   }
   EXPECT_EQ(write(0x10021 + 0x200, "~"), FLASH_ERR_NOT_ERASED);
   EXPECT_EQ(console_output, "");
+}
+
+// While its buffer is being filled, a chip answers with its status.
+TEST_P(CfiFlash, CopiesWithinItself) {
+  constexpr size_t kPage = 4096, kLength = 32;
+  constexpr ulong kSource = kBase + 0x100000;
+  auto *source = static_cast<char *>(mmap(reinterpret_cast<void *>(kSource), kPage, PROT_READ | PROT_WRITE,
+                                          MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED_NOREPLACE, -1, 0));
+  ASSERT_EQ(ulong(source), kSource);
+  const std::string text(kLength, 'x');
+  text.copy(source, kLength);
+  write_bus = [source, next = write_bus](ulong offset, unsigned width, u32 value) {
+    memset(source, 0x80, kLength);
+    next(offset, width, value);
+  };
+  EXPECT_EQ(write_buff(bank, reinterpret_cast<const u8 *>(source), kBase, kLength), 0);
+  EXPECT_EQ(contents(0, kLength), text);
+  munmap(source, kPage);
 }
 
 TEST_P(CfiFlash, ErasesOnlyWhatIsOpen) {
