@@ -25,7 +25,7 @@ foreach(tool CXX_COMPILER LINKER)
   execute_process(COMMAND ${CMAKE_${tool}} --version OUTPUT_VARIABLE text)
   string(REGEX MATCH "^[^\n]*" ${tool}_version "${text}")
 endforeach()
-set_source_files_properties(${CMAKE_SOURCE_DIR}/cmd/version.cpp PROPERTIES COMPILE_DEFINITIONS
+set_source_files_properties(${CMAKE_SOURCE_DIR}/cmd/system/version.cpp PROPERTIES COMPILE_DEFINITIONS
   "QTARN_COMPILER=\"${CXX_COMPILER_version}\";QTARN_LINKER=\"${LINKER_version}\"")
 
 set(script ${CMAKE_SOURCE_DIR}/arch/arm/cpu/armv8/q-tarn.lds)

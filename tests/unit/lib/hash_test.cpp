@@ -5,7 +5,7 @@
 
 #include <gtest/gtest.h>
 
-#include "cmd/hash_command.h"
+#include "cmd/memory/hash_command.h"
 #include "host_tools.h"
 #include "lib/error_codes.h"
 #include "platform.h"

@@ -1,0 +1,36 @@
+// "go": calls a program in memory.
+#include "cmd/memory_operand.h"
+#include "common/console/console.h"
+#include "common/shell/command.h"
+#include "lib/foreign_call.h"
+#include "lib/text/format.h"
+
+namespace tarn {
+namespace {
+
+int do_go(const cmd_tbl *, int, int argc, char *const argv[]) {
+  if (argc < 2) return CMD_RET_USAGE;
+  ulong address = hextoul(argv[1], nullptr);
+  if (!check_memory(address, 1)) return CMD_RET_FAILURE;
+  dram_make_usable(gd->ram_base, gd->ram_size);  // how much of it the program uses is its own business
+  printf("## Starting application at 0x%08lX ...\n", address);
+  flush();
+  using Program = ulong(int argc, char *const *argv);
+  ulong result = call_foreign(reinterpret_cast<Program *>(address), argc - 1, argv + 1);
+  printf("## Application terminated, rc = 0x%lX\n", result);
+  return result ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
+}
+
+}  // namespace
+
+COMMAND(go) = {.name = "go",
+               .maxargs = 16,
+               .cmd_rep = cmd_always_repeatable,
+               .cmd = do_go,
+               .usage = "start application at address 'addr'",
+               .help =
+                   "addr [arg ...]\n"
+                   "    - start application at address 'addr'\n"
+                   "      passing 'arg' as arguments"};
+
+}  // namespace tarn

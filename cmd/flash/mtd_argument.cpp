@@ -1,0 +1,76 @@
+#include "cmd/flash/mtd_argument.h"
+
+#include <cstring>
+
+#include "common/console/console.h"
+#include "drivers/mtd/mtd_partitions.h"
+#include "lib/text/format.h"
+
+namespace tarn {
+namespace {
+
+constexpr int kNoSuchNand = 255;
+
+const mtd_info *find_partition(const char *name, int devtype, const mtd_info *master) {
+  u8 type = devtype == MTD_DEV_TYPE_NOR ? MTD_NORFLASH : MTD_NANDFLASH;
+  for (const mtd_info &mtd : mtd_devices()) {
+    if (!mtd_is_partition(&mtd) || mtd.type != type || (master && mtd.parent != master)) continue;
+    if (!strcmp(mtd.name, name)) return &mtd;
+  }
+  return nullptr;
+}
+
+// The number by which the master's own command knows it: "nand0" and "nor1" carry it in their names.
+int device_number(const mtd_info *master, int devtype) {
+  const char *prefix = devtype == MTD_DEV_TYPE_NOR ? "nor" : "nand";
+  size_t length = strlen(prefix);
+  if (strncmp(master->name, prefix, length)) return kNoSuchNand;
+  char *end;
+  ulong number = dectoul(master->name + length, &end);
+  return end == master->name + length || *end || number > kNoSuchNand ? kNoSuchNand : int(number);
+}
+
+}  // namespace
+
+int mtd_arg_off(const char *arg, int *idx, u64 *off, u64 *size, u64 *maxsize, int devtype, u64 chipsize,
+                const mtd_info *master) {
+  if (str2off(arg, off)) {
+    if (*off >= chipsize) {
+      puts("Offset exceeds device limit\n");
+      return -1;
+    }
+    *size = *maxsize = chipsize - *off;
+    return 0;
+  }
+  mtd_probe_devices();
+  const mtd_info *part = find_partition(arg, devtype, master);
+  if (!part) return -1;
+  *off = part->offset;
+  *size = *maxsize = part->size;
+  *idx = device_number(part->parent, devtype);
+  return 0;
+}
+
+int mtd_arg_off_size(int argc, char *const argv[], int *idx, u64 *off, u64 *size, u64 *maxsize, int devtype,
+                     u64 chipsize, const mtd_info *master) {
+  *off = 0;
+  *size = *maxsize = chipsize;
+  if (argc && mtd_arg_off(argv[0], idx, off, size, maxsize, devtype, chipsize, master)) return -1;
+  if (argc > 1) {
+    if (!str2off(argv[1], size)) {
+      printf("'%s' is not a number\n", argv[1]);
+      return -1;
+    }
+    if (*size > *maxsize) {
+      puts("Size exceeds partition or device limit\n");
+      return -1;
+    }
+    if (!*size) return -1;
+  }
+  printf("device %d ", *idx);
+  if (*size == chipsize) puts("whole chip\n");
+  else printf("offset 0x%llx, size 0x%llx\n", *off, *size);
+  return 0;
+}
+
+}  // namespace tarn

@@ -1,0 +1,227 @@
+// The commands that work with files of any file system. Those for a single one share their bodies.
+#include "cmd/memory_operand.h"
+#include "common/console/log.h"
+#include "common/startup/init.h"
+#include "env/env.h"
+#include "fs_commands.h"
+#include "lib/efi_loader/efi_loader.h"
+#include "lib/error_codes.h"
+#include "lib/owner.h"
+#include "lib/text/format.h"
+#include "lib/timing.h"
+
+namespace tarn {
+namespace {
+
+int result(int error) { return error ? CMD_RET_FAILURE : CMD_RET_SUCCESS; }
+
+void print_transfer(loff_t bytes, const char *done, ulong milliseconds) {
+  printf("%llu bytes %s in %lu ms", bytes, done, milliseconds);
+  if (milliseconds) {
+    printf(" (");
+    print_size(u64(bytes) / milliseconds * 1000, "/s");
+    printf(")");
+  }
+  printf("\n");
+}
+
+struct Load {
+  const char *filename;
+  ulong address;
+  loff_t bytes, position;  // 0 bytes: up to the end
+};
+
+// The file must not overwrite the running loader or what is reserved for others.
+int check_room(const Load &load) {
+  loff_t size;
+  if (int error = fs_selected().size(load.filename, &size)) return error;
+  if (size <= load.position) return 0;
+  loff_t amount = size - load.position;
+  if (load.bytes && load.bytes < amount) amount = load.bytes;
+  if (ram_is_free(load.address, phys_size_t(amount))) return 0;
+  log_err(LOGC_CORE, "** Reading file would overwrite reserved memory **\n");
+  return -ENOSPC;
+}
+
+int load_file(const Load &load, loff_t *done) {
+  if (load.bytes < 0 || load.position < 0) return -EINVAL;
+  if (int error = check_room(load)) return error;
+  auto *to = reinterpret_cast<void *>(load.address);
+  return fs_selected().read(load.filename, to, load.position, load.bytes, done);
+}
+
+}  // namespace
+
+bool fs_select(int argc, char *const argv[], int fstype) {
+  return fs_set_blk_dev(argv[1], argc > 2 ? argv[2] : nullptr, fstype) == 0;
+}
+
+int do_load(int argc, char *const argv[], int fstype) {
+  if (argc < 2 || argc > 7) return CMD_RET_USAGE;
+  if (!fs_select(argc, argv, fstype)) {
+    log_err(LOGC_CORE, "Can't set block device\n");
+    return CMD_RET_FAILURE;
+  }
+  ScopeExit close{fs_close};
+
+  Load load{};
+  if (argc > 3) {
+    if (strict_strtoul(argv[3], 16, &load.address)) return CMD_RET_USAGE;
+  } else {
+    load.address = env_get_hex("loadaddr", kTextBase);
+  }
+  load.filename = argc > 4 ? argv[4] : env_get("bootfile");
+  if (!load.filename) {
+    printf("** No boot file defined **\n");
+    return CMD_RET_FAILURE;
+  }
+  if (argc > 5) load.bytes = loff_t(hextoul(argv[5], nullptr));
+  if (argc > 6) load.position = loff_t(hextoul(argv[6], nullptr));
+
+  ulong start = get_timer(0);
+  loff_t done = 0;
+  if (load_file(load, &done) < 0) {
+    log_err(LOGC_CORE, "Failed to load '%s'\n", load.filename);
+    return CMD_RET_FAILURE;
+  }
+  ulong time = get_timer(start);
+  efi_set_bootdev(argv[1], argc > 2 ? argv[2] : "", argc > 4 ? argv[4] : "", reinterpret_cast<void *>(load.address),
+                  size_t(done));
+  print_transfer(done, "read", time);
+  env_set_hex("fileaddr", load.address);
+  env_set_hex("filesize", ulong(done));
+  return CMD_RET_SUCCESS;
+}
+
+int do_save(int argc, char *const argv[], int fstype) {
+  if (argc < 6 || argc > 7) return CMD_RET_USAGE;
+  ulong address = hextoul(argv[3], nullptr), bytes = hextoul(argv[5], nullptr);
+  if (bytes && !check_memory(address, bytes)) return CMD_RET_FAILURE;
+  if (!fs_select(argc, argv, fstype)) return CMD_RET_FAILURE;
+  loff_t position = argc > 6 ? loff_t(hextoul(argv[6], nullptr)) : 0, done;
+  ulong start = get_timer(0);
+  if (fs_write(argv[4], address, position, loff_t(bytes), &done) < 0) return CMD_RET_FAILURE;
+  print_transfer(done, "written", get_timer(start));
+  return CMD_RET_SUCCESS;
+}
+
+int do_ls(int argc, char *const argv[], int fstype) {
+  if (argc < 2 || argc > 4) return CMD_RET_USAGE;
+  if (!fs_select(argc, argv, fstype)) return CMD_RET_FAILURE;
+  return result(fs_ls(argc > 3 ? argv[3] : "/"));
+}
+
+int do_size(int argc, char *const argv[], int fstype) {
+  if (argc != 4) return CMD_RET_USAGE;
+  loff_t size;
+  if (!fs_select(argc, argv, fstype) || fs_size(argv[3], &size) < 0) return CMD_RET_FAILURE;
+  env_set_hex("filesize", ulong(size));
+  return CMD_RET_SUCCESS;
+}
+
+namespace {
+
+int do_ln(const cmd_tbl *, int, int argc, char *const argv[]) {
+  if (argc != 5) return CMD_RET_USAGE;
+  return result(!fs_select(argc, argv, FS_TYPE_ANY) || fs_ln(argv[3], argv[4]));
+}
+
+int do_fstype(const cmd_tbl *, int, int argc, char *const argv[]) {
+  if (argc < 3 || argc > 4) return CMD_RET_USAGE;
+  if (!fs_select(argc, argv, FS_TYPE_ANY)) return CMD_RET_FAILURE;
+  const char *name = fs_get_type_name();
+  fs_close();
+  if (argc == 4) return result(env_set(argv[3], name));
+  printf("%s\n", name);
+  return CMD_RET_SUCCESS;
+}
+
+int do_fstypes(const cmd_tbl *, int, int, char *const[]) {
+  printf("Supported filesystems");
+  char separator = ':';
+  for (const fstype_info &row : fs_types()) {
+    if (row.fstype == FS_TYPE_ANY) continue;
+    printf("%c %s", separator, row.name);
+    separator = ',';
+  }
+  printf("\n");
+  return CMD_RET_SUCCESS;
+}
+
+}  // namespace
+
+COMMAND(load) = {.name = "load",
+                 .maxargs = 7,
+                 .cmd_rep = cmd_never_repeatable,
+                 .cmd = fs_command<do_load, FS_TYPE_ANY>,
+                 .usage = "load binary file from a filesystem",
+                 .help =
+                     "<interface> [<dev[:part]> [<addr> [<filename> [bytes [pos]]]]]\n"
+                     "    - Load binary file 'filename' from partition 'part' on device\n"
+                     "      type 'interface' instance 'dev' to address 'addr' in memory.\n"
+                     "      'bytes' gives the size to load in bytes.\n"
+                     "      If 'bytes' is 0 or omitted, the file is read until the end.\n"
+                     "      'pos' gives the file byte position to start reading from.\n"
+                     "      If 'pos' is 0 or omitted, the file is read from the start."};
+
+COMMAND(ls) = {.name = "ls",
+               .maxargs = 4,
+               .cmd_rep = cmd_always_repeatable,
+               .cmd = fs_command<do_ls, FS_TYPE_ANY>,
+               .usage = "list files in a directory (default /)",
+               .help =
+                   "<interface> [<dev[:part]> [directory]]\n"
+                   "    - List files in directory 'directory' of partition 'part' on\n"
+                   "      device type 'interface' instance 'dev'."};
+
+COMMAND(size) = {.name = "size",
+                 .maxargs = 4,
+                 .cmd_rep = cmd_never_repeatable,
+                 .cmd = fs_command<do_size, FS_TYPE_ANY>,
+                 .usage = "determine a file's size",
+                 .help =
+                     "<interface> <dev[:part]> <filename>\n"
+                     "    - Find file 'filename' from 'dev' on 'interface'\n"
+                     "      and determine its size."};
+
+COMMAND(save) = {.name = "save",
+                 .maxargs = 7,
+                 .cmd_rep = cmd_never_repeatable,
+                 .cmd = fs_command<do_save, FS_TYPE_ANY>,
+                 .usage = "save file to a filesystem",
+                 .help =
+                     "<interface> <dev[:part]> <addr> <filename> bytes [pos]\n"
+                     "    - Save binary file 'filename' to partition 'part' on device\n"
+                     "      type 'interface' instance 'dev' from addr 'addr' in memory.\n"
+                     "      'bytes' gives the size to save in bytes and is mandatory.\n"
+                     "      'pos' gives the file byte position to start writing to.\n"
+                     "      If 'pos' is 0 or omitted, the file is written from the start."};
+
+COMMAND(ln) = {.name = "ln",
+               .maxargs = 5,
+               .cmd_rep = cmd_always_repeatable,
+               .cmd = do_ln,
+               .usage = "Create a symbolic link",
+               .help =
+                   "<interface> <dev[:part]> target linkname\n"
+                   "    - Create a symbolic link to 'target' with the name 'linkname' on\n"
+                   "      device type 'interface' instance 'dev'."};
+
+COMMAND(fstype) = {.name = "fstype",
+                   .maxargs = 4,
+                   .cmd_rep = cmd_always_repeatable,
+                   .cmd = do_fstype,
+                   .usage = "Look up a filesystem type",
+                   .help =
+                       "<interface> <dev>:<part>\n"
+                       "- print filesystem type\n"
+                       "fstype <interface> <dev>:<part> <varname>\n"
+                       "- set environment variable to filesystem type"};
+
+COMMAND(fstypes) = {.name = "fstypes",
+                    .maxargs = 1,
+                    .cmd_rep = cmd_always_repeatable,
+                    .cmd = do_fstypes,
+                    .usage = "List supported filesystem types"};
+
+}  // namespace tarn

@@ -1,0 +1,88 @@
+// A simple test of RAM: a running pattern is written over a range and read back.
+#include <optional>
+
+#include "cmd/memory_operand.h"
+#include "common/console/console.h"
+#include "common/events/cyclic.h"
+#include "common/shell/command.h"
+#include "common/startup/init.h"
+#include "lib/text/format.h"
+
+namespace tarn {
+
+namespace {
+
+constexpr ulong kServicePeriod = 0x10000;  // words between two services of the watchdog
+constexpr ulong kDefaultStart = kTextBase, kDefaultEnd = 0x8D800000;
+
+struct Pattern {
+  ulong value, step;
+};
+
+// Every second pass runs downwards from the inverse, so that each bit is tested with both values.
+Pattern pattern_of(ulong pattern, ulong iteration) {
+  if (!(iteration & 1)) return {pattern, 1};
+  return {long(pattern) >= 0 ? ~pattern : -pattern, -1ul};
+}
+
+// Returns the number of wrong words; nothing when interrupted.
+std::optional<ulong> test_pass(volatile u64 *start, ulong words, Pattern pattern) {
+  printf("\rPattern %0*lX  Writing...%12s\b\b\b\b\b\b\b\b\b\b", 16, pattern.value, "");
+  ulong value = pattern.value;
+  for (ulong i = 0; i < words; ++i, value += pattern.step) {
+    if (i % kServicePeriod == 0) schedule();
+    start[i] = value;
+  }
+  puts("Reading...");
+  ulong errors = 0;
+  value = pattern.value;
+  for (ulong i = 0; i < words; ++i, value += pattern.step) {
+    if (i % kServicePeriod == 0) schedule();
+    u64 found = start[i];
+    if (found == value) continue;
+    printf("\nMem error @ 0x%0*lX: found %0*lX, expected %0*lX\n", 16, ulong(start + i), 16, ulong(found), 16, value);
+    ++errors;
+    if (ctrlc()) return std::nullopt;
+  }
+  return errors;
+}
+
+int do_mem_mtest(const cmd_tbl *, int, int argc, char *const argv[]) {
+  ulong numbers[] = {kDefaultStart, kDefaultEnd, 0, 0};
+  for (int i = 1; i < argc; ++i) {
+    if (strict_strtoul(argv[i], 16, &numbers[i - 1])) return CMD_RET_USAGE;
+  }
+  auto [start, end, pattern, limit] = numbers;
+  if (end < start) {
+    printf("Refusing to do empty test\n");
+    return CMD_RET_USAGE;
+  }
+  if (!check_target(start, end - start)) return CMD_RET_FAILURE;
+  printf("Testing %08lx ... %08lx:\n", start, end);
+
+  ulong total = 0;
+  ulong iteration = 0;
+  bool interrupted = false;
+  for (; !limit || iteration < limit; ++iteration) {
+    if ((interrupted = ctrlc())) break;
+    printf("Iteration: %6d\r", int(iteration + 1));
+    auto errors = test_pass(reinterpret_cast<volatile u64 *>(start), (end - start) / 8, pattern_of(pattern, iteration));
+    if ((interrupted = !errors)) break;
+    total += *errors;
+  }
+  printf("\nTested %d iteration(s) with %lu errors.\n", int(iteration), total);
+  return interrupted || total ? 1 : 0;
+}
+
+}  // namespace
+
+COMMAND(mtest) = {
+    .name = "mtest",
+    .maxargs = 5,
+    .cmd_rep = cmd_always_repeatable,
+    .cmd = do_mem_mtest,
+    .usage = "simple RAM read/write test",
+    .help = "[start [end [pattern [iterations]]]]",
+};
+
+}  // namespace tarn

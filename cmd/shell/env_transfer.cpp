@@ -1,0 +1,171 @@
+// Moves the environment between the table and memory: as text, as a row of zero-terminated strings, or as the block
+// that is stored on media, with a checksum.
+#include "env_transfer.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "cmd/memory_operand.h"
+#include "common/console/log.h"
+#include "common/global_data.h"
+#include "env/env.h"
+#include "lib/checksum.h"
+#include "lib/text/format.h"
+
+namespace tarn {
+
+namespace {
+
+constexpr size_t kLongestImport = 1 << 20;
+constexpr size_t kBlockHeader = offsetof(environment_s, data);
+
+enum class Format { none, text, binary, checksummed };
+
+Format format_of(char letter) {
+  switch (letter) {
+    case 't': return Format::text;
+    case 'b': return Format::binary;
+    case 'c': return Format::checksummed;
+    default: return Format::none;
+  }
+}
+
+char separator_of(Format format) { return format == Format::text ? '\n' : '\0'; }
+
+// The environment ends where a separator is followed by a zero byte; both count.
+size_t find_size(const char *data, char separator) {
+  size_t size = 0;
+  while (size < kLongestImport && (data[size] != separator || data[size + 1])) ++size;
+  if (size == kLongestImport) printf("## Warning: Input data exceeds %d bytes - truncated\n", int(kLongestImport));
+  size += 2;
+  printf("## Info: input data size = %zu = 0x%zX\n", size, size);
+  return size;
+}
+
+int invalid_size(size_t size) {
+  printf("## Error: Invalid size 0x%zX\n", size);
+  return 1;
+}
+
+int export_failed() {
+  log_err(LOGC_NONE, "## Error: Cannot export environment: errno = %d\n", env_errno);
+  return 1;
+}
+
+}  // namespace
+
+int do_env_import(const cmd_tbl *, int, int argc, char *const argv[]) {
+  const char *command = *argv;
+  Format format = Format::none;
+  bool delete_first = false, crlf_is_lf = false;
+  for (++argv, --argc; argc > 0 && **argv == '-'; ++argv, --argc) {
+    for (const char *letter = *argv + 1; *letter; ++letter) {
+      if (*letter == 'd') {
+        delete_first = true;
+      } else if (*letter == 'r') {
+        crlf_is_lf = true;
+      } else if (format_of(*letter) == Format::none) {
+        return CMD_RET_USAGE;
+      } else if (format != Format::none) {
+        printf("## %s: only one of \"-b\", \"-c\" or \"-t\" allowed\n", command);
+        return 1;
+      } else {
+        format = format_of(*letter);
+      }
+    }
+  }
+  if (argc < 1) return CMD_RET_USAGE;
+  if (format == Format::none) {
+    printf("## Warning: defaulting to text format\n");
+    format = Format::text;
+  }
+
+  const char *data = reinterpret_cast<const char *>(hextoul(argv[0], nullptr));
+  size_t size;
+  if (argc >= 2 && strcmp(argv[1], "-")) {
+    size = hextoul(argv[1], nullptr);
+    if (!check_memory(ulong(data), size)) return 1;
+  } else if (format == Format::checksummed) {
+    printf("## Error: external checksum format must pass size\n");
+    return 1;
+  } else {
+    if (!check_memory(ulong(data), 1)) return 1;
+    size = find_size(data, separator_of(format));
+  }
+  if (format == Format::checksummed) {
+    if (size <= kBlockHeader) return invalid_size(size);
+    auto &block = *reinterpret_cast<const environment_s *>(data);
+    size -= kBlockHeader;
+    data = block.data;
+    if (crc32(0, data, size) != block.crc) {
+      printf("## Error: bad CRC, import failed\n");
+      return 1;
+    }
+  }
+
+  int names = std::max(argc - 2, 0);
+  if (!himport_r(&env_htab, data, size, separator_of(format), delete_first ? 0 : HF_NOCLEAR,
+                 crlf_is_lf && format == Format::text, names, argv + 2)) {
+    log_err(LOGC_NONE, "## Error: Environment import failed: errno = %d\n", env_errno);
+    return 1;
+  }
+  gd->flags |= GD_FLG_ENV_READY;
+  return 0;
+}
+
+int do_env_export(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
+  const char *command = *argv;
+  Format format = Format::none;
+  size_t size = 0;  // of the area at the address; 0 when not given
+  for (++argv, --argc; argc > 0 && **argv == '-'; ++argv, --argc) {
+    for (const char *letter = *argv + 1; *letter; ++letter) {
+      if (*letter == 's') {
+        if (argc < 2) {
+          cmd_usage(cmdtp);
+          return 1;
+        }
+        size = hextoul(*++argv, nullptr);
+        --argc;
+        break;
+      }
+      if (format_of(*letter) == Format::none) return CMD_RET_USAGE;
+      if (format != Format::none) {
+        printf("## Error: %s: only one of \"-b\", \"-c\" or \"-t\" allowed\n", command);
+        return 1;
+      }
+      format = format_of(*letter);
+    }
+  }
+  if (argc < 1) return CMD_RET_USAGE;
+  if (format == Format::none) format = Format::text;
+
+  char *area = reinterpret_cast<char *>(hextoul(argv[0], nullptr));
+  size_t header = format == Format::checksummed ? kBlockHeader : 0;
+  if (size && size <= header) return invalid_size(size);
+  if (!check_target(ulong(area), size ? size : kBlockHeader + ENV_SIZE)) return 1;
+  if (size) memset(area, 0, size);
+
+  int names = argc - 1;
+  char *data = area + header;
+  size_t limit = size;
+  if (format != Format::text) limit = size ? std::min(ENV_SIZE, size - header) : ENV_SIZE;
+  ssize_t length =
+      hexport_r(&env_htab, separator_of(format), HF_MATCH_KEY | HF_MATCH_IDENT, &data, limit, names, argv + 1);
+  if (length < 0) return export_failed();
+
+  if (format == Format::text) {
+    char text[17];
+    snprintf(text, sizeof text, "%zX", size_t(length));
+    env_set("filesize", text);
+    return 0;
+  }
+  if (format == Format::checksummed) {
+    auto &block = *reinterpret_cast<environment_s *>(area);
+    block.crc = crc32(0, block.data, size ? size - header : ENV_SIZE);
+    block.flags = ENV_REDUND_ACTIVE;
+  }
+  env_set_hex("filesize", length + kBlockHeader);
+  return 0;
+}
+
+}  // namespace tarn

@@ -1,0 +1,308 @@
+// The commands "mmc" and "mmcinfo".
+#include <cstring>
+
+#include "cmd/memory_operand.h"
+#include "common/shell/command.h"
+#include "disk/part.h"
+#include "drivers/block/blk.h"
+#include "drivers/core/device.h"
+#include "env/env.h"
+#include "lib/text/format.h"
+#include "mmc_command.h"
+
+namespace tarn {
+namespace {
+
+int curr_device = -1;
+
+int result(bool success) { return success ? CMD_RET_SUCCESS : CMD_RET_FAILURE; }
+const char *ok_or_error(bool ok) { return ok ? "OK" : "ERROR"; }
+int decimal(const char *word) { return int(dectoul(word, nullptr)); }
+
+// The card with that number when it is an eMMC; complains with `message` otherwise.
+mmc *emmc_device(int number, const char *message) {
+  mmc *card = init_mmc_device(number, false);
+  if (!card || !is_sd(card)) return card;
+  printf("%s\n", message);
+  return nullptr;
+}
+
+int do_mmcinfo(const cmd_tbl *, int, int, char *const[]) {
+  mmc *card = init_mmc_device(curr_device, false);
+  if (card) print_mmcinfo(card);
+  return result(card);
+}
+
+// --- Blocks ---
+
+struct BlockRange {
+  lbaint_t start, count;
+  explicit BlockRange(char *const words[]) : start(hextoul(words[0], nullptr)), count(hextoul(words[1], nullptr)) {}
+
+  ulong bytes(const blk_desc *desc) const {
+    ulong size;
+    return __builtin_mul_overflow(count, desc->blksz, &size) ? ~0ul : size;
+  }
+  void announce(const char *operation) const {
+    printf("\nMMC %s: dev # %d, block # %d, count %d ... ", operation, curr_device, int(start), int(count));
+  }
+  int report(const char *done, ulong blocks) const {
+    printf("%d blocks %s: %s\n", int(blocks), done, ok_or_error(blocks == count));
+    return result(blocks == count);
+  }
+};
+
+bool write_protected(mmc *card) {
+  if (mmc_getwp(card) != 1) return false;
+  printf("Error: card is write protected!\n");
+  return true;
+}
+
+int do_mmc_read(const cmd_tbl *, int, int argc, char *const argv[]) {
+  if (argc != 4) return CMD_RET_USAGE;
+  BlockRange range{argv + 2};
+  mmc *card = init_mmc_device(curr_device, false);
+  if (!card) return CMD_RET_FAILURE;
+  blk_desc *desc = mmc_get_blk_desc(card);
+  ulong address = hextoul(argv[1], nullptr);
+  if (!check_target(address, range.bytes(desc))) return CMD_RET_FAILURE;
+  range.announce("read");
+  return range.report("read", blk_dread(desc, range.start, range.count, reinterpret_cast<void *>(address)));
+}
+
+int do_mmc_write(const cmd_tbl *, int, int argc, char *const argv[]) {
+  if (argc != 4) return CMD_RET_USAGE;
+  BlockRange range{argv + 2};
+  mmc *card = init_mmc_device(curr_device, false);
+  if (!card) return CMD_RET_FAILURE;
+  blk_desc *desc = mmc_get_blk_desc(card);
+  ulong address = hextoul(argv[1], nullptr);
+  if (!check_memory(address, range.bytes(desc))) return CMD_RET_FAILURE;
+  range.announce("write");
+  if (write_protected(card)) return CMD_RET_FAILURE;
+  return range.report("written", blk_dwrite(desc, range.start, range.count, reinterpret_cast<const void *>(address)));
+}
+
+int do_mmc_erase(const cmd_tbl *, int, int argc, char *const argv[]) {
+  if (argc != 3) return CMD_RET_USAGE;
+  BlockRange range{argv + 1};
+  mmc *card = init_mmc_device(curr_device, false);
+  if (!card) return CMD_RET_FAILURE;
+  range.announce("erase");
+  if (write_protected(card)) return CMD_RET_FAILURE;
+  return range.report("erased", blk_derase(mmc_get_blk_desc(card), range.start, range.count));
+}
+
+// --- The current device ---
+
+int do_mmc_rescan(const cmd_tbl *, int, int, char *const[]) { return result(init_mmc_device(curr_device, true)); }
+
+int do_mmc_part(const cmd_tbl *, int, int, char *const[]) {
+  mmc *card = init_mmc_device(curr_device, false);
+  if (!card) return CMD_RET_FAILURE;
+  blk_desc *desc = mmc_get_blk_desc(card);
+  // The probe looks for the partition table.
+  if (!desc || device_probe(desc->bdev) || desc->type == DEV_TYPE_UNKNOWN) {
+    printf("get mmc type error!\n");
+    return CMD_RET_FAILURE;
+  }
+  part_print(desc);
+  return CMD_RET_SUCCESS;
+}
+
+int do_mmc_dev(const cmd_tbl *, int, int argc, char *const argv[]) {
+  constexpr int kHighestPartition = 7;
+  int number = argc > 1 ? decimal(argv[1]) : curr_device;
+  int part = argc > 2 ? decimal(argv[2]) : 0;
+  if (part < 0 || part > kHighestPartition) {
+    printf("#part_num shouldn't be larger than %d\n", kHighestPartition);
+    return CMD_RET_FAILURE;
+  }
+  mmc *card = init_mmc_device(number, true);
+  if (!card) return CMD_RET_FAILURE;
+  bool selected = !blk_select_hwpart_devnum(UCLASS_MMC, number, part);
+  printf("switch to partitions #%d, %s\n", part, ok_or_error(selected));
+  if (!selected) return CMD_RET_FAILURE;
+
+  curr_device = number;
+  if (card->part_config == kNoHardwarePartitions) printf("mmc%d is current device\n", number);
+  else printf("mmc%d(part %d) is current device\n", number, mmc_get_blk_desc(card)->hwpart);
+  return CMD_RET_SUCCESS;
+}
+
+int do_mmc_list(const cmd_tbl *, int, int, char *const[]) {
+  print_mmc_devices('\n');
+  return CMD_RET_SUCCESS;
+}
+
+int do_mmc_setdsr(const cmd_tbl *, int, int argc, char *const argv[]) {
+  if (argc != 2) return CMD_RET_USAGE;
+  mmc *card = find_mmc_device(curr_device);
+  if (!card) {
+    printf("no mmc device at slot %x\n", curr_device);
+    return CMD_RET_FAILURE;
+  }
+  bool set = !mmc_set_dsr(card, u16(hextoul(argv[1], nullptr)));
+  printf("set dsr %s\n", set ? "OK, force rescan" : "ERROR");
+  return result(init_mmc_device(curr_device, true));
+}
+
+// --- Settings of an eMMC ---
+
+constexpr char kNoEmmc[] = "It is not an eMMC device";
+
+int do_mmc_wp(const cmd_tbl *, int, int argc, char *const argv[]) {
+  mmc *card = emmc_device(curr_device, kNoEmmc);
+  if (!card) return CMD_RET_FAILURE;
+  int ret = argc > 1 ? mmc_boot_wp_single_partition(card, decimal(argv[1])) : mmc_boot_wp(card);
+  if (ret) return CMD_RET_FAILURE;
+  printf("boot areas protected\n");
+  return CMD_RET_SUCCESS;
+}
+
+int do_mmc_hwpartition_command(const cmd_tbl *, int, int argc, char *const argv[]) {
+  mmc *card = init_mmc_device(curr_device, false);
+  return card ? do_mmc_hwpartition(card, {argv + 1, size_t(argc - 1)}) : CMD_RET_FAILURE;
+}
+
+int do_mmc_bootbus(const cmd_tbl *, int, int argc, char *const argv[]) {
+  if (argc != 5) return CMD_RET_USAGE;
+  uint width = uint(decimal(argv[2])), reset = uint(decimal(argv[3])), mode = uint(decimal(argv[4]));
+  mmc *card = emmc_device(decimal(argv[1]), "BOOT_BUS_WIDTH only exists on eMMC");
+  if (!card) return CMD_RET_FAILURE;
+  if (width > 2) printf("boot_bus_width %d is invalid\n", width);
+  else if (reset > 1) printf("reset_boot_bus_width %d is invalid\n", reset);
+  if (width > 2 || reset > 1 || mode > 2) return CMD_RET_FAILURE;
+  if (mmc_set_boot_bus_width(card, u8(width), u8(reset), u8(mode))) {
+    printf("BOOT_BUS_WIDTH is failed to change.\n");
+    return CMD_RET_FAILURE;
+  }
+  printf("Set to BOOT_BUS_WIDTH = 0x%x, RESET = 0x%x, BOOT_MODE = 0x%x\n", width, reset, mode);
+  return CMD_RET_SUCCESS;
+}
+
+int do_mmc_bootpart_resize(const cmd_tbl *, int, int argc, char *const argv[]) {
+  if (argc != 4) return CMD_RET_USAGE;
+  int boot_size = decimal(argv[2]), rpmb_size = decimal(argv[3]);
+  mmc *card = emmc_device(decimal(argv[1]), kNoEmmc);
+  if (!card) return CMD_RET_FAILURE;
+  if (mmc_boot_partition_size_change(card, ulong(boot_size), ulong(rpmb_size))) {
+    printf("EMMC boot partition Size change Failed.\n");
+    return CMD_RET_FAILURE;
+  }
+  printf("EMMC boot partition Size %d MB\n", boot_size);
+  printf("EMMC RPMB partition Size %d MB\n", rpmb_size);
+  return CMD_RET_SUCCESS;
+}
+
+int show_partconf(const mmc *card, const char *variable) {
+  u8 config = card->part_config;
+  if (config == kNoHardwarePartitions) {
+    printf("No part_config info for ver. 0x%x\n", card->version);
+    return CMD_RET_FAILURE;
+  }
+  uint boot_partition = config >> 3 & 7;
+  if (variable) env_set_hex(variable, boot_partition);
+  printf("EXT_CSD[179], PARTITION_CONFIG:\nBOOT_ACK: 0x%x\nBOOT_PARTITION_ENABLE: 0x%x\nPARTITION_ACCESS: 0x%x\n",
+         config >> 6 & 1, boot_partition, config & 7);
+  return CMD_RET_SUCCESS;
+}
+
+int do_mmc_partconf(const cmd_tbl *, int, int argc, char *const argv[]) {
+  if (argc != 2 && argc != 3 && argc != 5) return CMD_RET_USAGE;
+  mmc *card = emmc_device(decimal(argv[1]), "PARTITION_CONFIG only exists on eMMC");
+  if (!card) return CMD_RET_FAILURE;
+  if (argc < 5) return show_partconf(card, argc == 3 ? argv[2] : nullptr);
+  return result(!mmc_set_part_conf(card, u8(decimal(argv[2])), u8(decimal(argv[3])), u8(decimal(argv[4]))));
+}
+
+int do_mmc_rst_function(const cmd_tbl *, int, int argc, char *const argv[]) {
+  if (argc != 3) return CMD_RET_USAGE;
+  int enable = decimal(argv[2]);
+  if (enable < 0 || enable > 2) {
+    printf("Invalid RST_n_ENABLE value\n");
+    return CMD_RET_USAGE;
+  }
+  mmc *card = emmc_device(decimal(argv[1]), "RST_n_FUNCTION only exists on eMMC");
+  return result(card && !mmc_set_rst_n_function(card, u8(enable)));
+}
+
+constexpr cmd_tbl mmc_subcommands[] = {
+    {.name = "info", .maxargs = 1, .cmd_rep = cmd_never_repeatable, .cmd = do_mmcinfo},
+    {.name = "read", .maxargs = 4, .cmd_rep = cmd_always_repeatable, .cmd = do_mmc_read},
+    {.name = "wp", .maxargs = 2, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_wp},
+    {.name = "write", .maxargs = 4, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_write},
+    {.name = "erase", .maxargs = 3, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_erase},
+    {.name = "rescan", .maxargs = 2, .cmd_rep = cmd_always_repeatable, .cmd = do_mmc_rescan},
+    {.name = "part", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_mmc_part},
+    {.name = "dev", .maxargs = 4, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_dev},
+    {.name = "list", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_mmc_list},
+    {.name = "hwpartition", .maxargs = 28, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_hwpartition_command},
+    {.name = "bootbus", .maxargs = 5, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_bootbus},
+    {.name = "bootpart-resize", .maxargs = 4, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_bootpart_resize},
+    {.name = "partconf", .maxargs = 5, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_partconf},
+    {.name = "rst-function", .maxargs = 3, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_rst_function},
+    {.name = "setdsr", .maxargs = 2, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_setdsr},
+};
+
+bool pick_device() {
+  if (curr_device < 0 && get_mmc_num() > 0) curr_device = 0;
+  if (curr_device < 0) printf("No MMC device available\n");
+  return curr_device >= 0;
+}
+
+int do_mmc(const cmd_tbl *, int flag, int argc, char *const argv[]) {
+  const cmd_tbl *sub = argc > 1 ? find_cmd_tbl(argv[1], mmc_subcommands, int(std::size(mmc_subcommands))) : nullptr;
+  if (!sub || argc - 1 > sub->maxargs) return CMD_RET_USAGE;
+  if ((flag & CMDF_REPEAT) && sub->cmd_rep != cmd_always_repeatable) return CMD_RET_SUCCESS;
+  if (!pick_device()) return CMD_RET_FAILURE;
+  return sub->cmd(sub, flag, argc - 1, argv + 1);
+}
+
+int do_mmcinfo_command(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
+  return pick_device() ? do_mmcinfo(cmdtp, flag, argc, argv) : CMD_RET_FAILURE;
+}
+
+}  // namespace
+
+COMMAND(mmc) = {
+    .name = "mmc",
+    .maxargs = 29,
+    .cmd_rep = cmd_always_repeatable,
+    .cmd = do_mmc,
+    .usage = "MMC sub system",
+    .help =
+        "info - display info of the current MMC device\n"
+        "mmc read addr blk# cnt\n"
+        "mmc write addr blk# cnt\n"
+        "mmc erase blk# cnt\n"
+        "mmc rescan [mode]\n"
+        "mmc part - lists available partition on current mmc device\n"
+        "mmc dev [dev] [part] [mode] - show or set current mmc device [partition] and set mode\n"
+        "mmc list - lists available devices\n"
+        "mmc wp [PART] - power on write protect boot partitions\n"
+        "mmc hwpartition <USER> <GP> <MODE> - does hardware partitioning\n"
+        "  arguments (sizes in 512-byte blocks):\n"
+        "    USER: user [enh <start> {<size>|-}] [wrrel {on|off}]\n"
+        "    GP: {gp1|gp2|gp3|gp4} <size> [enh] [wrrel {on|off}]\n"
+        "    MODE: {check|set|complete}\n"
+        "  WARNING: Partitioning is a write-once setting once it is set to complete.\n"
+        "  Power cycling is required to initialize partitions after set to complete.\n"
+        "mmc bootbus <dev> <boot_bus_width> <reset_boot_bus_width> <boot_mode>\n"
+        "mmc bootpart-resize <dev> <boot part size MB> <RPMB part size MB>\n"
+        "mmc partconf <dev> [[varname] | [<boot_ack> <boot_partition> <partition_access>]]\n"
+        "mmc rst-function <dev> <value>\n"
+        "  WARNING: This is a write-once field and 0 / 1 / 2 are the only valid values.\n"
+        "mmc setdsr <value> - set DSR register value",
+};
+
+COMMAND(mmcinfo) = {
+    .name = "mmcinfo",
+    .maxargs = 1,
+    .cmd_rep = cmd_always_repeatable,
+    .cmd = do_mmcinfo_command,
+    .usage = "display MMC info",
+    .help = "- display info of the current MMC device",
+};
+
+}  // namespace tarn
