@@ -7,8 +7,8 @@
 #include <span>
 
 #include "arch/arm/cpu/armv8/cpu.h"
-#include "boot/android_image.h"
-#include "boot/fit.h"
+#include "boot/android/android_image.h"
+#include "boot/fit/fit.h"
 #include "common/console/console.h"
 #include "common/device_tree/fdt_support.h"
 #include "common/global_data.h"

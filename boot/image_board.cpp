@@ -4,10 +4,10 @@
 
 #include <libfdt.h>
 
-#include "boot/android_image.h"
+#include "boot/android/android_image.h"
 #include "boot/bootm.h"
-#include "boot/fit.h"
-#include "boot/image_signature.h"
+#include "boot/fit/fit.h"
+#include "boot/fit/image_signature.h"
 #include "common/console/console.h"
 #include "common/device_tree/fdt_support.h"
 #include "common/global_data.h"

@@ -7,9 +7,9 @@
 
 #include "arch/arm/mach-vexor/soc.h"
 #include "board/board.h"
-#include "boot/android_image.h"
+#include "boot/android/android_image.h"
 #include "boot/bootm.h"
-#include "boot/fit.h"
+#include "boot/fit/fit.h"
 #include "common/device_tree/fdt_support.h"
 #include "common/device_tree/fdtdec.h"
 #include "common/events/event.h"

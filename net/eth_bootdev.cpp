@@ -1,7 +1,7 @@
 // The boot device of each Ethernet port: boot methods fetch over it what they need.
-#include "boot/bootdev.h"
-#include "boot/bootflow.h"
-#include "boot/bootmeth.h"
+#include "boot/standard/bootdev.h"
+#include "boot/standard/bootflow.h"
+#include "boot/standard/bootmeth.h"
 #include "common/memory/heap.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"

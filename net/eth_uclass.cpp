@@ -2,7 +2,7 @@
 // that is printed at start-up.
 #include <cstring>
 
-#include "boot/bootdev.h"
+#include "boot/standard/bootdev.h"
 #include "common/console/console.h"
 #include "common/console/log.h"
 #include "common/startup/bootstage.h"

@@ -1,7 +1,7 @@
 // RSA signatures: a public key prepared for fast arithmetic, and the checks that use it.
 #pragma once
 
-#include "boot/image_signature.h"
+#include "boot/fit/image_signature.h"
 #include "drivers/crypto/mod_exp.h"
 #include "lib/types.h"
 

@@ -1,7 +1,7 @@
 // "adtimg": shows tables of device trees and finds trees in them.
 #include <cstring>
 
-#include "boot/android_image.h"
+#include "boot/android/android_image.h"
 #include "common/console/console.h"
 #include "common/shell/command.h"
 #include "env/env.h"

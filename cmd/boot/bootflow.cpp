@@ -1,9 +1,9 @@
 // "bootflow": finds what can be booted, shows it, and boots it.
-#include "boot/bootflow.h"
+#include "boot/standard/bootflow.h"
 
 #include <iterator>
 
-#include "boot/bootstd.h"
+#include "boot/standard/bootstd.h"
 #include "common/console/console.h"
 #include "common/shell/command.h"
 #include "drivers/core/device.h"

@@ -4,8 +4,8 @@
 
 #include <cstring>
 
-#include "boot/android_image.h"
-#include "boot/fit.h"
+#include "boot/android/android_image.h"
+#include "boot/fit/fit.h"
 #include "common/console/console.h"
 #include "common/shell/cli.h"
 #include "env/env.h"

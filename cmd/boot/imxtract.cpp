@@ -1,6 +1,6 @@
 // "imxtract": takes one part out of an image that holds several.
 #include "arch/arm/cpu/armv8/cpu.h"
-#include "boot/fit.h"
+#include "boot/fit/fit.h"
 #include "boot/image.h"
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"

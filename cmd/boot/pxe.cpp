@@ -1,8 +1,8 @@
 // "pxe" fetches the board's configuration from a network server and boots from it; "sysboot" boots from one in a file.
 #include <cstring>
 
-#include "boot/bootmeth.h"
-#include "boot/pxe_utils.h"
+#include "boot/pxe/pxe_utils.h"
+#include "boot/standard/bootmeth.h"
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
 #include "common/shell/command.h"

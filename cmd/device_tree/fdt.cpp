@@ -6,8 +6,8 @@
 
 #include "arch/arm/mach-vexor/soc.h"
 #include "board/board.h"
-#include "boot/fit.h"
-#include "boot/image_signature.h"
+#include "boot/fit/fit.h"
+#include "boot/fit/image_signature.h"
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
 #include "common/device_tree/fdt_support.h"

@@ -3,9 +3,9 @@
 
 #include <libfdt.h>
 
-#include "boot/fit.h"
+#include "boot/fit/fit.h"
+#include "boot/fit/image_signature.h"
 #include "boot/image.h"
-#include "boot/image_signature.h"
 #include "common/console/console.h"
 #include "common/shell/cli.h"
 #include "common/shell/command.h"

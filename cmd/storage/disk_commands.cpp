@@ -6,7 +6,7 @@
 
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "boot/bootm.h"
-#include "boot/fit.h"
+#include "boot/fit/fit.h"
 #include "boot/image.h"
 #include "cmd/memory_operand.h"
 #include "common/console/log.h"

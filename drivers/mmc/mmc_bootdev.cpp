@@ -1,5 +1,5 @@
 // Cards as devices to start an operating system from.
-#include "boot/bootdev.h"
+#include "boot/standard/bootdev.h"
 #include "drivers/core/device.h"
 
 namespace tarn {

@@ -1,6 +1,6 @@
 // The class of SD and MMC host controllers: what their device-tree nodes mean, the start-up of all slots, and how
 // others find a card.
-#include "boot/bootdev.h"
+#include "boot/standard/bootdev.h"
 #include "common/console/log.h"
 #include "disk/part.h"
 #include "drivers/block/blk.h"

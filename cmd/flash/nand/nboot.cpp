@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "boot/bootm.h"
-#include "boot/fit.h"
+#include "boot/fit/fit.h"
 #include "boot/image.h"
 #include "cmd/flash/mtdparts/mtdparts.h"
 #include "common/console/console.h"

@@ -1,10 +1,10 @@
 // The order in which a scan looks for systems, on boot devices that only note who asked.
-#include "boot/bootflow.h"
+#include "boot/standard/bootflow.h"
 
 #include <gtest/gtest.h>
 
-#include "boot/bootmeth.h"
-#include "boot/bootstd.h"
+#include "boot/standard/bootmeth.h"
+#include "boot/standard/bootstd.h"
 #include "common/memory/heap.h"
 #include "driver_model.h"
 #include "env/env.h"

@@ -1,5 +1,5 @@
 // FIT images made by dtc, with hashes and signatures by openssl.
-#include "boot/fit.h"
+#include "boot/fit/fit.h"
 
 #include <cstring>
 #include <filesystem>

@@ -9,7 +9,7 @@
 #include <gtest/gtest.h>
 #include <libfdt.h>
 
-#include "boot/android_image.h"
+#include "boot/android/android_image.h"
 #include "common/global_data.h"
 #include "env/env.h"
 #include "env/env_table.h"

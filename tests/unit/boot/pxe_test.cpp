@@ -8,8 +8,8 @@
 #include <libfdt.h>
 
 #include "boot/bootm.h"
-#include "boot/pxe_menu.h"
-#include "boot/pxe_utils.h"
+#include "boot/pxe/pxe_menu.h"
+#include "boot/pxe/pxe_utils.h"
 #include "device_tree.h"
 #include "env/env.h"
 #include "neighbours.h"

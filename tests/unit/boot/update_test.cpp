@@ -1,5 +1,5 @@
 // Firmware updates: every piece is checked before anything is written.
-#include "boot/update.h"
+#include "boot/fit/update.h"
 
 #include <cstring>
 #include <map>
@@ -17,8 +17,7 @@
 namespace tarn {
 
 // The flash that the tests of the environment have, its second sector protected.
-static flash_info_t bank{
-    .size = 0x80000, .sector_count = 2, .start = {0x60900000, 0x60940000}, .protect = {0, 1}};
+static flash_info_t bank{.size = 0x80000, .sector_count = 2, .start = {0x60900000, 0x60940000}, .protect = {0, 1}};
 
 [[gnu::weak]] flash_info_t *addr2info(ulong) { return &bank; }
 [[gnu::weak]] int flash_sect_roundb(ulong *address) {

@@ -1,5 +1,5 @@
 // What verified boot writes into the device tree of the operating system.
-#include "boot/vbe.h"
+#include "boot/standard/vbe.h"
 
 #include <cstring>
 #include <optional>
@@ -8,7 +8,7 @@
 #include <libfdt.h>
 
 #include "boot/bootm.h"
-#include "boot/bootmeth.h"
+#include "boot/standard/bootmeth.h"
 #include "common/events/event.h"
 #include "device_tree.h"
 #include "driver_model.h"

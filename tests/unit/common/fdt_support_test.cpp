@@ -4,8 +4,8 @@
 #include <libfdt.h>
 
 #include "boot/bootm.h"
-#include "boot/fit.h"
-#include "boot/image_signature.h"
+#include "boot/fit/fit.h"
+#include "boot/fit/image_signature.h"
 #include "common/global_data.h"
 #include "common/shell/cli.h"
 #include "device_tree.h"

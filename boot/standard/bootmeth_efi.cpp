@@ -1,9 +1,9 @@
 // Starts the UEFI application that removable media carry for this processor, or the one that DHCP offers.
 #include <cstring>
 
-#include "boot/bootmeth.h"
 #include "boot/image.h"
-#include "boot/pxe_utils.h"
+#include "boot/pxe/pxe_utils.h"
+#include "boot/standard/bootmeth.h"
 #include "common/global_data.h"
 #include "common/memory/heap.h"
 #include "common/shell/cli.h"

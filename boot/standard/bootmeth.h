@@ -1,7 +1,7 @@
 // Boot methods: ways to find and start a system.
 #pragma once
 
-#include "boot/bootflow.h"
+#include "boot/standard/bootflow.h"
 
 namespace tarn {
 

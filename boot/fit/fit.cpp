@@ -1,6 +1,6 @@
 // FIT images: the structural check, the way to the nodes of images and configurations, and their properties. Everything
 // here comes from a file, so texts are only used when they end within their property.
-#include "boot/fit.h"
+#include "boot/fit/fit.h"
 
 #include <cstring>
 

@@ -6,7 +6,7 @@
 #include <libfdt.h>
 
 #include "boot/bootm.h"
-#include "boot/vbe.h"
+#include "boot/standard/vbe.h"
 #include "common/console/log.h"
 #include "common/device_tree/fdt_support.h"
 #include "common/events/event.h"

@@ -1,7 +1,7 @@
 // The scan for bootable things: every method on every partition of every device, until something is found.
-#include "boot/bootflow.h"
+#include "boot/standard/bootflow.h"
 
-#include "boot/bootmeth.h"
+#include "boot/standard/bootmeth.h"
 #include "common/memory/heap.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"

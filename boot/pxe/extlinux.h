@@ -1,8 +1,8 @@
 // What the boot methods with a menu share.
 #pragma once
 
-#include "boot/bootflow.h"
-#include "boot/pxe_utils.h"
+#include "boot/pxe/pxe_utils.h"
+#include "boot/standard/bootflow.h"
 
 namespace tarn {
 

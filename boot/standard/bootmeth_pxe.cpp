@@ -1,12 +1,12 @@
 // Boots from the configuration that a network server keeps for the board.
 #include <cstring>
 
-#include "boot/bootmeth.h"
+#include "boot/pxe/extlinux.h"
+#include "boot/standard/bootmeth.h"
 #include "common/memory/heap.h"
 #include "common/shell/command.h"
 #include "drivers/core/device.h"
 #include "env/env.h"
-#include "extlinux.h"
 #include "lib/error_codes.h"
 #include "lib/text/format.h"
 #include "net/net.h"

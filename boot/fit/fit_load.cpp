@@ -6,8 +6,8 @@
 #include <libfdt.h>
 
 #include "boot/bootm.h"
-#include "boot/fit.h"
-#include "boot/image_signature.h"
+#include "boot/fit/fit.h"
+#include "boot/fit/image_signature.h"
 #include "common/console/console.h"
 #include "common/device_tree/fdt_support.h"
 #include "common/startup/bootstage.h"

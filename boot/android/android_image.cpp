@@ -1,6 +1,6 @@
 // Android boot images: kernel, ramdisk and device trees are found by page arithmetic behind the header. Images from
 // version 3 on are halves that need a vendor boot image beside them.
-#include "boot/android_image.h"
+#include "boot/android/android_image.h"
 
 #include <cstring>
 

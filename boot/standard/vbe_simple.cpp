@@ -1,8 +1,8 @@
 // The simple method: one copy of the firmware, whose version and state lie beside it on a block device.
 #include <cstring>
 
-#include "boot/bootmeth.h"
-#include "boot/vbe.h"
+#include "boot/standard/bootmeth.h"
+#include "boot/standard/vbe.h"
 #include "drivers/block/blk.h"
 #include "drivers/core/device.h"
 #include "drivers/core/ofnode.h"

@@ -1,7 +1,7 @@
 // Bootflows: bootable things, each found by one method in one place, and the scan that looks for them.
 #pragma once
 
-#include "boot/bootdev.h"
+#include "boot/standard/bootdev.h"
 #include "lib/types.h"
 
 namespace tarn {

@@ -1,5 +1,5 @@
 // The algorithms that a signature can name, such as "sha256,rsa2048".
-#include "boot/image_signature.h"
+#include "boot/fit/image_signature.h"
 
 #include <string_view>
 

@@ -1,12 +1,12 @@
 // The class of boot devices: creating them beside their media, finding them by label or priority, and searching the
 // partitions of block devices.
-#include "boot/bootdev.h"
+#include "boot/standard/bootdev.h"
 
 #include <cstring>
 #include <string_view>
 
-#include "boot/bootmeth.h"
-#include "boot/bootstd.h"
+#include "boot/standard/bootmeth.h"
+#include "boot/standard/bootstd.h"
 #include "common/console/log.h"
 #include "disk/part.h"
 #include "drivers/core/device.h"

@@ -1,10 +1,10 @@
 // The one device below which the boot methods stand, and what they share. It exists without a node in the device tree.
-#include "boot/bootstd.h"
+#include "boot/standard/bootstd.h"
 
 #include <cstring>
 #include <string_view>
 
-#include "boot/bootflow.h"
+#include "boot/standard/bootflow.h"
 #include "common/global_data.h"
 #include "drivers/core/device.h"
 #include "env/env.h"

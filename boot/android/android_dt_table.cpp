@@ -3,7 +3,7 @@
 
 #include <libfdt.h>
 
-#include "boot/android_image.h"
+#include "boot/android/android_image.h"
 #include "boot/image.h"
 #include "common/console/console.h"
 #include "lib/bytes.h"

@@ -1,7 +1,7 @@
 // The configuration that a network server keeps for this board, under a name made from the board's addresses.
 #include <cstring>
 
-#include "boot/pxe_utils.h"
+#include "boot/pxe/pxe_utils.h"
 #include "common/shell/command.h"
 #include "env/env.h"
 #include "lib/error_codes.h"

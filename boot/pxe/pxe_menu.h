@@ -1,7 +1,7 @@
 // A configuration file after parsing, and the steps from its text to a running system.
 #pragma once
 
-#include "boot/pxe_utils.h"
+#include "boot/pxe/pxe_utils.h"
 #include "lib/containers/list.h"
 
 namespace tarn {

@@ -1,5 +1,5 @@
 // The class of boot methods, their order in a scan, and how those that use files read them.
-#include "boot/bootmeth.h"
+#include "boot/standard/bootmeth.h"
 
 #include <cstring>
 

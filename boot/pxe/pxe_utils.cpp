@@ -1,5 +1,5 @@
 // Running a boot menu: fetching its files, and letting the user or the time-out choose.
-#include "boot/pxe_utils.h"
+#include "boot/pxe/pxe_utils.h"
 
 #include <cstring>
 

@@ -2,14 +2,14 @@
 #include <cstring>
 #include <string_view>
 
-#include "boot/bootmeth.h"
-#include "boot/bootstd.h"
+#include "boot/pxe/extlinux.h"
+#include "boot/standard/bootmeth.h"
+#include "boot/standard/bootstd.h"
 #include "common/shell/command.h"
 #include "common/startup/init.h"
 #include "drivers/block/blk.h"
 #include "drivers/core/device.h"
 #include "env/env.h"
-#include "extlinux.h"
 #include "lib/error_codes.h"
 #include "lib/owner.h"
 #include "lib/text/format.h"

@@ -1,7 +1,7 @@
 // Describes a FIT image to the user.
 #include <libfdt.h>
 
-#include "boot/fit.h"
+#include "boot/fit/fit.h"
 #include "common/console/console.h"
 #include "fit_private.h"
 #include "lib/text/format.h"

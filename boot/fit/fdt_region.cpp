@@ -5,7 +5,7 @@
 
 #include <libfdt.h>
 
-#include "boot/image_signature.h"
+#include "boot/fit/image_signature.h"
 
 namespace tarn {
 namespace {

@@ -1,5 +1,5 @@
 // Finding the boot methods for verified boot.
-#include "boot/vbe.h"
+#include "boot/standard/vbe.h"
 
 #include <string_view>
 

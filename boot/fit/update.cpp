@@ -1,4 +1,4 @@
-#include "boot/update.h"
+#include "boot/fit/update.h"
 
 #include <algorithm>
 #include <cstring>
@@ -6,9 +6,9 @@
 #include <libfdt.h>
 
 #include "arch/arm/cpu/armv8/cpu.h"
-#include "boot/fit.h"
+#include "boot/fit/fit.h"
+#include "boot/fit/image_signature.h"
 #include "boot/image.h"
-#include "boot/image_signature.h"
 #include "common/console/log.h"
 #include "common/startup/init.h"
 #include "drivers/mtd/flash.h"

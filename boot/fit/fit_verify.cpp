@@ -3,8 +3,8 @@
 
 #include <libfdt.h>
 
-#include "boot/fit.h"
-#include "boot/image_signature.h"
+#include "boot/fit/fit.h"
+#include "boot/fit/image_signature.h"
 #include "common/console/console.h"
 #include "common/global_data.h"
 #include "fit_private.h"
