@@ -15,7 +15,7 @@
 #include "common/startup/bootstage.h"
 #include "common/startup/panic.h"
 #include "drivers/core/device.h"
-#include "drivers/core/live_tree.h"
+#include "drivers/core/live_tree/live_tree.h"
 #include "drivers/core/ofnode.h"
 #include "drivers/mmc/mmc.h"
 #include "drivers/mtd/flash.h"

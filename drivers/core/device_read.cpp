@@ -5,7 +5,7 @@
 #include "common/device_tree/flat_tree_map.h"
 #include "common/global_data.h"
 #include "drivers/core/device.h"
-#include "drivers/core/live_tree.h"
+#include "drivers/core/live_tree/live_tree.h"
 #include "drivers/core/ofnode.h"
 #include "lib/error_codes.h"
 

@@ -9,7 +9,7 @@
 #include "common/device_tree/fdtdec.h"
 #include "common/device_tree/flat_tree_map.h"
 #include "common/global_data.h"
-#include "drivers/core/live_tree.h"
+#include "drivers/core/live_tree/live_tree.h"
 #include "lib/error_codes.h"
 #include "lib/owner.h"
 

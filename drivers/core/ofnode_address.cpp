@@ -1,7 +1,7 @@
 // The addresses of a node.
 #include "common/device_tree/fdt_support.h"
 #include "common/device_tree/fdtdec.h"
-#include "drivers/core/live_tree.h"
+#include "drivers/core/live_tree/live_tree.h"
 #include "drivers/core/ofnode.h"
 #include "lib/error_codes.h"
 

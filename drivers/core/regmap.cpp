@@ -5,7 +5,7 @@
 
 #include "common/device_tree/fdtdec.h"
 #include "common/memory/heap.h"
-#include "drivers/core/live_tree.h"
+#include "drivers/core/live_tree/live_tree.h"
 #include "drivers/core/ofnode.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"

@@ -12,7 +12,7 @@
 #include "common/memory/heap.h"
 #include "common/startup/panic.h"
 #include "drivers/core/device.h"
-#include "drivers/core/live_tree.h"
+#include "drivers/core/live_tree/live_tree.h"
 #include "drivers/core/ofnode.h"
 #include "drivers/serial/serial.h"
 #include "env/env_attributes.h"

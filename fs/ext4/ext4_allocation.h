@@ -1,7 +1,7 @@
 // Free and used blocks and inodes: the bitmaps and counts of the block groups.
 #pragma once
 
-#include "ext4_transaction.h"
+#include "fs/ext4/journal/ext4_transaction.h"
 
 namespace tarn {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "ext4_journal_replay.h"
+#include "fs/ext4/journal/ext4_journal_replay.h"
 #include "fs/fs.h"
 #include "lib/owner.h"
 

@@ -1,7 +1,7 @@
 #include "files.h"
+#include "fs/ubifs/index/tnc.h"
 #include "lib/error_codes.h"
 #include "node_io.h"
-#include "tnc.h"
 
 namespace tarn {
 

@@ -1,9 +1,9 @@
 #include <algorithm>
 
 #include "files.h"
-#include "journal.h"
+#include "fs/ubifs/index/tnc.h"
+#include "fs/ubifs/recovery/journal.h"
 #include "lib/error_codes.h"
-#include "tnc.h"
 
 namespace tarn {
 namespace {

@@ -1,5 +1,5 @@
 // The master node: where everything was at the last commit. Two eraseblocks hold the same sequence of them.
-#include "journal.h"
+#include "fs/ubifs/recovery/journal.h"
 #include "lib/error_codes.h"
 #include "mount.h"
 

@@ -5,13 +5,13 @@
 #include <new>
 
 #include "files.h"
-#include "journal.h"
+#include "fs/ubifs/index/lprops.h"
+#include "fs/ubifs/index/tnc.h"
+#include "fs/ubifs/recovery/journal.h"
 #include "lib/error_codes.h"
 #include "lib/text/format.h"
 #include "lib/text/text.h"
-#include "lprops.h"
 #include "node_io.h"
-#include "tnc.h"
 
 namespace tarn {
 namespace {

@@ -4,9 +4,9 @@
 
 #include "common/console/console.h"
 #include "files.h"
+#include "fs/ubifs/index/tnc.h"
 #include "lib/text/format.h"
 #include "lib/text/text.h"
-#include "tnc.h"
 
 namespace tarn {
 namespace {

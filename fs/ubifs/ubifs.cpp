@@ -6,11 +6,11 @@
 #include "common/console/console.h"
 #include "common/events/cyclic.h"
 #include "files.h"
+#include "fs/ubifs/index/tnc.h"
 #include "lib/calendar.h"
 #include "lib/error_codes.h"
 #include "lib/text/format.h"
 #include "mount.h"
-#include "tnc.h"
 
 namespace tarn {
 namespace {

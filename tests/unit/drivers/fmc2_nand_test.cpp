@@ -5,7 +5,7 @@
 
 #include "driver_model.h"
 #include "drivers/clk/clk.h"
-#include "drivers/mtd/nand/raw/vexa_fmc2_nand.h"
+#include "drivers/mtd/nand/raw/vexa_fmc2/vexa_fmc2_nand.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

@@ -1,6 +1,6 @@
 // The table of bad blocks: made from the makers' marks, kept on the flash in two copies, renewed when a block wears
 // out.
-#include "drivers/mtd/nand/raw/nand_bbt.h"
+#include "drivers/mtd/nand/raw/bad_blocks/nand_bbt.h"
 
 #include <algorithm>
 #include <set>

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "drivers/mtd/nand/raw/nand_ids.h"
+#include "drivers/mtd/nand/raw/identify/nand_ids.h"
 #include "lib/error_codes.h"
 #include "platform.h"
 #include "raw_nand_flash.h"

@@ -11,7 +11,7 @@
 #include "common/global_data.h"
 #include "common/memory/heap.h"
 #include "device_tree.h"
-#include "drivers/core/live_tree.h"
+#include "drivers/core/live_tree/live_tree.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

@@ -7,7 +7,7 @@
 
 #include <gtest/gtest.h>
 
-#include "fs/ubifs/lprops.h"
+#include "fs/ubifs/index/lprops.h"
 #include "fs/ubifs/mount.h"
 #include "fs/ubifs/node_io.h"
 #include "fs/ubifs/ubifs.h"

@@ -4,9 +4,9 @@
 
 #include <gtest/gtest.h>
 
-#include "fs/ubifs/lprops.h"
+#include "fs/ubifs/index/lprops.h"
+#include "fs/ubifs/index/tnc.h"
 #include "fs/ubifs/mount.h"
-#include "fs/ubifs/tnc.h"
 #include "lib/error_codes.h"
 #include "platform.h"
 #include "ubifs_volume.h"

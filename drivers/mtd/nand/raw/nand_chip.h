@@ -4,9 +4,9 @@
 
 #include "drivers/core/ofnode_handle.h"
 #include "drivers/mtd/mtd.h"
-#include "drivers/mtd/nand/raw/nand_ecc.h"
-#include "drivers/mtd/nand/raw/nand_timings.h"
-#include "drivers/mtd/nand/raw/onfi.h"
+#include "drivers/mtd/nand/raw/ecc/nand_ecc.h"
+#include "drivers/mtd/nand/raw/identify/nand_timings.h"
+#include "drivers/mtd/nand/raw/identify/onfi.h"
 
 namespace tarn {
 

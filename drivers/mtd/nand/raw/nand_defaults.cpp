@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "common/startup/bug.h"
-#include "drivers/mtd/nand/raw/nand_bbt.h"
+#include "drivers/mtd/nand/raw/bad_blocks/nand_bbt.h"
 #include "lib/mmio.h"
 
 namespace tarn {

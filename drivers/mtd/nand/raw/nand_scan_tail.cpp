@@ -6,9 +6,9 @@
 #include "common/console/log.h"
 #include "common/memory/heap.h"
 #include "common/startup/bug.h"
+#include "drivers/mtd/nand/raw/ecc/nand_page.h"
 #include "drivers/mtd/nand/raw/nand_defaults.h"
 #include "drivers/mtd/nand/raw/nand_mtd.h"
-#include "drivers/mtd/nand/raw/nand_page.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

@@ -3,10 +3,10 @@
 #include <cstring>
 
 #include "common/events/cyclic.h"
+#include "drivers/mtd/nand/raw/ecc/nand_spare.h"
 #include "drivers/mtd/nand/raw/nand_defaults.h"
 #include "drivers/mtd/nand/raw/nand_die.h"
 #include "drivers/mtd/nand/raw/nand_mtd.h"
-#include "drivers/mtd/nand/raw/nand_spare.h"
 #include "lib/error_codes.h"
 #include "lib/timing.h"
 

@@ -1,0 +1,175 @@
+#include "ext4_journal.h"
+
+#include "common/console/console.h"
+#include "common/events/cyclic.h"
+#include "ext4_journal_replay.h"
+#include "fs/ext4/ext4_block_map.h"
+#include "lib/text/format.h"
+
+namespace tarn {
+
+// What is written alone lies in one block of any device, so that a power cut leaves the old or the new.
+constexpr u32 SMALLEST_DEVICE_BLOCK = 512;
+
+bool set_needs_recovery(bool needed) {
+  alignas(64) ext2_sblock sb;
+  const ext_filesystem &fs = *get_fs();
+  u64 block = EXT2_SUPERBLOCK_OFFSET / fs.blksz, offset = EXT2_SUPERBLOCK_OFFSET % fs.blksz;
+  if (!ext4fs_read_blocks(block, offset, sizeof sb, &sb)) return false;
+  sb.feature_incompat = needed ? sb.feature_incompat | INCOMPAT_RECOVER : sb.feature_incompat & ~INCOMPAT_RECOVER;
+  return put_ext4(EXT2_SUPERBLOCK_OFFSET, &sb, SMALLEST_DEVICE_BLOCK);
+}
+
+bool Journal::load() {
+  const ext_filesystem &fs = *get_fs();
+  exists_ = fs.sb.feature_compatibility & COMPAT_HAS_JOURNAL;
+  if (!exists_ || fs.sb.journal_dev || !ext4fs_read_inode(fs.sb.journal_inode, &inode_)) return false;
+  alignas(64) u8 superblock[sizeof sb_];
+  s64 first = read_allocated_block(inode_, 0);
+  if (first <= 0 || !ext4fs_read_blocks(u64(first), 0, sizeof superblock, superblock)) return false;
+  memcpy(static_cast<void *>(&sb_), superblock, sizeof sb_);
+  if (sb_.s_header.h_blocktype == JBD2_SUPERBLOCK_V1) sb_.s_feature_compat = sb_.s_feature_incompat = 0;
+  return is_sound();
+}
+
+bool Journal::open() {
+  bool sound = load();
+  if (!exists_ || (sound && !has_checksums())) return true;
+  puts("The journal is damaged, unsupported or on another device, not writing.\n");
+  return false;
+}
+
+bool Journal::is_sound() const {
+  constexpr u32 understood =
+      JBD2_INCOMPAT_REVOKE | JBD2_INCOMPAT_64BIT | JBD2_INCOMPAT_ASYNC_COMMIT | JBD2_INCOMPAT_CSUM_V3;
+  const journal_superblock_t &sb = sb_;
+  u32 type = sb.s_header.h_blocktype;
+  if (sb.s_header.h_magic != JBD2_MAGIC || (type != JBD2_SUPERBLOCK_V1 && type != JBD2_SUPERBLOCK_V2)) return false;
+  if (sb.s_feature_incompat & ~understood || sb.s_blocksize != get_fs()->blksz) return false;
+  // Commits that didn't wait would have to be checked block by block.
+  if (has_checksums() && sb.s_feature_incompat & JBD2_INCOMPAT_ASYNC_COMMIT) return false;
+  if (!sb.s_first || sb.s_first >= sb.s_maxlen) return false;
+  if (sb.s_start && (sb.s_start < sb.s_first || sb.s_start >= sb.s_maxlen)) return false;
+  u64 mapped = 0;
+  int result = for_each_run(inode_, 0, sb.s_maxlen, [&](const BlockRun &run) {
+    if (run.kind == BlockRun::DATA) mapped += run.count;
+    return 0;
+  });
+  return !result && mapped == sb.s_maxlen;
+}
+
+// 0 when the map can't be read.
+u64 Journal::place(u32 index) {
+  if (index - run_first_ >= run_length_) {
+    run_length_ = 0;
+    for_each_run(inode_, index, sb_.s_maxlen, [&](const BlockRun &run) {
+      if (run.kind != BlockRun::DATA) return 0;
+      run_first_ = run.file_block;
+      run_length_ = run.count;
+      run_block_ = run.block;
+      return 1;
+    });
+  }
+  return index - run_first_ < run_length_ ? run_block_ + (index - run_first_) : 0;
+}
+
+bool Journal::read(u32 index, void *buffer) {
+  u64 block = place(index);
+  return block && ext4fs_read_block(block, buffer);
+}
+
+bool Journal::write(u32 index, const void *buffer) {
+  u64 block = place(index);
+  return block && put_block(block, buffer);
+}
+
+bool Journal::write_superblock() {
+  u64 block = place(0);
+  return block && put_ext4(block * get_fs()->blksz, &sb_, SMALLEST_DEVICE_BLOCK);
+}
+
+u32 Journal::after(u32 index, u32 steps) const {
+  u32 length = sb_.s_maxlen - sb_.s_first;
+  return sb_.s_first + u32((u64(index) - sb_.s_first + steps) % length);
+}
+
+bool Journal::replay() {
+  if (!exists_) return true;
+  if (!(get_fs()->sb.feature_incompat & INCOMPAT_RECOVER)) {
+    puts("File System is consistent\n");
+    return true;
+  }
+  puts("Recovery required\n");
+  if (sb_.s_start) {
+    JournalReplay replay{*this};
+    if (!replay.scan()) {
+      puts("The journal is damaged or unsupported, not writing.\n");
+      return false;
+    }
+    puts("Journal Scan Completed\n");
+    if (!replay.run()) return false;
+    sb_.s_sequence = replay.next_sequence();
+    sb_.s_start = 0;
+    if (!write_superblock()) return false;
+  }
+  if (!set_needs_recovery(false)) return false;
+  puts("Journal Recovery Completed\n");
+  return true;
+}
+
+u32 Journal::tags_per_block() const { return (get_fs()->blksz - sizeof(journal_header_t)) / tag_size(); }
+
+u64 Journal::capacity() const {
+  u64 length = sb_.s_maxlen - sb_.s_first - 1;  // without the commit block
+  return length * tags_per_block() / (tags_per_block() + 1);
+}
+
+bool Journal::keep(const u64 *blocks, size_t count) {
+  u32 size = get_fs()->blksz, index = sb_.s_first;
+  u32 sequence = sb_.s_sequence + 1;
+  BlockBuffer content{size}, descriptor{size};
+  if (!content || !descriptor) return false;
+  auto begin_block = [&](journal_block_type type) {
+    memset(descriptor.data, 0, size);
+    journal_header_t header{JBD2_MAGIC, type, sequence};
+    memcpy(descriptor.data, &header, sizeof header);
+  };
+
+  while (count) {
+    begin_block(JBD2_DESCRIPTOR_BLOCK);
+    u32 tags = u32(count < tags_per_block() ? count : tags_per_block());
+    for (u32 i = 0; i < tags; i++) {
+      if (!ext4fs_read_block(blocks[i], content.data)) return false;
+      u16 flags = i + 1 < tags ? TAG_SAME_UUID : TAG_SAME_UUID | TAG_LAST;
+      be32 magic = JBD2_MAGIC;
+      if (!memcmp(content.data, &magic, sizeof magic)) {
+        flags |= TAG_ESCAPED;
+        memset(content.data, 0, sizeof magic);
+      }
+      if (tag_size() == 8 && blocks[i] >> 32) return false;
+      ext3_journal_block_tag tag{u32(blocks[i]), 0, flags, u32(blocks[i] >> 32), 0};
+      memcpy(descriptor.data + sizeof(journal_header_t) + i * tag_size(), &tag, tag_size());
+      if (!write(index + 1 + i, content.data)) return false;
+    }
+    if (!write(index, descriptor.data)) return false;
+    index += 1 + tags;
+    blocks += tags;
+    count -= tags;
+  }
+  begin_block(JBD2_COMMIT_BLOCK);
+  if (!write(index, descriptor.data)) return false;
+
+  sb_.s_sequence = sequence;
+  sb_.s_start = sb_.s_first;
+  if (!set_needs_recovery(true) || !write_superblock()) return false;
+  puts("update journal finished\n");
+  return true;
+}
+
+bool Journal::finish() {
+  sb_.s_sequence += 1;
+  sb_.s_start = 0;
+  return write_superblock() && set_needs_recovery(false);
+}
+
+}  // namespace tarn
