@@ -9,9 +9,9 @@
 #include <stdexcept>
 
 #include "simboard/device_tree.h"
-#include "simboard/media/i2c_eeprom.h"
-#include "simboard/media/spi_nor.h"
-#include "simboard/media/user_network.h"
+#include "simboard/media/chips/i2c_eeprom.h"
+#include "simboard/media/flash/spi_nor.h"
+#include "simboard/media/network/user_network.h"
 #include "simboard/soc/register_block.h"
 
 namespace tarn::simboard {

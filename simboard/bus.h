@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <span>
 
-#include "simboard/caches.h"
+#include "simboard/cpu/caches.h"
 #include "simboard/memory.h"
 
 namespace tarn::simboard {

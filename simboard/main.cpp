@@ -7,12 +7,12 @@
 #include <utility>
 
 #include "simboard/handover.h"
-#include "simboard/media/emmc.h"
-#include "simboard/media/recorded_network.h"
-#include "simboard/media/sd_card.h"
-#include "simboard/media/spi_nor.h"
-#include "simboard/media/tap_network.h"
-#include "simboard/media/user_network.h"
+#include "simboard/media/cards/emmc.h"
+#include "simboard/media/cards/sd_card.h"
+#include "simboard/media/flash/spi_nor.h"
+#include "simboard/media/network/recorded_network.h"
+#include "simboard/media/network/tap_network.h"
+#include "simboard/media/network/user_network.h"
 #include "simboard/options.h"
 #include "simboard/terminal.h"
 

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "simboard/clock.h"
-#include "simboard/soc/usart.h"
+#include "simboard/soc/buses/usart.h"
 
 namespace tarn::simboard {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "simboard/firmware/scmi_server.h"
-#include "simboard/soc/ipcc.h"
+#include "simboard/soc/system/ipcc.h"
 
 namespace tarn::simboard {
 

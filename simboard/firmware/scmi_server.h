@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "simboard/firmware/secure_firmware.h"
-#include "simboard/soc/sram.h"
+#include "simboard/soc/memory/sram.h"
 
 namespace tarn::simboard {
 

@@ -8,7 +8,7 @@
 #include <memory>
 #include <vector>
 
-#include "simboard/soc/bsec.h"
+#include "simboard/soc/system/bsec.h"
 
 namespace tarn::simboard {
 

@@ -5,8 +5,8 @@
 
 #include "simboard/firmware/scmi_server.h"
 #include "simboard/firmware/trusted_application.h"
-#include "simboard/soc/bsec.h"
-#include "simboard/soc/coprocessor.h"
+#include "simboard/soc/system/bsec.h"
+#include "simboard/soc/system/coprocessor.h"
 
 namespace tarn::simboard {
 

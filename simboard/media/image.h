@@ -10,7 +10,7 @@
 #include <span>
 #include <vector>
 
-#include "simboard/media/power_supply.h"
+#include "simboard/media/chips/power_supply.h"
 
 namespace tarn::simboard {
 

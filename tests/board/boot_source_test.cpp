@@ -1,6 +1,6 @@
 // What the loader makes of the medium it was started from: variables for the boot scripts, the place of the
 // environment, the metadata of firmware updates, and silence on a line that a host tool uses.
-#include "simboard/soc/tamp.h"
+#include "simboard/soc/system/tamp.h"
 #include "tests/board/session.h"
 
 namespace tarn {

@@ -7,7 +7,7 @@
 #include <sys/types.h>
 #include <vector>
 
-#include "simboard/soc/usart.h"
+#include "simboard/soc/buses/usart.h"
 
 namespace tarn {
 

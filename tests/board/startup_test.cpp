@@ -2,7 +2,7 @@
 // ends the board as it is told.
 #include <algorithm>
 
-#include "simboard/soc/tamp.h"
+#include "simboard/soc/system/tamp.h"
 #include "tests/board/session.h"
 
 namespace tarn {

@@ -5,8 +5,8 @@
 #include <gtest/gtest.h>
 
 #include "simboard/board.h"
-#include "simboard/media/emmc.h"
-#include "simboard/media/sd_card.h"
+#include "simboard/media/cards/emmc.h"
+#include "simboard/media/cards/sd_card.h"
 
 namespace tarn::simboard {
 

@@ -3,8 +3,8 @@
 
 #include <gtest/gtest.h>
 
-#include "simboard/soc/bch.h"
-#include "simboard/soc/fmc2.h"
+#include "simboard/soc/memory/bch.h"
+#include "simboard/soc/memory/fmc2.h"
 
 namespace tarn::simboard {
 

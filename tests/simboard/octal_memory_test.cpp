@@ -1,5 +1,5 @@
 // The octal memory interfaces with their chips, driven as plainly as their data sheets tell.
-#include "simboard/soc/octal_memory.h"
+#include "simboard/soc/memory/octal_memory.h"
 
 #include <gtest/gtest.h>
 

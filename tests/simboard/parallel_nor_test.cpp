@@ -1,5 +1,5 @@
 // The two kinds of parallel NOR flash, spoken to as their data sheets tell.
-#include "simboard/media/parallel_nor.h"
+#include "simboard/media/flash/parallel_nor.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 // The parallel NAND chip, driven as plainly as its data sheet tells.
-#include "simboard/media/raw_nand.h"
+#include "simboard/media/flash/raw_nand.h"
 
 #include <initializer_list>
 

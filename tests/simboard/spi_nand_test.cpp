@@ -1,5 +1,5 @@
 // The serial NAND chip, driven as plainly as its data sheet tells.
-#include "simboard/media/spi_nand.h"
+#include "simboard/media/flash/spi_nand.h"
 
 #include <initializer_list>
 

@@ -1,5 +1,5 @@
 // The SPI controller and the NOR flash chips behind it, driven as plainly as their data sheets tell.
-#include "simboard/media/spi_nor.h"
+#include "simboard/media/flash/spi_nor.h"
 
 #include <gtest/gtest.h>
 

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "drivers/mtd/nand/raw/nand_chip.h"
-#include "simboard/media/raw_nand.h"
+#include "simboard/media/flash/raw_nand.h"
 
 namespace tarn {
 

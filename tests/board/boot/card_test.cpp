@@ -3,9 +3,9 @@
 #include <fstream>
 #include <unistd.h>
 
-#include "simboard/media/emmc.h"
-#include "simboard/media/sd_card.h"
-#include "simboard/soc/tamp.h"
+#include "simboard/media/cards/emmc.h"
+#include "simboard/media/cards/sd_card.h"
+#include "simboard/soc/system/tamp.h"
 #include "tests/board/session.h"
 
 namespace tarn {

@@ -2,7 +2,7 @@
 #include <filesystem>
 #include <unistd.h>
 
-#include "simboard/media/sd_card.h"
+#include "simboard/media/cards/sd_card.h"
 #include "tests/board/session.h"
 
 namespace tarn {

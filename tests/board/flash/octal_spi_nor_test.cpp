@@ -1,8 +1,8 @@
 // SPI NOR flash behind the octal memory interface: on four lines, read through the address window.
 #include <algorithm>
 
-#include "simboard/media/spi_nand.h"
-#include "simboard/media/spi_nor.h"
+#include "simboard/media/flash/spi_nand.h"
+#include "simboard/media/flash/spi_nor.h"
 #include "tests/board/session.h"
 
 namespace tarn {

@@ -1,5 +1,5 @@
 // NAND chips on the memory controller: their data, their wear, and what a power cut leaves of them.
-#include "simboard/media/raw_nand.h"
+#include "simboard/media/flash/raw_nand.h"
 
 #include <random>
 

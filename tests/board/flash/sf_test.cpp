@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "../session.h"
-#include "simboard/media/spi_nor.h"
+#include "simboard/media/flash/spi_nor.h"
 
 namespace tarn {
 namespace {

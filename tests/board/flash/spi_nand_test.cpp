@@ -1,5 +1,5 @@
 // SPI NAND chips behind the octal memory interface: those of all makers, with bad blocks, flipped bits and worn places.
-#include "simboard/media/spi_nand.h"
+#include "simboard/media/flash/spi_nand.h"
 
 #include <algorithm>
 

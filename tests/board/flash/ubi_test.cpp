@@ -1,5 +1,5 @@
 // UBI volumes on a board that starts from NAND flash: they hold its settings, too.
-#include "simboard/soc/tamp.h"
+#include "simboard/soc/system/tamp.h"
 #include "tests/board/session.h"
 
 namespace tarn {

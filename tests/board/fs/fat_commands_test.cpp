@@ -1,7 +1,7 @@
 // The commands for files, with a card that tools have made and check afterwards.
 #include <filesystem>
 
-#include "simboard/media/sd_card.h"
+#include "simboard/media/cards/sd_card.h"
 #include "tests/board/session.h"
 
 namespace tarn {

@@ -2,7 +2,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "simboard/media/raw_nand.h"
+#include "simboard/media/flash/raw_nand.h"
 #include "tests/board/session.h"
 #include "tests/images.h"
 

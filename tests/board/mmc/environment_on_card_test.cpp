@@ -2,9 +2,9 @@
 // hurt.
 #include <algorithm>
 
-#include "simboard/media/emmc.h"
-#include "simboard/media/sd_card.h"
-#include "simboard/soc/tamp.h"
+#include "simboard/media/cards/emmc.h"
+#include "simboard/media/cards/sd_card.h"
+#include "simboard/soc/system/tamp.h"
 #include "tests/board/session.h"
 
 namespace tarn {

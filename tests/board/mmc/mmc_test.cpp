@@ -1,8 +1,8 @@
 // The "mmc" command with an SD card and an eMMC in the board, and with everything that can be wrong with them.
 #include <algorithm>
 
-#include "simboard/media/emmc.h"
-#include "simboard/media/sd_card.h"
+#include "simboard/media/cards/emmc.h"
+#include "simboard/media/cards/sd_card.h"
 #include "tests/board/session.h"
 
 namespace tarn {

@@ -2,8 +2,8 @@
 #include <cstring>
 
 #include "served_folder.h"
-#include "simboard/media/sd_card.h"
-#include "simboard/soc/tamp.h"
+#include "simboard/media/cards/sd_card.h"
+#include "simboard/soc/system/tamp.h"
 #include "tests/board/session.h"
 
 namespace tarn {

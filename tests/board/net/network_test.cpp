@@ -3,7 +3,7 @@
 #include <random>
 
 #include "served_folder.h"
-#include "simboard/media/recorded_network.h"
+#include "simboard/media/network/recorded_network.h"
 #include "tests/board/session.h"
 #include "tests/wire.h"
 

@@ -9,7 +9,7 @@
 
 #include <gtest/gtest.h>
 
-#include "simboard/media/user_network.h"
+#include "simboard/media/network/user_network.h"
 
 namespace tarn {
 

@@ -14,7 +14,7 @@
 #include "drivers/mtd/cfi/cfi.h"
 #include "emulated_machine.h"
 #include "platform.h"
-#include "simboard/media/parallel_nor.h"
+#include "simboard/media/flash/parallel_nor.h"
 
 namespace tarn {
 

@@ -1,0 +1,88 @@
+// The processor's data caches, as far as other bus masters notice them. The board's RAM is what the processor sees;
+// here is what lies in the DRAM chips, for the lines that were ever maintained or written by a device. The two meet
+// where the firmware cleans or invalidates a line, and only there.
+//
+// Nothing is done when the processor stores: whether a line is dirty shows by comparing the two when it matters.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <unordered_map>
+
+#include "simboard/cpu/cpu.h"
+#include "simboard/cpu/page_watch.h"
+#include "simboard/memory.h"
+#include "simboard/rules.h"
+
+namespace tarn::simboard {
+
+class Caches : public CacheMaintenance {
+ public:
+  static constexpr uint64_t kLine = 64, kPage = 4096;
+
+  Caches(Memory &memory, Cpu &cpu, Rules &rules)
+      : memory_(memory),
+        cpu_(cpu),
+        rules_(rules),
+        watch_({memory.data(), memory.size()}, [this](auto... access) { touched(access...); }) {}
+
+  // A device's transfer within one page.
+  void read(uint64_t address, std::span<std::byte> bytes);
+  void write(uint64_t address, std::span<const std::byte> bytes);
+
+  void clean(uint64_t address) override;
+  void clean_and_invalidate(uint64_t address) override;
+  void invalidate(uint64_t address) override;
+  void maintain_everything() override;
+  void look() override;
+  void go_on() override { watch_.begin(); }
+  void pause() override { watch_.end(); }
+
+  // Memory was filled by neither the processor nor a device: nothing is known about these lines any more.
+  void forget(uint64_t address, uint64_t length);
+  void forget_all() { pages_.clear(), latest_ = nullptr; }
+
+  struct Page {
+    using Contents = std::array<std::byte, kPage>;
+    // A bit for each line.
+    uint64_t known = 0;      // `dram` holds what the chips do
+    uint64_t undefined = 0;  // invalidated before it was ever cleaned: the chips may hold anything
+    uint64_t stale = 0;      // a device wrote, and the processor still sees what is in `before`
+    Contents dram;
+    std::shared_ptr<Contents> before;
+  };
+  using Pages = std::unordered_map<uint64_t, std::shared_ptr<Page>>;
+  Pages save() {
+    latest_ = nullptr;
+    return pages_;
+  }
+  void restore(const Pages &pages) { pages_ = pages, latest_ = nullptr; }
+
+ private:
+  struct Line;
+  Page &page(uint64_t address);
+  Line line(uint64_t address);
+  void report(const char *what, uint64_t address);
+  bool may_watch();
+  void touched(const std::byte *at, bool write);
+
+  Memory &memory_;
+  Cpu &cpu_;
+  Rules &rules_;
+  Pages pages_;
+  Page *latest_ = nullptr;  // not shared with a snapshot
+  uint64_t latest_number_ = 0;
+  uint64_t everything_maintained_at_ = 0;
+
+  // Pages that a device has written while the firmware runs.
+  PageWatch watch_;
+  uint64_t watched_at_ = 0;
+  unsigned watched_pages_ = 0;
+  std::optional<uint64_t> stale_read_;
+  bool maintained_ = false;  // the accesses are our own
+};
+
+}  // namespace tarn::simboard

@@ -1,0 +1,248 @@
+// See memory_card.h.
+#include "simboard/media/cards/memory_card.h"
+
+#include <algorithm>
+#include <stdexcept>
+#include <string>
+#include <utility>
+
+namespace tarn::simboard {
+
+namespace {
+
+constexpr uint32_t kIdentificationFrequency = 400'000;
+constexpr Nanoseconds kProgrammingTime = 200 * kMicrosecond, kErasingTime = 2 * kMillisecond;
+
+enum Command : unsigned {
+  kGoIdle = 0,
+  kAllSendCid = 2,
+  kSetDsr = 4,
+  kSelect = 7,
+  kSendCsd = 9,
+  kSendCid = 10,
+  kStopTransmission = 12,
+  kSendStatus = 13,
+  kSetBlockLength = 16,
+  kReadSingle = 17,
+  kReadMultiple = 18,
+  kWriteSingle = 24,
+  kWriteMultiple = 25,
+};
+
+}  // namespace
+
+void MemoryCard::set_bits(std::array<uint32_t, 4> &words, unsigned high, unsigned low, uint64_t value) {
+  for (unsigned bit = low; bit <= high; bit++, value >>= 1) words[3 - bit / 32] |= uint32_t(value & 1) << bit % 32;
+}
+
+void MemoryCard::set_old_capacity(std::array<uint32_t, 4> &csd, uint64_t size) {
+  constexpr unsigned kMultiplier = 7;  // units of 2^(7 + 2) blocks
+  unsigned log2_block = size > (uint64_t(1) << 30) ? 10 : 9;
+  set_bits(csd, 83, 80, log2_block);
+  set_bits(csd, 25, 22, log2_block);
+  set_bits(csd, 73, 62, (size >> (kMultiplier + 2 + log2_block)) - 1);
+  set_bits(csd, 49, 47, kMultiplier);
+}
+
+void MemoryCard::check_size(const Image &image, std::string_view kind) {
+  constexpr uint64_t kStep = 512 * 1024;
+  if (image.size() && image.size() % kStep == 0) return;
+  throw std::runtime_error("the size of " + std::string(kind) + " is a multiple of 512 KiB, not " +
+                           std::to_string(image.size()) + " bytes");
+}
+
+CardResponse MemoryCard::status(const CardBus &bus) {
+  bool programming = is_busy(bus.now) && state.mode == Mode::kTransfer;
+  uint32_t mode = uint32_t(programming ? Mode::kProgramming : state.mode);
+  uint32_t word = std::exchange(state.errors, 0) | mode << 9;
+  return {{programming ? word : word | kReadyForData}};
+}
+
+void MemoryCard::go_idle() {
+  MemoryCardState fresh;
+  fresh.powered = state.powered;
+  fresh.areas = std::move(state.areas);
+  fresh.faults = state.faults;
+  state = std::move(fresh);
+}
+
+CardResponse MemoryCard::send_register(const CardBus &bus, std::span<const std::byte> content) {
+  CardResponse response = status(bus);
+  state.register_data.assign(content.begin(), content.end());
+  state.position = 0;
+  state.multiple = false;
+  state.mode = Mode::kSending;
+  return response;
+}
+
+void MemoryCard::be_busy(const CardBus &bus, Nanoseconds time) {
+  state.busy_until = state.faults.stays_busy ? ~Nanoseconds(0) : bus.now + time;
+}
+
+void MemoryCard::set_powered(bool on) {
+  if (on == state.powered) return;
+  state.powered = on;
+  go_idle();
+  lose_power();
+}
+
+MemoryCard::Response MemoryCard::command(const CardBus &bus, unsigned index, uint32_t argument) {
+  if (!state.powered || state.faults.silent || !bus.frequency) return {};
+  bool identified = state.mode >= Mode::kStandby;
+  if (!identified && bus.frequency > kIdentificationFrequency) return {};
+  if (index == kGoIdle) {
+    go_idle();
+    return {};
+  }
+  if (is_busy(bus.now) && index != kSendStatus && index != kStopTransmission) return refuse();
+  return answer(bus, index, argument);
+}
+
+MemoryCard::Response MemoryCard::common_command(const CardBus &bus, unsigned index, uint32_t argument) {
+  auto long_response = [](std::array<uint32_t, 4> words) { return CardResponse{words, CardResponse::Kind::kLong}; };
+  const Mode mode = state.mode;
+  auto in = [&](Mode wanted) { return mode == wanted; };
+  switch (index) {
+    case kAllSendCid:
+      if (!in(Mode::kReady)) return refuse();
+      state.mode = Mode::kIdentification;
+      return long_response(cid());
+    case kSetDsr: return {};
+    case kSelect: {
+      if (argument >> 16 != state.rca) {  // somebody else is meant
+        if (in(Mode::kTransfer)) state.mode = Mode::kStandby;
+        return {};
+      }
+      if (!in(Mode::kStandby)) return refuse();
+      CardResponse response = status(bus);
+      state.mode = Mode::kTransfer;
+      return response;
+    }
+    case kSendCsd:
+    case kSendCid:
+      if (argument >> 16 != state.rca) return {};
+      if (!in(Mode::kStandby)) return refuse();
+      return long_response(index == kSendCsd ? csd() : cid());
+    case kSendStatus:
+      if (argument >> 16 != state.rca) return {};
+      return mode >= Mode::kStandby ? status(bus) : refuse();
+    case kStopTransmission: return stop(bus);
+    case kSetBlockLength:
+      if (!in(Mode::kTransfer) || state.ddr) return refuse();
+      if (argument != kCardBlock) state.errors |= kWrongBlockLength;
+      return status(bus);
+    case kReadSingle:
+    case kReadMultiple: return start_transfer(bus, Mode::kSending, index == kReadMultiple, argument);
+    case kWriteSingle:
+    case kWriteMultiple: return start_transfer(bus, Mode::kReceiving, index == kWriteMultiple, argument);
+    default: return refuse();
+  }
+}
+
+bool MemoryCard::address_is_good(uint32_t address, uint64_t *position) {
+  *position = high_capacity ? address * uint64_t(kCardBlock) : address;
+  if (*position % kCardBlock) state.errors |= kMisaligned;
+  else if (*position >= area_size(state.area)) state.errors |= kOutOfRange;
+  else return true;
+  return false;
+}
+
+MemoryCard::Response MemoryCard::start_transfer(const CardBus &bus, Mode direction, bool multiple, uint32_t address) {
+  if (state.mode != Mode::kTransfer) return refuse();
+  bool good = address_is_good(address, &state.position);
+  CardResponse response = status(bus);
+  state.register_data.clear();
+  state.multiple = multiple;
+  if (good) state.mode = direction;
+  return response;
+}
+
+MemoryCard::Response MemoryCard::stop(const CardBus &bus) {
+  if (state.mode != Mode::kSending && state.mode != Mode::kReceiving) return refuse();
+  CardResponse response = status(bus);
+  if (state.mode == Mode::kReceiving) be_busy(bus, kProgrammingTime);
+  state.mode = Mode::kTransfer;
+  return response;
+}
+
+bool MemoryCard::settings_agree(const CardBus &bus) const {
+  return bus.width == state.width && bus.ddr == state.ddr && bus.frequency <= highest_frequency();
+}
+
+bool MemoryCard::arrives_damaged(const CardBus &bus) {
+  if (state.faults.damaged_transfers > 0) return state.faults.damaged_transfers--;
+  return state.faults.damaged_transfers == CardFaults::kAlways || !settings_agree(bus);
+}
+
+CardTransfer MemoryCard::send(const CardBus &bus, std::span<std::byte> data) {
+  if (state.mode != Mode::kSending || !state.powered) return {};
+  bool is_register = !state.register_data.empty();
+  uint64_t end = is_register ? state.register_data.size() : area_size(state.area);
+  uint64_t limit = is_register || state.multiple ? end - state.position : kCardBlock;
+  size_t length = std::min<uint64_t>(data.size(), limit);
+  if (arrives_damaged(bus)) {
+    transfer_ended();
+    std::ranges::fill(data.first(std::min(length, kCardBlock)), std::byte(0x5a));
+    return {std::min(length, kCardBlock), true};
+  }
+  if (is_register) {
+    std::copy_n(state.register_data.begin() + long(state.position), length, data.begin());
+  } else {
+    const Image &blocks = image(state.area);
+    if (blocks.is_damaged(state.position, length)) {
+      size_t good = 0;
+      while (!blocks.is_damaged(state.position + good, kCardBlock)) good += kCardBlock;
+      length = good;
+      state.errors |= kReadFailed;
+    } else if (length < data.size() && state.multiple) {
+      state.errors |= kOutOfRange;
+    }
+    blocks.read(state.position, data.first(length));
+  }
+  state.position += length;
+  transfer_ended();
+  return {length};
+}
+
+CardTransfer MemoryCard::receive(const CardBus &bus, std::span<const std::byte> data, size_t block_size) {
+  if (state.mode != Mode::kReceiving || !state.powered || block_size != kCardBlock) return {};
+  Image &blocks = image(state.area);
+  uint64_t limit = state.multiple ? area_size(state.area) - state.position : kCardBlock;
+  size_t length = std::min<uint64_t>(data.size(), limit);
+  be_busy(bus, kProgrammingTime);
+  if (arrives_damaged(bus)) {
+    transfer_ended();
+    return {std::min(length, kCardBlock), true};
+  }
+  if (length < data.size() && state.multiple) state.errors |= kOutOfRange;
+  if (state.faults.write_protected || is_protected(state.position)) state.errors |= kWriteProtected;
+  else blocks.program(state.position, data.first(length), kCardBlock);
+  state.position += length;
+  transfer_ended();
+  return {length};
+}
+
+MemoryCard::Response MemoryCard::erase(const CardBus &bus, std::byte erased, bool whole_groups, uint64_t group_size) {
+  CardResponse response = status(bus);
+  if (!state.erase_start || !state.erase_end) {
+    state.errors |= kWrongEraseOrder;
+    return response;
+  }
+  uint64_t start = *state.erase_start, last = *state.erase_end;
+  state.erase_start = state.erase_end = {};
+  Image &blocks = image(state.area);
+  if (whole_groups) {
+    start -= start % group_size;
+    last += group_size - last % group_size - kCardBlock;
+  }
+  if (start > last || last >= area_size(state.area)) {
+    state.errors |= kWrongEraseRange;
+    return response;
+  }
+  be_busy(bus, kErasingTime);
+  if (state.faults.write_protected || is_protected(start)) state.errors |= kWriteProtected;
+  else blocks.fill(start, last - start + kCardBlock, erased, kCardBlock);
+  return response;
+}
+
+}  // namespace tarn::simboard

@@ -1,0 +1,104 @@
+// Serial NOR flash chips with one, two, four or eight data lines. Their data is an image file; the status registers
+// live as long as the board.
+#pragma once
+
+#include <array>
+#include <filesystem>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "simboard/media/chips/spi_chip.h"
+#include "simboard/media/image.h"
+
+namespace tarn::simboard {
+
+struct SpiNorKind;
+struct SpiNorCommand;
+
+struct SpiNorFaults {
+  bool silent = false;             // does not drive its data line
+  bool stays_busy = false;         // once it is
+  bool write_protect_pin = false;  // status registers that are locked by their highest bit keep their values
+};
+
+struct SpiNorState {
+  static constexpr size_t kPage = 256;
+  enum class Phase : uint8_t { kDeselected, kCommand, kAddress, kDummy, kData, kIgnoring };
+
+  Image image;
+  std::array<uint8_t, 3> status{};  // without the two bits below
+  bool write_enabled = false, volatile_write_enabled = false;
+  bool long_addresses = false, sleeping = false, reset_enabled = false;
+  bool octal = false;             // everything on eight lines and both clock edges
+  uint8_t latency = 0;            // setting for the dummy clocks of octal reads
+  std::optional<uint8_t> opcode;  // whose complement is still to come, in octal mode
+  Nanoseconds busy_until = 0;
+
+  Phase phase = Phase::kDeselected;
+  const SpiNorCommand *command = nullptr;
+  unsigned address_bytes_left = 0, clocks_left = 0;
+  uint32_t address = 0;
+  uint64_t bytes = 0;  // of the data phase so far
+  std::array<std::byte, kPage> page{};
+  std::array<bool, kPage> page_filled{};
+  SpiNorFaults faults;
+};
+
+class SpiNor : public SpiChip {
+ public:
+  // The size decides which chip it is; throws when there is none.
+  explicit SpiNor(Image image);
+  // A file that is not there yet becomes an erased chip of 16 MiB.
+  explicit SpiNor(const std::filesystem::path &file);
+
+  SpiNorFaults &faults() { return state_.faults; }
+  Image &image() { return state_.image; }
+  uint8_t status(unsigned number = 1) const { return state_.status.at(number - 1); }
+  bool uses_long_addresses() const { return state_.long_addresses; }
+  bool is_octal() const { return state_.octal; }
+  // What cannot be changed at present, by the status register.
+  struct Range {
+    uint64_t start, length;
+  };
+  Range protected_range() const;
+
+  void select(const SpiWires &wires) override;
+  void deselect(const SpiWires &wires) override;
+  void transfer(const SpiWires &wires, std::span<const std::byte> out, std::span<std::byte> in) override;
+  void wait(const SpiWires &wires, unsigned clocks) override;
+  void connect(PowerSupply &supply) override { state_.image.set_power(&supply); }
+  void set_powered(bool on) override;
+  std::any save() const override { return state_; }
+  void restore(const std::any &saved) override { state_ = std::any_cast<const SpiNorState &>(saved); }
+
+ private:
+  using Phase = SpiNorState::Phase;
+
+  bool is_busy(const SpiWires &wires) const {
+    return state_.busy_until && (state_.faults.stays_busy || wires.now < state_.busy_until);
+  }
+  bool agrees(const SpiWires &wires, unsigned lines);
+  void take_opcode(const SpiWires &wires, uint8_t byte);
+  void begin(const SpiWires &wires, uint8_t opcode);
+  void begin_octal(const SpiWires &wires, uint8_t opcode);
+  void enter_phase(Phase phase);
+  void exchange(const SpiWires &wires, std::byte sent, std::byte *received);
+  std::byte answer(const SpiWires &wires);
+  std::byte described(uint32_t address) const;
+  void take(std::byte byte);
+  void read_data(const SpiWires &wires, std::span<std::byte> bytes);
+
+  void execute(const SpiWires &wires);
+  void program(const SpiWires &wires);
+  void erase(const SpiWires &wires, uint64_t length, Nanoseconds time);
+  void write_status(const SpiWires &wires);
+  void write_configuration();
+  void be_busy(const SpiWires &wires, Nanoseconds time) { state_.busy_until = wires.now + time; }
+  void reset();
+
+  const SpiNorKind *kind_;
+  SpiNorState state_;
+};
+
+}  // namespace tarn::simboard

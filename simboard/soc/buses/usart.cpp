@@ -1,0 +1,132 @@
+// See usart.h.
+#include "simboard/soc/buses/usart.h"
+
+#include <utility>
+
+namespace tarn::simboard {
+
+namespace {
+
+enum Register : uint32_t {
+  kCr1 = 0x00,
+  kCr2 = 0x04,
+  kCr3 = 0x08,
+  kBrr = 0x0c,
+  kGtpr = 0x10,
+  kRtor = 0x14,
+  kRqr = 0x18,
+  kIsr = 0x1c,
+  kIcr = 0x20,
+  kRdr = 0x24,
+  kTdr = 0x28,
+  kPresc = 0x2c,
+};
+
+constexpr uint32_t kEnable = 1 << 0, kReceiverEnable = 1 << 2, kTransmitterEnable = 1 << 3, kOversampling8 = 1 << 15;
+constexpr uint32_t kFifoEnable = 1u << 29;
+// Word length, parity, oversampling and the FIFO can only be chosen while the port is off.
+constexpr uint32_t kFixedWhileEnabled = 1u << 9 | 1u << 10 | 1u << 12 | 1u << 15 | 1u << 28 | kFifoEnable;
+
+constexpr uint32_t kReceiveNotEmpty = 1 << 5, kTransmissionComplete = 1 << 6, kTransmitEmpty = 1 << 7;
+constexpr uint32_t kTransmitterReady = 1 << 21, kReceiverReady = 1 << 22, kTransmitFifoEmpty = 1 << 23;
+constexpr uint32_t kErrors = 0xf;
+
+}  // namespace
+
+uint32_t Usart::baud_rate() const {
+  if (state.cr1 & kOversampling8) {
+    uint32_t divisor = (state.brr & 0xfff0) | (state.brr & 7) << 1;
+    return divisor ? 2 * kernel_clock_ / divisor : 0;
+  }
+  return state.brr ? kernel_clock_ / state.brr : 0;
+}
+
+uint32_t Usart::status() {
+  uint32_t value = state.errors | kTransmissionComplete | kTransmitEmpty;
+  if (state.cr1 & kFifoEnable) value |= kTransmitFifoEmpty;
+  if (!(state.cr1 & kEnable)) return value;
+  if (state.cr1 & kTransmitterEnable) value |= kTransmitterReady;
+  if (!(state.cr1 & kReceiverEnable)) return value;
+  value |= kReceiverReady;
+  // Bytes take time on the line: a firmware that empties the receiver in one go finds it empty after each byte.
+  if (std::exchange(state.between_bytes, false)) return value;
+  note_look();
+  if (peer_ && peer_->has_byte()) {
+    state.waiting = false;
+    state.last_look = clock_.now();
+    state.errors |= state.error_on_next_byte;
+    state.error_on_next_byte = 0;
+    return value | state.errors | kReceiveNotEmpty;
+  }
+  clock_.firmware_waits(Clock::LookFor::kInput);
+  state.last_look = clock_.now();
+  return value;
+}
+
+// A loop that does hardly anything else waits for input; one that always does something between its looks (computes, or
+// delays until a key ends it) does not. A single interruption, by a periodic function, only takes its time.
+void Usart::note_look() {
+  constexpr Nanoseconds kHardlyAnything = 20 * kMicrosecond;
+  Nanoseconds pause = clock_.now() - state.last_look;
+  state.interruptions = pause > kHardlyAnything ? state.interruptions + 1 : 0;
+  const bool busy = has_other_work && has_other_work();
+  state.long_pauses = pause >= kMillisecond && !busy ? state.long_pauses + 1 : 0;
+  if (!state.waiting || state.interruptions > 1 || busy) {
+    state.waiting = true;
+    state.waiting_since = clock_.now();
+  } else if (state.interruptions) {
+    state.waiting_since += pause;
+  }
+}
+
+uint32_t Usart::read(uint32_t offset, unsigned) {
+  switch (offset) {
+    case kCr1: return state.cr1;
+    case kCr2: return state.cr2;
+    case kCr3: return state.cr3;
+    case kBrr: return state.brr;
+    case kGtpr: return state.gtpr;
+    case kRtor: return state.rtor;
+    case kIsr: return status();
+    case kRdr:
+      if (enabled() && peer_ && peer_->has_byte()) {
+        state.last_received = peer_->take_byte();
+        state.between_bytes = true;
+        clock_.end_of_wait();
+      }
+      return state.last_received;
+    case kPresc: return state.presc;
+    default: return 0;
+  }
+}
+
+void Usart::write(uint32_t offset, unsigned, uint32_t value) {
+  bool was_enabled = enabled();
+  switch (offset) {
+    case kCr1:
+      if (was_enabled) value = (value & ~kFixedWhileEnabled) | (state.cr1 & kFixedWhileEnabled);
+      state.cr1 = value;
+      if (!(value & kEnable)) state.errors = 0;
+      break;
+    case kCr2: state.cr2 = value; break;
+    case kCr3: state.cr3 = value; break;
+    case kBrr:
+      if (!was_enabled) state.brr = value & 0xffff;
+      break;
+    case kGtpr: state.gtpr = value; break;
+    case kRtor: state.rtor = value; break;
+    case kIcr: state.errors &= ~(value & kErrors); break;
+    case kTdr:
+      if (!was_enabled || !(state.cr1 & kTransmitterEnable)) break;
+      state.waiting = false;
+      clock_.end_of_wait();
+      if (peer_) peer_->put_byte(uint8_t(value));
+      break;
+    case kPresc:
+      if (!was_enabled) state.presc = value & 0xf;
+      break;
+    default: break;
+  }
+}
+
+}  // namespace tarn::simboard

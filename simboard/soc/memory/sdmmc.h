@@ -1,0 +1,74 @@
+// An SD/MMC host controller of the SoC with what is in its slot. Commands and data take the time that the card's clock
+// gives them; data moves by the controller's own DMA.
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "simboard/bus.h"
+#include "simboard/clock.h"
+#include "simboard/media/cards/card.h"
+#include "simboard/peripheral.h"
+
+namespace tarn::simboard {
+
+struct SdmmcState {
+  uint32_t power = 0, clock = 0, argument = 0, command = 0;
+  uint32_t data_timer = 0, data_length = 0, data_control = 0, data_count = 0;
+  uint32_t flags = 0;  // stay until the firmware clears them
+  uint32_t dma_control = 0, dma_base = 0;
+  std::array<uint32_t, 4> response{};
+
+  // The command on its way: what will be known about it, and when.
+  bool command_running = false;
+  Nanoseconds command_ends = 0;
+  uint32_t command_result = 0;
+  std::array<uint32_t, 4> coming_response{};
+
+  bool waits_for_card = false;  // behind a response, until the card is ready again
+  bool data_running = false, data_stalled = false;
+  Nanoseconds data_ends = 0, timeout_starts = 0;
+};
+
+class Sdmmc : public StatefulPeripheral<SdmmcState> {
+ public:
+  Sdmmc(std::string name, uint64_t base, uint32_t kernel_clock, const Clock &clock, Bus &bus, PowerSupply &power)
+      : StatefulPeripheral(std::move(name), base, 0x1000),
+        kernel_clock_(kernel_clock),
+        clock_(clock),
+        bus_(bus),
+        power_(power) {}
+
+  // The slot is empty until something is put into it; null empties it again.
+  void insert(std::shared_ptr<Card> card);
+  Card *card() const { return card_.get(); }
+  // The slot's switch, if it has one: called when a card comes or goes.
+  std::function<void(bool present)> card_switch;
+
+  uint32_t read(uint32_t offset, unsigned width) override;
+  void write(uint32_t offset, unsigned width, uint32_t value) override;
+  void reset(Reset) override;
+  std::any save() const override;
+  void restore(const std::any &saved) override;
+
+ private:
+  CardBus wires() const;
+  bool is_on() const;
+  Nanoseconds card_clocks(uint64_t count) const;
+
+  void set_power(uint32_t value);
+  void start_command(uint32_t value);
+  void start_data();
+  void finish_data();
+  void move_data();
+  void bring_up_to_date();
+  uint32_t status() const;
+
+  const uint32_t kernel_clock_;
+  const Clock &clock_;
+  Bus &bus_;
+  PowerSupply &power_;
+  std::shared_ptr<Card> card_;
+};
+
+}  // namespace tarn::simboard

@@ -1,0 +1,43 @@
+// The clock and reset controller: a configuration register for each peripheral, and its own rules on who may touch
+// what.
+#pragma once
+
+#include <array>
+#include <functional>
+
+#include "simboard/peripheral.h"
+#include "simboard/soc/system/rifsc.h"
+
+namespace tarn::simboard {
+
+struct RccState {
+  std::array<uint32_t, 0x8d8 / 4> registers{};
+};
+
+class Rcc : public StatefulPeripheral<RccState> {
+ public:
+  static constexpr uint64_t kBase = 0x44200000;
+  explicit Rcc(const Rifsc &firewall) : StatefulPeripheral("rcc", kBase, 0x10000), firewall_(firewall) { switch_on(); }
+
+  uint32_t read(uint32_t offset, unsigned width) override;
+  void write(uint32_t offset, unsigned width, uint32_t value) override;
+  void preset(uint32_t offset, uint32_t value) override;
+  void reset(Reset) override { switch_on(); }
+
+  // A peripheral is put into reset.
+  std::function<void(const Wiring &)> peripheral_reset;
+  // The two lines of the microcontroller: reset, and "stop before the first instruction".
+  std::function<void(bool asserted)> microcontroller_reset, microcontroller_hold;
+
+  bool bit(uint32_t offset, unsigned number) const { return state.registers[offset / 4] >> number & 1; }
+
+ private:
+  // What the earlier boot stage has needed and leaves running.
+  void switch_on();
+  bool may_configure(uint32_t offset);
+  bool grants_resource(unsigned number) const;
+
+  const Rifsc &firewall_;
+};
+
+}  // namespace tarn::simboard

@@ -1,0 +1,31 @@
+// See supply.h.
+#include "simboard/soc/system/supply.h"
+
+#include <algorithm>
+
+namespace tarn::simboard {
+
+bool Supply::reaches(const Peripheral &peripheral) const {
+  const char *reason = missing(*peripheral.wiring);
+  if (reason) peripheral.rules->violation(peripheral.name, reason);
+  return !reason;
+}
+
+const char *Supply::missing(const Wiring &wiring) const {
+  if (wiring.firewall_id != Wiring::kNone && !firewall_.grants(wiring.firewall_id, true))
+    return "used although the firewall gives it to somebody else";
+  if (wiring.rcc_register == Wiring::kByFirmware)
+    return firmware_clock_runs(wiring) ? nullptr : "used while its clock is off";
+  if (!rcc_.bit(wiring.rcc_register, wiring.gate_bit)) return "used while its clock is off";
+  if (rcc_.bit(wiring.rcc_register, wiring.reset_bit)) return "used while it is held in reset";
+  return nullptr;
+}
+
+bool Supply::firmware_clock_runs(const Wiring &wiring) const {
+  auto &clocks = server_->state.clocks;
+  auto [known, fresh] = clock_numbers_.try_emplace(&wiring, 0);
+  if (fresh) known->second = size_t(std::ranges::find(clocks, wiring.name, &ScmiState::Clock::name) - clocks.begin());
+  return known->second >= clocks.size() || clocks[known->second].on;
+}
+
+}  // namespace tarn::simboard
