@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "common/global_data.h"
-#include "drivers/ubi/ubi_flash.h"
+#include "drivers/mtd/ubi/ubi_flash.h"
 #include "env/env.h"
 #include "env/env_table.h"
 

@@ -6,7 +6,7 @@
 
 #include "fake_disk.h"
 #include "fs/fat/fat.h"
-#include "sample_files.h"
+#include "fs/sample_files.h"
 
 namespace tarn {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "fake_flash.h"
-#include "sample_files.h"
+#include "fs/sample_files.h"
 
 namespace tarn {
 

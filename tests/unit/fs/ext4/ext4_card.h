@@ -4,7 +4,7 @@
 
 #include "fake_disk.h"
 #include "fs/ext4/ext4.h"
-#include "sample_files.h"
+#include "fs/sample_files.h"
 
 namespace tarn {
 
