@@ -1,5 +1,5 @@
 // The environment on each flash memory that a board can start from, also when the power fails during a save.
-#include "simboard/soc/tamp.h"
+#include "simboard/soc/system/tamp.h"
 #include "tests/board/session.h"
 
 namespace tarn {

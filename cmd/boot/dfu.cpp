@@ -2,11 +2,11 @@
 // them from a host.
 #include <cstring>
 
-#include "boot/update.h"
+#include "boot/fit/update.h"
+#include "cmd/memory_operand.h"
 #include "common/shell/command.h"
 #include "drivers/usb/usb.h"
 #include "lib/text/format.h"
-#include "memory_operand.h"
 
 namespace tarn {
 
