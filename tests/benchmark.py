@@ -33,22 +33,26 @@ def instructions(build, folder, command, file=None, tree=None, card=None):
         return {name: int(count) for name, count, _ in (line.rsplit(maxsplit=2) for line in stats.readlines()[1:])}
 
 
-def ext4_file(build, folder):
-    """What finding and joining the blocks of a file costs on top of their transfer."""
-    subprocess.run(f"mke2fs -q -F -t ext4 -O ^metadata_csum -d {folder}/files {folder}/card 64M".split(), check=True)
-    transfer = instructions(build, folder, f"mmc dev 0; mmc read {SOURCE:x} 0 {SIZE // 512:x}", card="card")["end"]
-    count = instructions(build, folder, f"mmc dev 0; load mmc 0:0 {SOURCE:x} Image", card="card")["end"] - transfer
-    print(f"ext4 load    {count / SIZE:8.3f} instructions per byte, without the transfer")
+def make_ext4_card(folder, size, names):
+    """An SD card with an ext4 volume that holds a file and a directory of many names."""
+    subprocess.run(["rm", "-rf", f"{folder}/card", f"{folder}/files"], check=True)
+    os.makedirs(f"{folder}/files/names")
+    with open(f"{folder}/files/contents", "wb") as file:
+        file.write(b"x" * size)
+    for number in range(names):
+        open(f"{folder}/files/names/{number:08}.txt", "w").close()
+    subprocess.run(f"mke2fs -q -F -t ext4 -O ^metadata_csum -N 16384 -d {folder}/files {folder}/card 300M".split(),
+                   check=True, stdout=subprocess.DEVNULL)
 
 
 def make_fat_card(folder, clusters, size, names):
-    """An SD card with a FAT volume that holds a file and a directory of many names."""
+    """The same with a FAT volume."""
     with open(f"{folder}/contents", "wb") as file:
         file.write(bytes(size))
     # Tools take minutes for such a directory, so it is written as a file whose entry is changed afterwards.
     with open(f"{folder}/names", "wb") as file:
         file.write(b"".join(b"%08dTXT\x20" % number + bytes(20) for number in range(names)) + bytes(32))
-    card = f"{folder}/fat"
+    card = f"{folder}/card"
     for command in (f"rm -f {card}", f"truncate -s 300M {card}", f"mkfs.vfat -F 32 -s {clusters} {card}",
                     f"mcopy -i {card} {folder}/contents {folder}/names ::"):
         subprocess.run(command.split(), check=True, stdout=subprocess.DEVNULL)
@@ -59,32 +63,40 @@ def make_fat_card(folder, clusters, size, names):
         file.write(b"NAMES      \x10" + start[entry + 12:entry + 28] + bytes(4))
 
 
-def fat_files(build, folder):
-    """The same for FAT volumes: twice the size must not cost more than twice as much."""
+def files_on_card(build, folder, system, kind, size, names):
+    """What finding, joining and allocating the blocks of a file costs on top of their transfer, and what names cost."""
+    def count(command):
+        return instructions(build, folder, f"mmc dev 0; {command}", card="card")["end"]
+    blocks, volume = size // 512, f"{size >> 20} MiB{kind}"
+    for name, file, transfer in (("load", "contents", f"mmc read {SOURCE:x} 0 {blocks:x}"),
+                                 ("save", f"/new {size:x}", f"mmc write {SOURCE:x} 70000 {blocks:x}")):
+        cost = (count(f"{name} mmc 0 {SOURCE:x} {file}") - count(transfer)) / size
+        print(f"{system + ' ' + name:13}{cost:8.3f} instructions per byte, without the transfer ({volume})")
+    nothing = count("true")
+    for name, command in (("ls", "ls mmc 0 /names"), ("new file", f"save mmc 0 {SOURCE:x} /names/new 1")):
+        print(f"{system + ' ' + name:13}{(count(command) - nothing) // names:8} instructions per name, of {names}")
+
+
+def storage(build, folder):
+    """Twice the size must not cost more than twice as much."""
+    for size, names in ((32 << 20, 5000), (64 << 20, 10000)):
+        make_ext4_card(folder, size, names)
+        files_on_card(build, folder, "ext4", "", size, names)
     for clusters, size, names in ((1, 32 << 20, 5000), (1, 64 << 20, 10000), (8, 64 << 20, 10000)):
         make_fat_card(folder, clusters, size, names)
-
-        def count(command):
-            return instructions(build, folder, f"mmc dev 0; {command}", card="fat")["end"]
-        blocks, volume = size // 512, f"{size >> 20} MiB, clusters of {clusters * 512} bytes"
-        for name, file, transfer in (("load", "contents", f"mmc read {SOURCE:x} 0 {blocks:x}"),
-                                     ("save", f"new {size:x}", f"mmc write {SOURCE:x} 70000 {blocks:x}")):
-            cost = (count(f"{name} mmc 0 {SOURCE:x} {file}") - count(transfer)) / size
-            print(f"FAT {name}     {cost:8.3f} instructions per byte, without the transfer ({volume})")
-        nothing = count("true")
-        for name, command in (("FAT ls", "ls mmc 0 names"), ("FAT new file", f"save mmc 0 {SOURCE:x} names/new 1")):
-            print(f"{name:12} {(count(command) - nothing) // names:8} instructions per name, of {names}")
+        files_on_card(build, folder, "FAT", f", clusters of {clusters * 512} bytes", size, names)
 
 
 def start_from_card(build, folder):
     """A card that a distribution could have made, and nobody at the console."""
-    os.mkdir(f"{folder}/files/extlinux")
-    os.link(f"{build}/vexor-board.dtb", f"{folder}/files/board.dtb")
-    with open(f"{folder}/files/extlinux/extlinux.conf", "w") as file:
+    os.makedirs(f"{folder}/system/extlinux")
+    os.link(f"{folder}/Image", f"{folder}/system/Image")
+    os.link(f"{build}/vexor-board.dtb", f"{folder}/system/board.dtb")
+    with open(f"{folder}/system/extlinux/extlinux.conf", "w") as file:
         file.write("default linux\nlabel linux\nlinux /Image\nfdt /board.dtb\nappend root=/dev/mmcblk0p2\n")
     for command in (f"rm -f {folder}/card", f"truncate -s 66M {folder}/card",
                     f"sgdisk --new=1:2048:+64M --attributes=1:set:2 {folder}/card",
-                    f"mke2fs -q -F -t ext4 -E offset={1 << 20} -d {folder}/files {folder}/card 64M"):
+                    f"mke2fs -q -F -t ext4 -E offset={1 << 20} -d {folder}/system {folder}/card 64M"):
         subprocess.run(command.split(), check=True, stdout=subprocess.DEVNULL)
     count = instructions(build, folder, None, card="card")["hand-over"]
     print(f"start        {count:,} instructions from power-on to the hand-over of a 30 MiB kernel on a card")
@@ -114,11 +126,8 @@ def main():
                 ("memory copy", f"cp.b {SOURCE:x} {DESTINATION:x} {SIZE:x}", "Image")):
             count = instructions(build, folder, command, file)["end"] - nothing
             print(f"{name:12} {count / SIZE:8.3f} instructions per byte")
-        os.mkdir(f"{folder}/files")
-        os.link(f"{folder}/Image", f"{folder}/files/Image")
-        ext4_file(build, folder)
         start_from_card(build, folder)
-        fat_files(build, folder)
+        storage(build, folder)
         points = instructions(build, folder, f"booti {SOURCE:x} - {TREE:x}", "Image", "tree")
         print(f"booti        {points['hand-over'] - points['prompt']:,} instructions to the hand-over of a 30 MiB kernel")
 
