@@ -126,6 +126,7 @@ void describe(const mmc *card, blk_desc *desc) {
   snprintf(desc->vendor, sizeof desc->vendor, "Man %06x Snr %04x%04x", cid[0] >> 24, cid[2] & 0xffff, cid[3] >> 16);
   snprintf(desc->product, sizeof desc->product, "%c%c%c%c%c%c", cid[0] & 0xff, cid[1] >> 24, cid[1] >> 16 & 0xff,
            cid[1] >> 8 & 0xff, cid[1] & 0xff, cid[2] >> 24);
+  if (is_sd(card)) desc->product[5] = '\0';  // their names are one character shorter
   snprintf(desc->revision, sizeof desc->revision, "%d.%d", cid[2] >> 20 & 0xf, cid[2] >> 16 & 0xf);
 }
 
