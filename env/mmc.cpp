@@ -1,7 +1,9 @@
 // The environment on an SD card or eMMC: two copies at the end of a partition made for them, or at fixed places.
 #include "drivers/mmc/mmc.h"
 
+#include <algorithm>
 #include <cstring>
+#include <string_view>
 
 #include "board/board.h"
 #include "disk/part.h"
@@ -87,9 +89,9 @@ struct Places {
   bool reserved;  // for the environment, by the card's partition table or by the device tree
 };
 
-// A card without a partition table may be one large file system.
+// Of a card without a partition table.
 bool holds_file_system(blk_desc *desc) {
-  if (part_driver_lookup_type(desc) || fs_set_blk_dev_with_part(desc, 0)) return false;
+  if (fs_set_blk_dev_with_part(desc, 0)) return false;
   fs_close();
   return true;
 }
@@ -135,22 +137,34 @@ void read_copies(const EnvironmentCard &device, const Places &places, Environmen
   });
 }
 
-// The usual places may belong to a partition or file system of a card that knows nothing of us. Only what is already an
-// environment may be changed there.
-bool may_change(const EnvironmentCard &device, const Places &places, bool holds_environment) {
-  if (places.reserved || holds_environment) return true;
-  bool free = !holds_file_system(device.desc) && is_free(device.desc, places.start[0], device.blocks()) &&
-              is_free(device.desc, places.start[1], device.blocks());
-  if (free) return true;
-  printf("No partition for the environment, and its usual place belongs to somebody else\n");
-  return false;
-}
-
 // A card that is ready for a change, with what it holds now.
 struct Target : EnvironmentCard {
   Places places;
   EnvironmentCopies copies;
 };
+
+bool is_blank(const environment_s &block) {
+  auto *bytes = reinterpret_cast<const u8 *>(&block);
+  u8 first = bytes[0];
+  return (first == 0x00 || first == 0xff) && !memcmp(bytes, bytes + 1, sizeof block - 1);
+}
+
+// Also when a power cut has left the first blocks of a new copy and the last ones of an old one.
+bool are_settings(const environment_s &block) {
+  constexpr std::string_view kEnd{"\0", 2};
+  std::string_view text{block.data, sizeof block.data};
+  auto unusual = [](char c) { return u8(c) < ' ' && !std::string_view{"\0\t\n\r\x1b", 5}.contains(c); };
+  return text.find('=') < text.find('\0') && text.contains(kEnd) && std::ranges::none_of(text, unusual);
+}
+
+// The usual places may lie in a partition or file system of a card that knows nothing of us. What was an environment
+// once may hold somebody's file by now, so each place has to prove that it still is one, or nobody's.
+bool may_change(const Target &target, int copy) {
+  const environment_s *content = target.copies.readable[copy] ? target.copies.block[copy].get() : nullptr;
+  if (target.places.reserved || (content && are_settings(*content))) return true;
+  if (part_driver_lookup_type(target.desc)) return is_free(target.desc, target.places.start[copy], target.blocks());
+  return content && is_blank(*content) && !holds_file_system(target.desc);
+}
 
 bool prepare_change(Target *target) {
   if (const char *error = init_mmc_for_env(target)) {
@@ -159,8 +173,10 @@ bool prepare_change(Target *target) {
   }
   if (!target->copies || mmc_get_env_addr(*target, &target->places)) return false;
   read_copies(*target, target->places, &target->copies);
-  bool holds_environment = target->copies.follow();
-  return may_change(*target, target->places, holds_environment);
+  target->copies.follow();
+  if (may_change(*target, 0) && may_change(*target, 1)) return true;
+  printf("No partition for the environment, and its usual place belongs to somebody else\n");
+  return false;
 }
 
 // --- Hooks ---

@@ -60,6 +60,7 @@ TEST(EnvironmentOnCard, APowerCutLeavesOldOrNewSettings) {
       std::string version = session.run_command("echo $version");
       EXPECT_TRUE(version == "old\n" || version == "new\n") << blocks << version;
       lost += version == "old\n";
+      session.run_ok("saveenv; saveenv");
     }
     EXPECT_GT(lost, 2);
     session.board().restore(*before);
@@ -108,9 +109,34 @@ TEST(EnvironmentOnCard, FileSystemsWithoutAPartitionAreLeftAlone) {
   put(510, "\x55\xaa");
   card->image().write(0, sector);
   CardSession session{kFromSd, card};
-  for (const char *command : {"saveenv", "env erase"})
-    EXPECT_NE(session.run_command(command).find("belongs to somebody else\nFailed (1)"), std::string::npos);
-  EXPECT_FALSE(holds_settings(*card, 9216));
+  auto refuses = [&] {
+    Bytes before = blocks_of(*card, 0, 32768);
+    for (const char *command : {"saveenv", "env erase"})
+      EXPECT_NE(session.run_command(command).find("belongs to somebody else\nFailed (1)"), std::string::npos);
+    EXPECT_EQ(blocks_of(*card, 0, 32768), before);
+  };
+  refuses();
+  // Nobody knows this one, but there is something.
+  card->image().write(0, Bytes(512));
+  card->image().write(9728 * 512 + 5000, Bytes(1, std::byte{1}));
+  refuses();
+}
+
+// The card was used without partitions, and later got some, and a file where the older copy was.
+TEST(EnvironmentOnCard, OldSettingsDontOpenTheWayToFiles) {
+  auto card = std::make_shared<SdCard>(Image(16 * kMiB));
+  CardSession session{kFromSd, card};
+  session.run_ok("saveenv; saveenv");
+  session.run_ok("gpt write mmc 0 \"name=files,size=-\"");
+  session.run_ok("saveenv; saveenv");  // still only settings there
+  for (uint64_t place : {9216, 9728}) {
+    auto state = session.board().save();
+    card->image().write(place * 512, Bytes(512, std::byte{'x'}));
+    Bytes before = blocks_of(*card, 0, 32768);
+    EXPECT_NE(session.run_command("saveenv").find("Failed (1)"), std::string::npos);
+    EXPECT_EQ(blocks_of(*card, 0, 32768), before);
+    session.board().restore(*state);
+  }
 }
 
 TEST(EnvironmentOnCard, SmallPartitionsAreRefused) {
@@ -126,7 +152,7 @@ TEST(EnvironmentOnCard, ErasingKeepsTheRestOfTheGroup) {
   Bytes around(kGroups * 512);
   for (size_t i = 0; i < around.size(); i++) around[i] = std::byte(uint8_t(i / 512 + i));
   card->image().write(8192 * 512, around);
-  CardSession session{kFromEmmc, card};
+  CardSession session{kFromEmmc, card, "q-tarn,mmc-env-offset = <0x480000>;"};
   session.run_ok("mmc dev 1 1");
   EXPECT_EQ(session.run_ok("env erase"),
             "Erasing Environment on MMC... \n1024 blocks erased at 0x2400: OK\n1024 blocks erased at 0x2400: OK\nOK\n");
