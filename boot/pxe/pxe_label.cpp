@@ -128,9 +128,12 @@ void start_kernel(const pxe_context *ctx, char *kernel, char *ramdisk, char *tre
   if (!tree) tree = const_cast<char *>(env_get("fdt_addr"));
   if (!tree && format_at(kernel) != IMAGE_FORMAT_FIT) tree = const_cast<char *>(env_get("fdtcontroladdr"));
 
-  // Overlays of a FIT image come with the tree of its configuration.
+  // Overlays of a FIT image come with the tree of its configuration. Without that tree another kernel could not start.
   HeapPtr<char> with_overlays;
-  if (const char *overlays = env_get("overlays"); overlays && *overlays) {
+  const char *overlays = env_get("overlays");
+  if (overlays && *overlays && format_at(kernel) != IMAGE_FORMAT_FIT) {
+    printf("Ignoring overlays %s, which only a FIT image has\n", overlays);
+  } else if (overlays && *overlays) {
     size_t room = strlen(kernel) + strlen(overlays) + 2;
     with_overlays.reset(static_cast<char *>(malloc(room)));
     if (!with_overlays) {

@@ -110,6 +110,8 @@ int get_relfile(pxe_context *ctx, const char *file_path, ulong file_addr, ulong 
   snprintf(address, sizeof address, "%lx", file_addr);
   ulong size;
   if (int result = ctx->getfile(ctx, path, address, &size); result < 0) return result;
+  // What lies at the address is something else, perhaps the kernel of the label before.
+  if (!size) return -ENODATA;
   if (filesizep) *filesizep = size;
   return 1;
 }
@@ -123,8 +125,9 @@ int get_relfile_envaddr(pxe_context *ctx, const char *file_path, const char *env
 }
 
 int get_pxe_file(pxe_context *ctx, const char *file_path, ulong file_addr) {
-  ulong size;
-  if (int result = get_relfile(ctx, file_path, file_addr, &size); result < 0) return result;
+  ulong size = 0;
+  int result = get_relfile(ctx, file_path, file_addr, &size);
+  if (result < 0 && result != -ENODATA) return result;  // a menu may be empty
   if (!ram_is_free(file_addr + size, 1)) return -ENOSPC;
   reinterpret_cast<char *>(file_addr)[size] = 0;
   return 1;

@@ -104,6 +104,7 @@ int read_selected_file(const char *file_path, ulong addr, ulong *sizep) {
   const fstype_info &fs = fs_selected();
   loff_t size;
   if (int error = fs.size(file_path, &size)) return error;
+  if (!size) return -ENODATA;
   if (ulong(size) > *sizep) return -ENOSPC;
   if (!ram_is_free(addr, ulong(size))) {
     log_err(LOGC_BOOT, "** Reading file would overwrite reserved memory **\n");

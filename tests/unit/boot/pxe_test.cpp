@@ -31,6 +31,11 @@ int do_booti(const cmd_tbl *, int, int argc, char *const argv[]) { return record
 
 namespace {
 
+std::string tree(const std::string &body) {
+  auto words = compile_tree(body);
+  return {reinterpret_cast<char *>(words.data()), fdt_totalsize(words.data())};
+}
+
 class PxeTest : public testing::Test {
  protected:
   PxeTest() {
@@ -172,10 +177,24 @@ TEST_F(PxeTest, AFitImageBringsItsOwnParts) {
   std::string kernel = address("kernel_addr_r") + "#conf-1";
   ASSERT_EQ(boots.size(), 1u);
   EXPECT_EQ(boots[0], "booti " + kernel + " " + kernel + " " + kernel);
+}
+
+TEST_F(PxeTest, OnlyAFitImageHasOverlaysOfItsOwn) {
   env_set("overlays", "one#two");
-  boots.clear();
+  run("label plain\nkernel /Image\n");
+  EXPECT_EQ(boots[0], "booti " + address("kernel_addr_r") + " - c0") << "without a tree nothing could start";
+  files_["/Image"] = tree("");
   run("label fit\nkernel /Image#conf-1\n");
-  EXPECT_EQ(boots[0], "booti " + kernel + "#one#two");
+  EXPECT_EQ(boots[1], "bootm " + address("kernel_addr_r") + "#conf-1#one#two");
+}
+
+TEST_F(PxeTest, AnEmptyFileIsNotWhatWasLoadedBefore) {
+  files_["/empty"] = "";
+  run("include /empty\nlabel a\nkernel /Image\ninitrd /nowhere\nlabel b\nkernel /empty\n"
+      "label c\nkernel /Image\nfdt /empty\n");
+  EXPECT_TRUE(boots.empty()) << boots[0];
+  EXPECT_TRUE(printed("Skipping b for failure retrieving kernel\n") &&
+              printed("Skipping c for failure retrieving FDT\n"));
 }
 
 TEST_F(PxeTest, CommandLinesAreBounded) {
@@ -189,11 +208,6 @@ TEST_F(PxeTest, CommandLinesAreBounded) {
   env_set("long", std::string(3000, 'y').c_str());
   run("label x\nkernel /Image\nappend ${long}\n");
   EXPECT_TRUE(boots.empty()) << "half a command line starts nothing";
-}
-
-std::string tree(const std::string &body) {
-  auto words = compile_tree(body);
-  return {reinterpret_cast<char *>(words.data()), fdt_totalsize(words.data())};
 }
 
 TEST_F(PxeTest, OverlaysCompleteTheTreeAndBadOnesAreLeftOut) {
