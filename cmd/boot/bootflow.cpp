@@ -32,9 +32,12 @@ const char *reason(const bootflow &bflow) {
   }
 }
 
-// Places that don't exist and methods that are meant for other devices only fill the screen.
+// Places that don't exist and methods that are meant for other devices only fill the screen. But a medium ought to have
+// a first partition.
 bool is_noise(const bootflow &bflow) {
-  return bflow.err == -EPROTONOSUPPORT || (bflow.err && bflow.err != -EINVAL && bflow.state <= BOOTFLOWST_MEDIA);
+  if (bflow.err == -EPROTONOSUPPORT) return true;
+  bool has_no_partition = bflow.state == BOOTFLOWST_MEDIA && bflow.part == 1;
+  return bflow.err && bflow.err != -EINVAL && bflow.state <= BOOTFLOWST_MEDIA && !has_no_partition;
 }
 
 void show_header() {
@@ -55,19 +58,18 @@ struct Options {
 };
 
 bool read_options(int argc, char *const argv[], Options &options) {
-  if (argc < 2) {
-    options.boot = true;
-    return true;
-  }
-  if (argv[1][0] != '-') return false;
-  for (const char *option = argv[1] + 1; *option; option++) {
-    switch (*option) {
-      case 'a': options.all = true; break;
-      case 'b': options.boot = true; break;
-      case 'e': options.errors = true; break;
-      case 'l': options.list = true; break;
-      case 'H': options.hunt = false; break;
-      default: return false;
+  if (argc < 2) options.boot = true;
+  for (int i = 1; i < argc; i++) {
+    if (argv[i][0] != '-') return false;
+    for (const char *option = argv[i] + 1; *option; option++) {
+      switch (*option) {
+        case 'a': options.all = true; break;
+        case 'b': options.boot = true; break;
+        case 'e': options.errors = true; break;
+        case 'l': options.list = true; break;
+        case 'H': options.hunt = false; break;
+        default: return false;
+      }
     }
   }
   return true;
@@ -122,7 +124,7 @@ int do_bootflow_list(const cmd_tbl *, int, int argc, char *const argv[]) {
 }
 
 constinit const cmd_tbl bootflow_subcommands[] = {
-    {.name = "scan", .maxargs = 3, .cmd_rep = cmd_always_repeatable, .cmd = do_bootflow_scan},
+    {.name = "scan", .maxargs = 6, .cmd_rep = cmd_always_repeatable, .cmd = do_bootflow_scan},
     {.name = "list", .maxargs = 2, .cmd_rep = cmd_always_repeatable, .cmd = do_bootflow_list},
 };
 

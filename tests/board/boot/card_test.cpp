@@ -91,7 +91,7 @@ TEST_F(CardBoot, TheScanTellsWhatIsWhere) {
   Session session = Session::booted();
   session.board().sd_slot().insert(std::make_shared<SdCard>(image(), 1));
   session.run_command("setenv boot_targets mmc0");
-  std::string output = session.run_ok("bootflow scan -le");
+  std::string output = session.run_ok("bootflow scan -l -e");
   EXPECT_NE(output.find("/boot/extlinux/extlinux.conf\n"), output.npos) << output;
   EXPECT_NE(output.find("** no boot file"), output.npos) << output;
   EXPECT_NE(output.find("** not marked as bootable"), output.npos) << output;
@@ -99,6 +99,15 @@ TEST_F(CardBoot, TheScanTellsWhatIsWhere) {
   session.type("bootflow scan\r");
   EXPECT_NE(printed_until_power_off(session).find("** Booting bootflow 'mmc@48220000.bootdev.part_1' with extlinux\n"),
             std::string::npos);
+}
+
+TEST_F(CardBoot, TheScanTellsThatACardIsBlank) {
+  Session session = Session::booted();
+  session.board().sd_slot().insert(std::make_shared<SdCard>(Image(16 << 20), 1));
+  session.run_command("setenv boot_targets mmc0");
+  std::string output = session.run_ok("bootflow scan -le");
+  EXPECT_NE(output.find("mmc@48220000.bootdev.part_1 \n     ** no such partition, err=-2\n"), output.npos) << output;
+  EXPECT_TRUE(session.run_command("bootflow scan mmc0").starts_with("bootflow - "));
 }
 
 // A file must not reach the running loader, wherever a variable sends it.
