@@ -14,6 +14,7 @@
 #include "drivers/mtd/flash.h"
 #include "drivers/usb/usb.h"
 #include "env/env.h"
+#include "fit_private.h"
 #include "lib/error_codes.h"
 #include "lib/owner.h"
 #include "lib/text/format.h"
@@ -123,11 +124,21 @@ struct Piece {
   ulong load;
 };
 
+// Without a hash nobody could tell a damaged piece from a good one.
+bool can_be_checked(const void *fit, int node) {
+  if (fit_requires_signature("image")) return true;
+  int child;
+  fdt_for_each_subnode(child, fit, node) {
+    if (fit_is_hash_node(fit_node_name(fit, child))) return true;
+  }
+  return false;
+}
+
 // One sub-image: 0, 1 when it was left out, or the negative error that ends the update.
 int process(const void *fit, int node, const Target &target) {
   Piece piece{.name = fdt_get_name(fit, node, nullptr)};
   printf("Processing update '%s' :", piece.name);
-  if (!fit_image_verify(fit, node)) {
+  if (!can_be_checked(fit, node) || !fit_image_verify(fit, node)) {
     printf("Error: invalid update hash, aborting\n");
     return 1;
   }

@@ -90,6 +90,12 @@ TEST_F(UpdateTest, ADamagedPieceIsLeftOutAndReported) {
   EXPECT_NE(console_output.find("Error: invalid update hash, aborting\n"), std::string::npos);
 }
 
+TEST_F(UpdateTest, APieceWithoutAHashIsLeftOut) {
+  auto fit = package("one { type = \"firmware\"; data = \"unchecked\"; };" + piece("two", "second"));
+  EXPECT_EQ(fit_update(fit.data()), 1);
+  EXPECT_EQ(written, (std::map<std::string, std::string>{{"two", "second"}}));
+}
+
 TEST_F(UpdateTest, WhatNobodySignedChangesNothingWhereKeysAreRequired) {
   auto fit = package(piece("one", "first piece"));
   for (const char *kind : {"conf", "image"}) {
