@@ -24,8 +24,10 @@ const char *reason(const bootflow &bflow) {
   if (bflow.err == -E2BIG) return "the boot file is too large";
   if (bflow.err == -ENOMEM) return "out of memory";
   switch (bflow.state) {
-    case BOOTFLOWST_BASE: return "no such device";
-    case BOOTFLOWST_MEDIA: return bflow.err == -EINVAL ? "not marked as bootable" : "no such partition";
+    case BOOTFLOWST_BASE: return "nothing to boot there";
+    case BOOTFLOWST_MEDIA:
+      if (!bflow.part) return "the method needs a partition";
+      return bflow.err == -EINVAL ? "not marked as bootable" : "no such partition";
     case BOOTFLOWST_PART: return "no known file system";
     case BOOTFLOWST_FS: return "no boot file";
     default: return "the boot file cannot be used";
