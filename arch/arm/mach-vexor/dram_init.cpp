@@ -15,7 +15,7 @@
 
 namespace tarn {
 
-constexpr phys_size_t kLargestRam = 4 * GiB;
+constexpr phys_size_t kSmallestRam = kTextBase - kDramBase, kLargestRam = 4 * GiB;
 constexpr phys_addr_t kHighestUsable = 0xffffffff;
 constexpr phys_size_t kRelocationRoom = 40 * MiB;  // heap, device tree, stacks, beside the image
 constexpr phys_size_t kBlock = 2 * MiB;            // has memory attributes of its own
@@ -26,7 +26,7 @@ int dram_init() {
   if (ret == -ENODEV) {
     ret = fdtdec_setup_mem_size_base();
     if (ret) return ret;
-    return gd->ram_size > kLargestRam ? -EINVAL : 0;
+    return gd->ram_size < kSmallestRam || gd->ram_size > kLargestRam ? -EINVAL : 0;
   }
   if (ret) {
     log_err(LOGC_ARCH, "RAM init failed: %d\n", ret);
