@@ -5,6 +5,7 @@
 
 #include "common/console/console.h"
 #include "common/shell/command.h"
+#include "drivers/core/device.h"
 #include "drivers/spi/spi.h"
 #include "lib/text/format.h"
 
@@ -46,7 +47,30 @@ bool parse_bytes(const char *digits) {
   return true;
 }
 
+// The chip's own driver must find it as it was.
+class KeptSettings {
+ public:
+  KeptSettings() {
+    udevice *bus, *dev;
+    if (spi_find_bus_and_cs(request.bus, request.cs, &bus, &dev) || device_probe(dev)) return;
+    slave_ = parent_priv<spi_slave>(dev);
+    max_hz_ = slave_->max_hz;
+    mode_ = slave_->mode;
+  }
+  KeptSettings(const KeptSettings &) = delete;
+  ~KeptSettings() {
+    if (!slave_) return;
+    slave_->max_hz = max_hz_;
+    slave_->mode = mode_;
+  }
+
+ private:
+  spi_slave *slave_ = nullptr;
+  u32 max_hz_, mode_;
+};
+
 int transfer() {
+  KeptSettings kept;
   char name[30];
   snprintf(name, sizeof name, "generic_%d:%d", request.bus, request.cs);
   udevice *bus;

@@ -119,6 +119,21 @@ int vexa_ospi_release_bus(udevice *dev) {
   return 0;
 }
 
+int vexa_ospi_set_speed(udevice *bus, uint hz) {
+  priv<vexa_ospi_priv>(bus)->cs_used = -1;  // the delays were found for another clock
+  return vexa_ospi_set_clock(bus, hz);
+}
+
+// The chip's driver has left the modes that it had switched it to.
+int vexa_ospi_child_post_remove(udevice *dev) {
+  auto *ospi = priv<vexa_ospi_priv>(dev_get_parent(dev));
+  u32 cs = parent_plat<dm_spi_slave_plat>(dev)->cs;
+  if (cs >= kOspiChipSelects) return 0;
+  ospi->flash[cs] = {.is_spi_nor = ospi->flash[cs].is_spi_nor};
+  ospi->cs_used = -1;
+  return 0;
+}
+
 int vexa_ospi_set_mode(udevice *bus, uint mode) {
   udevice *omi_dev = priv<vexa_ospi_priv>(bus)->omi_dev;
   if (int error = vexa_omi_wait_for_not_busy(omi_dev)) return error;
@@ -199,7 +214,7 @@ int vexa_ospi_send(udevice *omi_dev, const spi_mem_op *op, omi_mode mode) {
   return error;
 }
 
-int vexa_ospi_set_speed(udevice *bus, uint hz) {
+int vexa_ospi_set_clock(udevice *bus, uint hz) {
   constexpr ulong kShortestHighTime = 5;  // in units of 10 ns
   constexpr ulong kUnitsPerSecond = 100'000'000;
   udevice *omi_dev = priv<vexa_ospi_priv>(bus)->omi_dev;
@@ -218,6 +233,7 @@ DRIVER(vexa_ospi) = {
     .name = "vexa_ospi",
     .id = UCLASS_SPI,
     .probe = vexa_ospi_probe,
+    .child_post_remove = vexa_ospi_child_post_remove,
     .priv_auto = sizeof(vexa_ospi_priv),
     .ops = &vexa_ospi_ops,
 };

@@ -26,7 +26,7 @@ struct vexa_ospi_priv {
 };
 
 int vexa_ospi_send(udevice *omi_dev, const spi_mem_op *op, omi_mode mode);
-int vexa_ospi_set_speed(udevice *bus, uint hz);
+int vexa_ospi_set_clock(udevice *bus, uint hz);
 
 // The search for delays with which data arrives right: with one clock edge, and with both.
 int vexa_ospi_str_calibration(udevice *bus);

@@ -93,11 +93,11 @@ int vexa_ospi_str_calibration(udevice *bus) {
   ScopeExit done{[&] { flash.is_str_calibration = false; }};
 
   ulong wanted = bus_frequency(omi_dev);
-  if (int error = vexa_ospi_set_speed(bus, kOmiSafeFrequency)) return error;
+  if (int error = vexa_ospi_set_clock(bus, kOmiSafeFrequency)) return error;
   const vexa_ospi_flash known = flash;
   flash.str_idcode = 0;
   if (!vexa_ospi_readid(omi_dev)) {
-    if (int error = vexa_ospi_set_speed(bus, uint(wanted))) return error;
+    if (int error = vexa_ospi_set_clock(bus, uint(wanted))) return error;
     if (known.str_idcode && flash.str_idcode != known.str_idcode) {
       // It was just switched to octal mode. Its next command, the first of that kind, brings the calibration.
       flash = known;
@@ -108,7 +108,7 @@ int vexa_ospi_str_calibration(udevice *bus) {
   dev_info(omi_dev, "Set flash frequency to a safe value (%d Hz)\n", int(kOmiSafeFrequency));
   vexa_omi_dlyb_stop(omi_dev);
   omi_regs(omi_dev).set(Omi::late_sampling, false);
-  return vexa_ospi_set_speed(bus, kOmiSafeFrequency);
+  return vexa_ospi_set_clock(bus, kOmiSafeFrequency);
 }
 
 int vexa_ospi_dtr_calibration(udevice *bus) {

@@ -93,15 +93,22 @@ int bind_chip(udevice *bus, uint cs, uint speed, uint mode, const char *drv_name
   return 0;
 }
 
-int apply_speed_mode(udevice *bus, udevice *dev, uint speed, uint mode) {
+// The next claim, of this chip or of a neighbour, must know what the controller is set to. After an error nobody does.
+int settle(udevice *bus, uint speed, u32 mode) {
   auto *bus_data = uclass_priv<dm_spi_bus>(bus);
-  bool other_speed = speed && bus_data->speed && bus_data->speed != speed;
-  if (!other_speed && parent_plat<dm_spi_slave_plat>(dev)->mode == mode) return 0;
-  if (!speed) speed = bus_data->speed;
-  if (int error = spi_set_speed_mode(bus, speed, mode)) return error;
-  // The next claim, of this chip or of a neighbour, must know what the controller is set to.
-  bus_data->speed = speed;
-  bus_data->mode = mode;
+  if (speed == bus_data->speed && mode == bus_data->mode) return 0;
+  int error = spi_set_speed_mode(bus, speed, mode);
+  bus_data->speed = error ? 0 : speed;
+  if (!error) bus_data->mode = mode;
+  return error;
+}
+
+int apply_speed_mode(udevice *bus, udevice *dev, uint speed, uint mode) {
+  // How many lines lead to the chip is the board's matter, and its driver has chosen commands for them.
+  constexpr u32 kLines = SPIM_TX_DUAL | SPIM_TX_QUAD | SPIM_TX_OCTAL | SPIM_RX_DUAL | SPIM_RX_QUAD | SPIM_RX_OCTAL;
+  if (!(mode & kLines)) mode |= parent_plat<dm_spi_slave_plat>(dev)->mode & kLines;
+  if (!speed) speed = uclass_priv<dm_spi_bus>(bus)->speed;
+  if (int error = settle(bus, speed, mode)) return error;
   auto *slave = parent_priv<spi_slave>(dev);
   slave->max_hz = speed;
   slave->mode = mode;
@@ -124,14 +131,8 @@ int spi_set_speed_mode(udevice *bus, uint speed, uint mode) {
 
 int dm_spi_claim_bus(udevice *dev) {
   udevice *bus = dev_get_parent(dev);
-  auto *bus_data = uclass_priv<dm_spi_bus>(bus);
   auto *slave = parent_priv<spi_slave>(dev);
-  uint speed = chosen_speed(bus_data, slave);
-  if (speed != bus_data->speed || slave->mode != bus_data->mode) {
-    if (int error = spi_set_speed_mode(bus, speed, slave->mode)) return error;
-    bus_data->speed = speed;
-    bus_data->mode = slave->mode;
-  }
+  if (int error = settle(bus, chosen_speed(uclass_priv<dm_spi_bus>(bus), slave), slave->mode)) return error;
   return operations(bus)->claim_bus ? operations(bus)->claim_bus(dev) : 0;
 }
 

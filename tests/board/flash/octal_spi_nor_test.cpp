@@ -36,6 +36,12 @@ TEST(OctalSpiNorTest, ReadsCostLittle) {
     // Any place and length.
     session.run_ok("sf read 98000003 fe0005 101");
     EXPECT_TRUE(std::ranges::equal(std::span(written).subspan(5, 0x101), session.memory(0x98000003, 0x101)));
+    // Another clock, and somebody who speaks to the chip in his own way, change nothing for its driver.
+    for (const char *command : {"sf probe 1:0 50000000 3", "sspi 1:0.2@1000000 8 9f"}) {
+      session.run_command(command);
+      session.run_ok("mw.b 98000000 0 2000; sf read 98000000 fe0000 2000");
+      EXPECT_TRUE(std::ranges::equal(written, session.memory(0x98000000, written.size()))) << command;
+    }
   }
 }
 
@@ -58,6 +64,11 @@ TEST_P(OctalChips, KeepData) {
   session.run_ok("sf read 98000000 2000001 1ffd; sf read 99000001 2000004 7");
   EXPECT_TRUE(std::ranges::equal(written, session.memory(0x98000000, written.size())));
   EXPECT_TRUE(std::ranges::equal(std::span(written).subspan(3, 7), session.memory(0x99000001, 7)));
+  for (const char *probe : {"sf probe 1:0 66000000", "sf probe 1:0", "sf probe 1:0 20000000 0", "sf probe 1:0"}) {
+    session.run_ok(probe);
+    session.run_ok("mw.b 98000000 0 2000; sf read 98000000 2000001 1ffd");
+    EXPECT_TRUE(std::ranges::equal(written, session.memory(0x98000000, written.size()))) << probe;
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(Clock, OctalChips, testing::Values("40000000", "100000000", "200000000"));
