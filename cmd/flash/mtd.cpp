@@ -148,14 +148,15 @@ bool choose_range(Transfer *job, int argc, char *const argv[], bool dumps) {
   job->length = job->offset < mtd->size ? mtd->size - job->offset : 0;
   if (dumps) job->length = mtd->writesize;
   if (argc > 1) job->length = hextoul(argv[1], nullptr);
-  if (u32 rest = mtd_mod_by_ws(job->length, mtd)) {
-    u64 rounded = job->length - rest + mtd->writesize;
-    printf("Size not on a page boundary (0x%x), rounding to 0x%llx\n", mtd->writesize, rounded);
-    job->length = rounded;
+  if (job->offset >= mtd->size || job->length > mtd->size - job->offset) {
+    printf("Failure while %s at offset 0x%llx\n", job->write ? "writing" : "reading", job->offset);
+    return false;
   }
-  if (job->offset < mtd->size && job->length <= mtd->size - job->offset) return true;
-  printf("Failure while %s at offset 0x%llx\n", job->write ? "writing" : "reading", job->offset);
-  return false;
+  if (u32 rest = mtd_mod_by_ws(job->length, mtd)) {
+    job->length += mtd->writesize - rest;
+    printf("Size not on a page boundary (0x%x), rounding to 0x%llx\n", mtd->writesize, job->length);
+  }
+  return true;
 }
 
 int do_mtd_io(const cmd_tbl *, int, int argc, char *const argv[]) {

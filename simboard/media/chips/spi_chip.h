@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <functional>
 #include <span>
-#include <utility>
 
 #include "simboard/clock.h"
 #include "simboard/media/chips/power_supply.h"
@@ -45,17 +44,14 @@ class SpiChip {
 
   // Set when it joins the board.
   Rules *rules = nullptr;
-  std::function<void()> wait_is_over;  // the host, which has been asking, learns that the chip is no longer busy
+  std::function<void()> wait_is_over;  // the host learns that the chip is not busy
 
  protected:
   // A chip passes each status that it tells through here.
   bool told_busy(bool busy) {
-    if (std::exchange(told_busy_, busy) && !busy && wait_is_over) wait_is_over();
+    if (!busy && wait_is_over) wait_is_over();
     return busy;
   }
-
- private:
-  bool told_busy_ = false;
 };
 
 }  // namespace tarn::simboard

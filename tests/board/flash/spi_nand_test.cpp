@@ -128,6 +128,14 @@ TEST(SpiNandTest, AWornBlockFails) {
   EXPECT_NE(output.find("1\n"), std::string::npos) << output;
 }
 
+// Nearly all of the time the chip is busy, and need not be asked whether it still is.
+TEST(SpiNandTest, LookingForBadBlocksCostsLittle) {
+  SpiNandSession board{"W25N01GV"};
+  uint64_t before = board.session.board().clock.state.instructions;
+  board.session.run_ok("mtd bad spi-nand0");
+  EXPECT_LT(board.session.board().clock.state.instructions - before, 6'000 * board.chip->shape().blocks);
+}
+
 // The sampling point is found where the wires allow it; else the bus becomes slow, but stays right.
 TEST(SpiNandTest, DelaysAreCalibrated) {
   for (auto [eye, message] : {std::pair{simboard::OctalInterface::Eye{28, 30}, false}, {{40, 41}, true}}) {

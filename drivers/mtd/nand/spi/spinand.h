@@ -65,6 +65,11 @@ struct spinand_manufacturer {
 extern const spinand_manufacturer gigadevice_spinand_manufacturer, macronix_spinand_manufacturer,
     micron_spinand_manufacturer, toshiba_spinand_manufacturer, winbond_spinand_manufacturer;
 
+// How long the chip was busy with it at least, in microseconds; 0: not known yet.
+struct spinand_busy_times {
+  ulong load, program, erase;
+};
+
 struct spinand_device {
   nand_device base;
   spi_slave *slave;
@@ -82,6 +87,7 @@ struct spinand_device {
   u8 *scratchbuf;  // for registers
   const spinand_manufacturer *manufacturer;
   void *priv;
+  spinand_busy_times busy_times;
 };
 
 inline spinand_device *nand_to_spinand(nand_device *nand) { return reinterpret_cast<spinand_device *>(nand); }
@@ -98,7 +104,7 @@ int spinand_read_reg_op(spinand_device *spinand, u8 reg, u8 *val);
 int spinand_write_reg_op(spinand_device *spinand, u8 reg, u8 val);
 int spinand_upd_cfg(spinand_device *spinand, u8 mask, u8 val);  // of the selected die
 int spinand_select_target(spinand_device *spinand, uint target);
-int spinand_wait(spinand_device *spinand, u8 *status);  // for the end of a reset, load, program or erase
+int spinand_wait(spinand_device *spinand, u8 *status);  // until the chip is ready
 int spinand_write_enable_op(spinand_device *spinand);
 // For a maker's detect(): finds the device's row and the commands that the bus can carry.
 int spinand_match_and_init(spinand_device *spinand, const spinand_info *table, uint table_size, u8 devid);

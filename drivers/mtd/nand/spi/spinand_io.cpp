@@ -6,6 +6,7 @@
 #include "common/events/cyclic.h"
 #include "drivers/mtd/nand/spi/spinand.h"
 #include "lib/error_codes.h"
+#include "lib/timing.h"
 
 namespace tarn {
 namespace {
@@ -20,6 +21,16 @@ int row_command(spinand_device *spinand, u8 opcode, const nand_pos *pos) {
 int spinand_load_page_op(spinand_device *spinand, const nand_pos *pos) { return row_command(spinand, 0x13, pos); }
 int spinand_program_op(spinand_device *spinand, const nand_pos *pos) { return row_command(spinand, 0x10, pos); }
 int spinand_erase_op(spinand_device *spinand, const nand_pos *pos) { return row_command(spinand, 0xd8, pos); }
+
+// Most of the time that the operation has always taken passes without a look at the chip: each look is a transfer.
+int wait_as_usual(spinand_device *spinand, ulong *shortest, u8 *status) {
+  ulong start = get_timer_us(0);
+  if (*shortest) __udelay(*shortest * 15 / 16);
+  if (int error = spinand_wait(spinand, status)) return error;
+  ulong taken = get_timer_us(start);
+  if (!*shortest || taken < *shortest) *shortest = taken;
+  return 0;
+}
 
 int spinand_ecc_enable(spinand_device *spinand, bool enable) {
   return spinand_upd_cfg(spinand, kConfigEccEnable, enable ? kConfigEccEnable : 0);
@@ -107,7 +118,7 @@ int spinand_check_ecc_status(spinand_device *spinand, u8 status) {
 int spinand_read_page(spinand_device *spinand, const nand_page_io_req *req, bool ecc_enabled) {
   u8 status;
   if (int error = spinand_load_page_op(spinand, &req->pos)) return error;
-  if (int error = spinand_wait(spinand, &status)) return error;
+  if (int error = wait_as_usual(spinand, &spinand->busy_times.load, &status)) return error;
   if (int error = spinand_read_from_cache_op(spinand, req)) return error;
   return ecc_enabled ? spinand_check_ecc_status(spinand, status) : 0;
 }
@@ -117,7 +128,7 @@ int spinand_write_page(spinand_device *spinand, const nand_page_io_req *req) {
   if (int error = spinand_write_enable_op(spinand)) return error;
   if (int error = spinand_write_to_cache_op(spinand, req)) return error;
   if (int error = spinand_program_op(spinand, &req->pos)) return error;
-  if (int error = spinand_wait(spinand, &status)) return error;
+  if (int error = wait_as_usual(spinand, &spinand->busy_times.program, &status)) return error;
   return status & kStatusProgramFailed ? -EIO : 0;
 }
 
@@ -171,7 +182,7 @@ int spinand_erase(nand_device *nand, const nand_pos *pos) {
   if (int error = spinand_select_target(spinand, pos->target)) return error;
   if (int error = spinand_write_enable_op(spinand)) return error;
   if (int error = spinand_erase_op(spinand, pos)) return error;
-  if (int error = spinand_wait(spinand, &status)) return error;
+  if (int error = wait_as_usual(spinand, &spinand->busy_times.erase, &status)) return error;
   return status & kStatusEraseFailed ? -EIO : 0;
 }
 

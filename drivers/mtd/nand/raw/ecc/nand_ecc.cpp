@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <memory>
 
 #include "common/console/log.h"
 #include "common/startup/bug.h"
@@ -34,17 +33,15 @@ int nand_check_ecc_caps(nand_chip *chip, const nand_ecc_caps *caps, int oobavail
 }
 
 int nand_check_erased_buf(const void *buf, int len, int bitflips_threshold) {
+  using Word [[gnu::may_alias]] = u64;
   const u8 *bytes = static_cast<const u8 *>(buf), *end = bytes + len;
   int flipped = 0;
   while (bytes < end) {
-    u64 word;
-    if (ulong(bytes) % sizeof word || end - bytes < ptrdiff_t(sizeof word)) {
-      flipped += 8 - std::popcount(*bytes++);
-    } else {
-      memcpy(&word, std::assume_aligned<sizeof word>(bytes), sizeof word);
-      bytes += sizeof word;
-      if (word != ~0ull) flipped += std::popcount(~word);
-    }
+    if (ulong(bytes) % sizeof(Word) == 0)
+      while (end - bytes >= ptrdiff_t(sizeof(Word)) && *reinterpret_cast<const Word *>(bytes) == ~0ull)
+        bytes += sizeof(Word);
+    if (bytes == end) break;
+    flipped += 8 - std::popcount(*bytes++);
     if (flipped > bitflips_threshold) return -EBADMSG;
   }
   return flipped;
