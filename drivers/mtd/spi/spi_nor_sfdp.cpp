@@ -99,7 +99,7 @@ int read_density(const sfdp_bfpt &table, u64 *size) {
     bits = 1ull << exponent;
   }
   *size = bits / 8;
-  return *size ? 0 : -EINVAL;
+  return *size && *size <= ~0u ? 0 : -EINVAL;  // commands carry four bytes of address
 }
 
 void read_address_length(spi_nor *nor, const sfdp_bfpt &table) {

@@ -208,7 +208,7 @@ TEST_F(SpiNor, TheChipsOwnDescriptionWins) {
   EXPECT_EQ(nor.page_size, 256u);
 
   // What makes no sense leaves the chip as its row describes it.
-  for (u32 density : {0x80000000u | 64, 0x80000000u | 2, 1u}) {
+  for (u32 density : {0x80000000u | 64, 0x80000000u | 35, 0x80000000u | 2, 1u}) {
     chip.sfdp = description(density);
     ASSERT_EQ(scan(), 0);
     EXPECT_EQ(nor.mtd.size, 8u << 20) << density;
