@@ -97,6 +97,60 @@ uint64_t parse_size(std::string_view text) {
   return count * unit;
 }
 
+double parse_limit(std::string_view text) {
+  double seconds = 0;
+  auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), seconds);
+  if (error != std::errc() || end != text.data() + text.size() || !(seconds > 0) || seconds > 1e9)
+    refuse("\"" + std::string(text) + "\" is no time in seconds");
+  return seconds;
+}
+
+DumpRequest parse_dump(std::string_view text) {
+  size_t first = text.find(','), second = first == text.npos ? first : text.find(',', first + 1);
+  if (second == text.npos || second + 1 == text.size()) refuse("--dump needs ADDR,LEN,FILE");
+  return {parse_number(text.substr(0, first), "address"),
+          parse_number(text.substr(first + 1, second - first - 1), "length"), text.substr(second + 1)};
+}
+
+void add_preset(BoardOptions &board, std::string_view text) {
+  size_t equals = text.find('=');
+  if (equals == text.npos) refuse("--reg needs ADDR=VALUE");
+  uint64_t content = parse_number(text.substr(equals + 1), "register value");
+  if (content > 0xffffffff) refuse("a register holds 32 bits");
+  board.presets.emplace_back(parse_number(text.substr(0, equals), "address"), uint32_t(content));
+}
+
+void add_load(BoardOptions &board, std::string_view text) {
+  size_t at = text.rfind('@');
+  if (at == text.npos) refuse("--load needs FILE@ADDR");
+  board.loads.emplace_back(parse_number(text.substr(at + 1), "address"), read_file(text.substr(0, at)));
+}
+
+// Options that just name a file, and the chip that is fitted with it.
+constexpr struct FileOption {
+  std::string_view name;
+  std::optional<std::filesystem::path> Options::*file;
+  bool BoardOptions::*chip = nullptr;
+} kFileOptions[] = {
+    {"--sd", &Options::sd},
+    {"--emmc", &Options::emmc},
+    {"--nor", &Options::nor, &BoardOptions::spi_nor},
+    {"--hyperflash", &Options::hyperflash, &BoardOptions::hyperflash},
+    {"--spi-nand", &Options::spi_nand, &BoardOptions::spi_nand},
+    {"--nand", &Options::nand, &BoardOptions::nand},
+    {"--pcap", &Options::pcap},
+    {"--handover", &Options::handover},
+    {"--stats", &Options::stats},
+    {"--trace", &Options::trace},
+    {"--profile", &Options::profile},
+};
+
+const FileOption *find_file_option(std::string_view name) {
+  for (const FileOption &option : kFileOptions)
+    if (option.name == name) return &option;
+  return nullptr;
+}
+
 }  // namespace
 
 Options parse_options(int argc, char **argv, const std::filesystem::path &program_folder) {
@@ -113,6 +167,9 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
     if (is("--help") || is("-h")) {
       options.help = true;
       return options;
+    } else if (const FileOption *named = find_file_option(option)) {
+      options.*named->file = value();
+      if (named->chip) options.board.*named->chip = true;
     } else if (is("--image")) {
       image = value();
     } else if (is("--dtb")) {
@@ -126,33 +183,9 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
       if (level < 1 || level > 3) refuse("the exception level is 1, 2 or 3");
       options.board.exception_level = int(level);
     } else if (is("--reg")) {
-      std::string_view text = value();
-      size_t equals = text.find('=');
-      if (equals == text.npos) refuse("--reg needs ADDR=VALUE");
-      uint64_t content = parse_number(text.substr(equals + 1), "register value");
-      if (content > 0xffffffff) refuse("a register holds 32 bits");
-      options.board.presets.emplace_back(parse_number(text.substr(0, equals), "address"), uint32_t(content));
+      add_preset(options.board, value());
     } else if (is("--load")) {
-      std::string_view text = value();
-      size_t at = text.rfind('@');
-      if (at == text.npos) refuse("--load needs FILE@ADDR");
-      options.board.loads.emplace_back(parse_number(text.substr(at + 1), "address"), read_file(text.substr(0, at)));
-    } else if (is("--sd")) {
-      options.sd = value();
-    } else if (is("--emmc")) {
-      options.emmc = value();
-    } else if (is("--nor")) {
-      options.nor = value();
-      options.board.spi_nor = true;
-    } else if (is("--hyperflash")) {
-      options.hyperflash = value();
-      options.board.hyperflash = true;
-    } else if (is("--spi-nand")) {
-      options.spi_nand = value();
-      options.board.spi_nand = true;
-    } else if (is("--nand")) {
-      options.nand = value();
-      options.board.nand = true;
+      add_load(options.board, value());
     } else if (is("--boot-from")) {
       boot_medium = value();
     } else if (is("--power-cut")) {
@@ -165,34 +198,14 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
     } else if (is("--tap")) {
       options.tap = value();
       options.real_time = true;
-    } else if (is("--pcap")) {
-      options.pcap = value();
     } else if (is("--dump")) {
-      std::string_view text = value();
-      size_t first = text.find(','), second = first == text.npos ? first : text.find(',', first + 1);
-      if (second == text.npos || second + 1 == text.size()) refuse("--dump needs ADDR,LEN,FILE");
-      options.dumps.push_back({parse_number(text.substr(0, first), "address"),
-                               parse_number(text.substr(first + 1, second - first - 1), "length"),
-                               text.substr(second + 1)});
-    } else if (is("--handover")) {
-      options.handover = value();
+      options.dumps.push_back(parse_dump(value()));
     } else if (is("--real-time")) {
       options.real_time = true;
     } else if (is("--limit")) {
-      std::string_view text = value();
-      double seconds = 0;
-      auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), seconds);
-      if (error != std::errc() || end != text.data() + text.size() || !(seconds > 0) || seconds > 1e9)
-        refuse("\"" + std::string(text) + "\" is no time in seconds");
-      options.limit = seconds;
+      options.limit = parse_limit(value());
     } else if (is("--no-reboot")) {
       options.reboot = false;
-    } else if (is("--stats")) {
-      options.stats = value();
-    } else if (is("--trace")) {
-      options.trace = value();
-    } else if (is("--profile")) {
-      options.profile = value();
     } else {
       refuse("unknown option " + std::string(option) + " (--help lists them)");
     }

@@ -114,18 +114,7 @@ void vexa_hb_init(udevice *dev) {
 
 int vexa_hb_calibrate(udevice *dev) {
   auto *hb = priv<vexa_hb_priv>(dev);
-  udevice *omi_dev = hb->omi_dev;
-  Mmio regs = omi_regs(omi_dev);
-  bool divided = regs.get(Omi::prescaler), bypass = hb->real_flash_freq <= kOmiSafeFrequency;
-  if (divided) regs.set(Omi::quarter_hold, true);
-  if (int error = vexa_omi_dlyb_configure(omi_dev, bypass, bypass ? omi_period_ps(hb->real_flash_freq) : 0))
-    return error;
-  u8 window;
-  int error = vexa_omi_dlyb_find_tap(omi_dev, divided || bypass, &window);
-  if (!error) return 0;
-  dev_err(omi_dev, "Calibration failed\n");
-  if (!bypass) vexa_omi_dlyb_stop(omi_dev);
-  return error;
+  return vexa_omi_calibrate(hb->omi_dev, hb->real_flash_freq);
 }
 
 int vexa_hb_probe(udevice *dev) {

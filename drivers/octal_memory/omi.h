@@ -73,6 +73,8 @@ int vexa_omi_dlyb_find_tap(udevice *omi_dev, bool rx_only, u8 *window_len);
 void vexa_omi_dlyb_get_cr(udevice *omi_dev, u32 *dlyb_cr);
 int vexa_omi_dlyb_set_cr(udevice *omi_dev, u32 dlyb_cr);
 void vexa_omi_dlyb_stop(udevice *omi_dev);
+// Places the sampling point for data on both clock edges.
+int vexa_omi_calibrate(udevice *omi_dev, ulong frequency);
 u32 vexa_omi_find_byp_cmd(u32 period_ps);
 
 inline u32 omi_period_ps(ulong frequency) { return u32(1'000'000'000 / (frequency / 1000)); }

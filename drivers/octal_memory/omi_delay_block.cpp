@@ -190,4 +190,17 @@ int vexa_omi_dlyb_find_tap(udevice *omi_dev, bool rx_only, u8 *window_len) {
   return TapSearch{omi_dev, rx_only}.run(window_len);
 }
 
+int vexa_omi_calibrate(udevice *omi_dev, ulong frequency) {
+  Mmio regs = omi_regs(omi_dev);
+  bool divided = regs.get(Omi::prescaler), bypass = frequency <= kOmiSafeFrequency;
+  if (divided) regs.set(Omi::quarter_hold, true);
+  if (int error = vexa_omi_dlyb_configure(omi_dev, bypass, bypass ? omi_period_ps(frequency) : 0)) return error;
+  u8 window;
+  int error = vexa_omi_dlyb_find_tap(omi_dev, divided || bypass, &window);
+  if (!error) return 0;
+  dev_err(omi_dev, "Calibration failed\n");
+  if (!bypass) vexa_omi_dlyb_stop(omi_dev);
+  return error;
+}
+
 }  // namespace tarn

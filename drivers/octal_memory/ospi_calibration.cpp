@@ -113,19 +113,8 @@ int vexa_ospi_str_calibration(udevice *bus) {
 
 int vexa_ospi_dtr_calibration(udevice *bus) {
   udevice *omi_dev = priv<vexa_ospi_priv>(bus)->omi_dev;
-  Mmio regs = omi_regs(omi_dev);
-  regs.set(Omi::delay_bypass, false);
-  bool divided = regs.get(Omi::prescaler);
-  if (divided) regs.set(Omi::quarter_hold, true);
-  ulong frequency = bus_frequency(omi_dev);
-  bool bypass = frequency <= kOmiSafeFrequency;
-  if (int error = vexa_omi_dlyb_configure(omi_dev, bypass, bypass ? omi_period_ps(frequency) : 0)) return error;
-  u8 window;
-  int error = vexa_omi_dlyb_find_tap(omi_dev, divided || bypass, &window);
-  if (!error) return 0;
-  dev_err(omi_dev, "Calibration failed\n");
-  if (!bypass) vexa_omi_dlyb_stop(omi_dev);
-  return error;
+  omi_regs(omi_dev).set(Omi::delay_bypass, false);
+  return vexa_omi_calibrate(omi_dev, bus_frequency(omi_dev));
 }
 
 }  // namespace tarn

@@ -127,7 +127,7 @@ MemoryCard::Response SdCard::application_command(const CardBus &bus, unsigned in
       break;
     case kSendSdStatus: response = send_sd_status(bus); break;
     case kSendConfiguration: {
-      // Version 3 of the specification, one or four data lines.
+      // Version 3 of the standard, one or four data lines.
       constexpr std::byte kConfiguration[8] = {std::byte(0x02), std::byte(0x25), std::byte(0x80)};
       response = send_register(bus, kConfiguration);
       break;

@@ -5,6 +5,8 @@
 #include <cstdio>
 #include <utility>
 
+#include "simboard/media/flash/nand_pages.h"
+
 namespace tarn::simboard {
 
 using ParameterPage = RawNandShape::ParameterPage;
@@ -43,10 +45,6 @@ constexpr std::byte kBlank{0xff};
 constexpr struct {
   uint32_t strobe, length;
 } kShortestCycles[] = {{50000, 100000}, {25000, 45000}, {17000, 35000}, {15000, 30000}, {12000, 25000}, {10000, 20000}};
-
-bool is_blank(std::span<const std::byte> bytes) {
-  return std::ranges::all_of(bytes, [](std::byte byte) { return byte == kBlank; });
-}
 
 std::string hex(uint8_t opcode) {
   char text[8];
@@ -327,12 +325,9 @@ bool RawNand::erase_block() {
 
 uint32_t &RawNand::next_page(uint32_t block) {
   auto [found, is_new] = state_.next_page.try_emplace(block, 0);
-  if (!is_new) return found->second;
-  std::vector<std::byte> page(shape_.page);
-  for (uint32_t number = shape_.pages_per_block; number && !found->second; number--) {
-    state_.image.read(page_offset(block, number - 1), page);
-    if (!is_blank(page)) found->second = number;
-  }
+  if (is_new)
+    found->second =
+        first_free_page(state_.image, page_offset(block, 0), shape_.pages_per_block, shape_.page, shape_.pitch());
   return found->second;
 }
 

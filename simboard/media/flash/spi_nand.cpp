@@ -6,6 +6,8 @@
 #include <stdexcept>
 #include <string>
 
+#include "simboard/media/flash/nand_pages.h"
+
 namespace tarn::simboard {
 
 namespace {
@@ -62,10 +64,6 @@ constexpr Nanoseconds kLoadTime = 60 * kMicrosecond, kProgramTime = 400 * kMicro
                       kResetTime = 5 * kMicrosecond, kLongResetTime = 500 * kMicrosecond;
 
 constexpr uint32_t kPlaneSelect = 0x1000;
-
-bool is_blank(std::span<const std::byte> bytes) {
-  return std::ranges::all_of(bytes, [](std::byte byte) { return byte == std::byte(0xff); });
-}
 
 // Stands for the parity of a chip's real code, which nobody outside can tell either.
 void make_parity(std::span<const std::byte> data, std::span<std::byte> parity) {
@@ -405,12 +403,9 @@ void SpiNand::erase_block(uint32_t row, Nanoseconds now) {
 
 uint32_t &SpiNand::next_page(uint32_t block) {
   auto [found, is_new] = state_.next_page.try_emplace(block, 0);
-  if (!is_new) return found->second;
-  std::vector<std::byte> page(shape_.page);
-  for (uint32_t number = shape_.pages_per_block; number && !found->second; number--) {
-    state_.image.read(page_offset(block, number - 1), page);
-    if (!is_blank(page)) found->second = number;
-  }
+  if (is_new)
+    found->second =
+        first_free_page(state_.image, page_offset(block, 0), shape_.pages_per_block, shape_.page, shape_.pitch());
   return found->second;
 }
 
