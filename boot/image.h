@@ -113,6 +113,8 @@ void memmove_wd(void *to, const void *from, size_t len, ulong chunksz = kImageCh
 
 // The script inside an image: 0 and its text, 1 after a message, -1 for other formats. `size` is not used.
 int image_locate_script(void *buf, int size, const char *fit_uname, const char *confname, char **datap, uint *lenp);
+// Runs it. Null names select the defaults.
+int cmd_source_script(ulong addr, const char *fit_uname, const char *confname);
 
 // Where images are.
 extern ulong image_load_addr;  // kept equal to the variable "loadaddr"

@@ -6,8 +6,8 @@
 #include <string_view>
 
 #include "disk/part.h"
+#include "drivers/mtd/ubi/ubi.h"
 #include "env/env.h"
-#include "fs/ubifs/ubifs.h"
 #include "lib/error_codes.h"
 #include "lib/text/format.h"
 #include "lib/text/text.h"
@@ -73,7 +73,7 @@ int find_automatic(blk_desc *desc, disk_partition *info) {
 }
 
 int get_ubi_volume(disk_partition *info) {
-  if (!ubifs_is_mounted()) {
+  if (!ubi_unmount) {
     printf("UBIFS not mounted, use ubifsmount to mount volume first!\n");
     return -EINVAL;
   }

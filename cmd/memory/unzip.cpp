@@ -7,6 +7,7 @@
 #include "common/global_data.h"
 #include "common/shell/command.h"
 #include "common/startup/init.h"
+#include "disk/gzwrite.h"
 #include "disk/part.h"
 #include "env/env.h"
 #include "lib/decompress/decompress.h"

@@ -1,9 +1,8 @@
-// The ways to run command text: a line, a script, scripts in variables and in images.
+// The ways to run command text: a line, a script, scripts in variables.
 #include "common/shell/cli.h"
 
 #include <cstring>
 
-#include "boot/image.h"
 #include "common/shell/command.h"
 #include "common/startup/bootstage.h"
 #include "env/env.h"
@@ -24,13 +23,6 @@ int run_command_list(const char *cmd, int len, int) {
   if (!text) return 1;
   memcpy(text.get(), cmd, size_t(len));
   return parse_string_outer(text.get(), PARSEF_SEMICOLON);
-}
-
-int cmd_source_script(ulong addr, const char *fit_uname, const char *confname) {
-  char *data;
-  uint len;
-  if (image_locate_script(reinterpret_cast<void *>(addr), 0, fit_uname, confname, &data, &len)) return 1;
-  return run_command_list(data, int(len), 0);
 }
 
 void cli_init() { q_tarn_hush_start(); }

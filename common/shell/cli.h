@@ -24,8 +24,6 @@ int run_command(const char *cmd, int flag);
 int run_command_list(const char *cmd, int len, int flag);
 // The body of "run": executes the scripts held by the named variables.
 int do_run(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
-// A script inside an image in memory; null names select the defaults.
-int cmd_source_script(ulong addr, const char *fit_uname, const char *confname);
 
 // The shell.
 constexpr int PARSEF_ONE_LIST = 1;           // return after the first complete list has run

@@ -58,7 +58,7 @@ class Search {
  private:
   s64 tick(const vexa_i2c_timings &timings) const { return (timings.presc + 1) * i2cclk_; }
 
-  // The shortest data set-up and hold delays that the specification allows.
+  // The shortest data set-up and hold delays that the bus allows.
   bool find_delays(vexa_i2c_timings *timings) const {
     s64 filter_max = setup_.analog_filter ? kAnalogFilterMax : 0;
     s64 sdadel_min = spec_.hddat_min + setup_.fall_time - filter_min_ - (dnf_ + 3) * i2cclk_;

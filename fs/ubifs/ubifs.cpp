@@ -64,6 +64,7 @@ int cmd_ubifs_mount(const char *vol_name) {
   ubifs_initialized = true;
   ubifs_umount();
   int err = ubifs_mount(vol_name);
+  ubi_unmount = err ? nullptr : cmd_ubifs_umount;
   if (!err) return 0;
   printf("Error reading superblock on volume '%s' errno=%d!\n", vol_name, err);
   return 1;
@@ -76,6 +77,7 @@ int cmd_ubifs_umount() {
   }
   if (ubifs_is_mounted()) printf("Unmounting UBIFS volume %s!\n", ubifs_mounted()->vi.name);
   ubifs_umount();
+  ubi_unmount = nullptr;
   ubifs_initialized = false;
   return 0;
 }

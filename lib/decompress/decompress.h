@@ -5,12 +5,9 @@
 
 namespace tarn {
 
-struct blk_desc;
-
 int gzip_parse_header(const u8 *src, ulong len);
 int zunzip(void *dst, ulong dstlen, const u8 *src, ulong *lenp, int stoponerr, ulong offset);
 int gunzip(void *dst, ulong dstlen, const u8 *src, ulong *lenp);
-int gzwrite(const u8 *src, ulong len, blk_desc *dev, ulong szwritebuf, u64 startoffs, u64 szexpected);
 int lzmaBuffToBuffDecompress(u8 *out_stream, size_t *uncompressed_size, const u8 *in_stream, size_t length);
 bool lzop_is_valid_header(const u8 *src);
 int lzop_decompress(const u8 *src, size_t src_len, u8 *dst, size_t *dst_len);

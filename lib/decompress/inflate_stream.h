@@ -30,4 +30,11 @@ class InflateStream {
   bool ready_ = false;
 };
 
+// Where the deflate data of a gzip file begins.
+enum class GzipHeaderError { none, bad, too_short };
+GzipHeaderError skip_gzip_header(const u8 *data, ulong length, size_t *offset);
+
+// Reports a result of `decode` that is an error, and returns -1.
+int inflate_failed(int ret);
+
 }  // namespace tarn

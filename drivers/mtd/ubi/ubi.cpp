@@ -7,7 +7,6 @@
 #include "common/events/cyclic.h"
 #include "drivers/mtd/mtd_partitions.h"
 #include "env/env.h"
-#include "fs/ubifs/ubifs.h"
 #include "lib/error_codes.h"
 #include "lib/text/format.h"
 #include "ubi_device.h"
@@ -33,7 +32,7 @@ int attach(mtd_info *mtd, const char *parameter) {
 
 // A file system that reads the volume would find it changed below its feet.
 int dismiss_clients(const ubi_volume *vol) {
-  if (vol->ref_count) cmd_ubifs_umount();
+  if (vol->ref_count && ubi_unmount) ubi_unmount();
   return vol->ref_count ? -EBUSY : 0;
 }
 
@@ -55,6 +54,8 @@ int remove_volume(ubi_volume *vol) {
 }
 
 }  // namespace
+
+int (*ubi_unmount)();
 
 ubi_device *ubi_current_device() { return current; }
 
@@ -79,7 +80,7 @@ int ubi_part(const char *part_name, const char *vid_header_offset) {
 }
 
 int ubi_detach() {
-  if (ubifs_is_mounted()) cmd_ubifs_umount();
+  if (ubi_unmount) ubi_unmount();
   if (current) ubi_detach_mtd_dev(current->ubi_num, true);
   current = nullptr;
   return 0;

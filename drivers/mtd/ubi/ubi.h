@@ -24,6 +24,8 @@ enum ubi_volume_type : int { UBI_DYNAMIC_VOLUME = 3, UBI_STATIC_VOLUME = 4 };
 int ubi_part(const char *part_name, const char *vid_header_offset);
 // A mounted file system is unmounted first.
 int ubi_detach();
+// Unmounts the file system that reads a volume; whoever mounts one sets it. Null while none is mounted.
+extern int (*ubi_unmount)();
 ubi_device *ubi_current_device();
 ubi_volume *ubi_find_volume(const char *volume);
 // A size of 0 means the whole volume. Sets "filesize".

@@ -13,6 +13,7 @@
 
 #include <gtest/gtest.h>
 
+#include "disk/gzwrite.h"
 #include "fake_disk.h"
 #include "lib/error_codes.h"
 
