@@ -197,6 +197,16 @@ TEST_F(PxeTest, AnEmptyFileIsNotWhatWasLoadedBefore) {
               printed("Skipping c for failure retrieving FDT\n"));
 }
 
+TEST_F(PxeTest, NoFileIsLoadedIntoTheKernel) {
+  env_set_hex("fdt_addr_r", env_get_hex("kernel_addr_r", 0) + 5);
+  run("label x\nkernel /Image\nfdt /initrd\nlabel y\nkernel /Image\nfdtdir /\n");
+  EXPECT_TRUE(boots.empty()) << boots[0];
+  EXPECT_TRUE(printed("The kernel is too large: it reaches to fdt_addr_r\n"));
+  env_set_hex("fdt_addr_r", env_get_hex("kernel_addr_r", 0) + 6);
+  run("label x\nkernel /Image\nfdt /initrd\n");
+  EXPECT_EQ(boots.size(), 1u);
+}
+
 TEST_F(PxeTest, CommandLinesAreBounded) {
   env_set("ipaddr", nullptr);
   env_set("serverip", "10.0.0.1");
