@@ -154,7 +154,7 @@ int vexa_omi_tx_poll(udevice *omi_dev, void *buf, u32 len, bool read) {
   Mmio regs = omi_regs(omi_dev);
   auto *move = read ? vexa_omi_read_fifo : vexa_omi_write_fifo;
   for (u8 *buffer = static_cast<u8 *>(buf); len;) {
-    if (!wait_for(regs, Omi::fifo_ready, true, kFifoTimeoutUs)) {
+    if (!regs.get(Omi::fifo_ready) && !wait_for(regs, Omi::fifo_ready, true, kFifoTimeoutUs)) {
       if (!is_calibrating(omi_dev)) dev_err(omi_dev, "fifo timeout (len:%d stat:%#x)\n", len, regs.read(Omi::sr));
       return -ETIMEDOUT;
     }

@@ -63,6 +63,8 @@ TEST_F(NandCommand, ErasesTheStretchOrAsMuchAsIsNeeded) {
   EXPECT_EQ(used_blocks(0, 8), "1 2 3 4 ");
   session.run_ok("nand erase.spread 0 40000");
   EXPECT_EQ(used_blocks(0, 8), "1 3 4 ");
+  EXPECT_TRUE(contains(session.run_command("nand erase.part 0"), "'0' is not a partition"));
+  EXPECT_EQ(used_blocks(0, 8), "1 3 4 ");
   session.run_ok("setenv quiet 1");
   EXPECT_FALSE(contains(session.run_ok("nand erase.part clean first"), "complete"));
   EXPECT_EQ(page(0)[2048 + 54], std::byte(0x85)) << "JFFS2's mark lies where the ECC leaves room";
