@@ -112,14 +112,14 @@ int load_tree(pxe_context *ctx, const pxe_label *label, const LoadedKernel &load
   if (!address) return 0;
   if ((label->fdt || label->fdtdir) && reaches_to(loaded, "fdt_addr_r")) return skip(label, "FDT");
   if (label->fdt) {
-    if (get_relfile_envaddr(ctx, label->fdt, "fdt_addr_r", nullptr) < 0) return skip(label, "FDT");
+    if (!load_tree_file(ctx, label->fdt, "fdt_addr_r")) return skip(label, "FDT");
   } else if (label->fdtdir) {
     HeapPtr<char> path{tree_in_folder(label->fdtdir)};
     if (!path) {
       printf("malloc fail (FDT filename)\n");
       return 1;
     }
-    if (get_relfile_envaddr(ctx, path.get(), "fdt_addr_r", nullptr) < 0) {
+    if (!load_tree_file(ctx, path.get(), "fdt_addr_r")) {
       printf("Skipping fdtdir %s for failure retrieving dts\n", label->fdtdir);
       *tree = nullptr;
     }

@@ -52,6 +52,9 @@ int label_boot(pxe_context *ctx, pxe_label *label);
 int get_relfile(pxe_context *ctx, const char *file_path, ulong file_addr, ulong *filesizep);
 int get_relfile_envaddr(pxe_context *ctx, const char *file_path, const char *envaddr_name, ulong *filesizep);
 
+// The same for a device tree or overlay. False when there is none, or only its beginning.
+bool load_tree_file(pxe_context *ctx, const char *path, const char *variable);
+
 // The device tree at "fdt_addr_r" before the boot.
 void add_kaslr_seed();
 void apply_overlays(pxe_context *ctx, const char *names);

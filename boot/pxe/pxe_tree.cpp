@@ -38,7 +38,7 @@ bool apply_or_restore(void *tree, void *overlay) {
 }
 
 void apply_overlay(pxe_context *ctx, void *tree, const char *name) {
-  if (get_relfile_envaddr(ctx, name, "fdtoverlay_addr_r", nullptr) < 0) {
+  if (!load_tree_file(ctx, name, "fdtoverlay_addr_r")) {
     printf("Failed loading overlay %s\n", name);
     return;
   }
@@ -52,6 +52,16 @@ void apply_overlay(pxe_context *ctx, void *tree, const char *name) {
 }
 
 }  // namespace
+
+bool load_tree_file(pxe_context *ctx, const char *path, const char *variable) {
+  ulong size;
+  if (get_relfile_envaddr(ctx, path, variable, &size) < 0) return false;
+  // What an earlier tree left behind a shorter file must not complete it.
+  const void *tree = tree_at(variable);
+  if (!tree || (size >= sizeof(fdt_header) && fdt_totalsize(tree) <= size)) return true;
+  printf("%s is cut short\n", path);
+  return false;
+}
 
 void add_kaslr_seed() {
   void *tree = tree_at("fdt_addr_r");

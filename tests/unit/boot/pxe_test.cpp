@@ -207,6 +207,15 @@ TEST_F(PxeTest, NoFileIsLoadedIntoTheKernel) {
   EXPECT_EQ(boots.size(), 1u);
 }
 
+TEST_F(PxeTest, AnEarlierTreeDoesNotCompleteAShorterOne) {
+  const std::string whole = tree("node { text = \"" + std::string(300, 'x') + "\"; };");
+  files_["/whole"] = whole;
+  files_["/half"] = whole.substr(0, whole.size() / 2);
+  run("label a\nkernel /Image\nfdt /whole\nlabel b\nkernel /Image\nfdt /half\n");
+  EXPECT_EQ(boots.size(), 1u);
+  EXPECT_TRUE(printed("/half is cut short\nSkipping b for failure retrieving FDT\n"));
+}
+
 TEST_F(PxeTest, CommandLinesAreBounded) {
   env_set("ipaddr", nullptr);
   env_set("serverip", "10.0.0.1");
