@@ -9,25 +9,11 @@
 namespace tarn {
 namespace {
 
-constexpr int kNoSuchNand = 255;
-
 const mtd_info *find_partition(const char *name, int devtype, const mtd_info *master) {
   u8 type = devtype == MTD_DEV_TYPE_NOR ? MTD_NORFLASH : MTD_NANDFLASH;
-  for (const mtd_info &mtd : mtd_devices()) {
-    if (!mtd_is_partition(&mtd) || mtd.type != type || (master && mtd.parent != master)) continue;
-    if (!strcmp(mtd.name, name)) return &mtd;
-  }
+  for (const mtd_info &mtd : mtd_devices())
+    if (mtd.parent == master && mtd.type == type && !strcmp(mtd.name, name)) return &mtd;
   return nullptr;
-}
-
-// The number by which the master's own command knows it: "nand0" and "nor1" carry it in their names.
-int device_number(const mtd_info *master, int devtype) {
-  const char *prefix = devtype == MTD_DEV_TYPE_NOR ? "nor" : "nand";
-  size_t length = strlen(prefix);
-  if (strncmp(master->name, prefix, length)) return kNoSuchNand;
-  char *end;
-  ulong number = dectoul(master->name + length, &end);
-  return end == master->name + length || *end || number > kNoSuchNand ? kNoSuchNand : int(number);
 }
 
 }  // namespace
@@ -47,7 +33,7 @@ int mtd_arg_off(const char *arg, int *idx, u64 *off, u64 *size, u64 *maxsize, in
   if (!part) return -1;
   *off = part->offset;
   *size = *maxsize = part->size;
-  *idx = device_number(part->parent, devtype);
+  *idx = int(trailing_strtol(master->name));  // "nand0", "nor1"
   return 0;
 }
 

@@ -134,7 +134,8 @@ int nand_erase_or_scrub(mtd_info *mtd, int argc, char *const argv[]) {
     printf("'%s' is not a partition\n", argv[first]);
     return CMD_RET_FAILURE;
   }
-  if (mtd_arg_off_size(argc - first, argv + first, &device, &offset, &size, &limit, MTD_DEV_TYPE_NAND, mtd->size) ||
+  if (mtd_arg_off_size(argc - first, argv + first, &device, &offset, &size, &limit, MTD_DEV_TYPE_NAND, mtd->size,
+                       mtd) ||
       !set_nand_device(device))
     return CMD_RET_FAILURE;
 

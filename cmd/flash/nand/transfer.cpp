@@ -65,7 +65,7 @@ void adjust_size_for_badblocks(mtd_info *mtd, u64 offset, u64 *size) {
 
 int choose_raw_range(mtd_info *mtd, Job *job, int *device, int argc, char *const argv[]) {
   u64 size;
-  if (mtd_arg_off(argv[0], device, &job->offset, &size, &job->limit, MTD_DEV_TYPE_NAND, mtd->size) ||
+  if (mtd_arg_off(argv[0], device, &job->offset, &size, &job->limit, MTD_DEV_TYPE_NAND, mtd->size, mtd) ||
       !set_nand_device(*device))
     return CMD_RET_FAILURE;
   ulong pages = 1;
@@ -83,7 +83,7 @@ int choose_raw_range(mtd_info *mtd, Job *job, int *device, int argc, char *const
 
 int choose_range(mtd_info *mtd, Job *job, int *device, int argc, char *const argv[]) {
   u64 size;
-  if (mtd_arg_off_size(argc, argv, device, &job->offset, &size, &job->limit, MTD_DEV_TYPE_NAND, mtd->size) ||
+  if (mtd_arg_off_size(argc, argv, device, &job->offset, &size, &job->limit, MTD_DEV_TYPE_NAND, mtd->size, mtd) ||
       !set_nand_device(*device))
     return CMD_RET_FAILURE;
   if (argc == 1) adjust_size_for_badblocks(mtd, job->offset, &size);

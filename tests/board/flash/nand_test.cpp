@@ -76,6 +76,14 @@ TEST_F(NandCommand, ErasesTheStretchOrAsMuchAsIsNeeded) {
   EXPECT_TRUE(session.run_ok("nand bad").starts_with("\nDevice 0 bad blocks:\n  0x00020000\n  0x07f80000"));
 }
 
+TEST_F(NandCommand, MeansPartitionsOfItsOwnChip) {
+  Session both = Session::booted({.spi_nand = true, .nand = true});
+  both.run_ok("setenv mtdparts 'spi-nand0:1m(a),1m(data);nand0:2m(b),1m(data)'");
+  EXPECT_TRUE(contains(both.run_ok("nand erase.part data"), "device 0 offset 0x200000, size 0x100000"));
+  both.run_ok("nand write 90000000 data 800");
+  EXPECT_FALSE(contains(both.run_command("nand write 90000000 a 800"), "OK"));
+}
+
 TEST_F(NandCommand, WornAndProtectedFlashIsNoSuccess) {
   chip().wear_out(2);
   session.run_ok("nand erase 0 100000");
