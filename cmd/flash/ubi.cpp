@@ -131,7 +131,12 @@ int ubi_create(int argc, Words argv) {
   ubi_device *ubi = ubi_current_device();
   ubi_mkvol_req req{.vol_id = -1, .alignment = 1, .vol_type = UBI_DYNAMIC_VOLUME};
   if (argc > 6 && std::string_view{argv[6]}.starts_with("--skipcheck")) req.flags = UBI_VOL_SKIP_CRC_CHECK_FLG;
-  if (argc > 5) req.vol_id = s32(hextoul(argv[5], nullptr));
+  // Half of a mistyped number would make a volume of any size, or empty one.
+  ulong id, size = 0;
+  if (argc > 5) {
+    if (!str2long(argv[5], &id)) return usage_hint();
+    req.vol_id = s32(id);
+  }
   if (argc > 4) {
     char type = argv[4][0];
     if (type != 's' && type != 'd') {
@@ -140,7 +145,8 @@ int ubi_create(int argc, Words argv) {
     }
     if (type == 's') req.vol_type = UBI_STATIC_VOLUME;
   }
-  if (argc > 3 && argv[3][0] != '-') req.bytes = s64(hextoul(argv[3], nullptr));
+  if (argc > 3 && argv[3][0] != '-' && !str2long(argv[3], &size)) return usage_hint();
+  req.bytes = s64(size);
   if (!req.bytes) {
     req.bytes = s64(ubi->avail_pebs) * ubi->leb_size;
     printf("No size specified -> Using max size (%lld)\n", req.bytes);
@@ -160,20 +166,23 @@ int ubi_remove(int, Words argv) { return ubi_remove_vol(argv[2]); }
 int ubi_skipcheck(int, Words argv) { return ubi_set_skip_check(argv[2], std::string_view{argv[3]}.starts_with("on")); }
 
 int ubi_write(int argc, Words argv) {
-  ulong address = hextoul(argv[2], nullptr), size = hextoul(argv[4], nullptr);
+  ulong address, size, full_size = 0;
   const char *volume = argv[3];
+  if (!str2long(argv[2], &address) || !str2long(argv[4], &size)) return usage_hint();
+  if (argc > 5 && !str2long(argv[5], &full_size)) return usage_hint();
   if (!check_memory(address, size)) return CMD_RET_FAILURE;
   auto *data = reinterpret_cast<const void *>(address);
   int err;
   if (strcmp(argv[1], "write.part") != 0) err = ubi_volume_write(volume, data, size);
   else if (argc < 6) err = ubi_volume_continue_write(volume, data, size);
-  else err = ubi_volume_begin_write(volume, data, size, hextoul(argv[5], nullptr));
+  else err = ubi_volume_begin_write(volume, data, size, full_size);
   if (!err) printf("%lld bytes written to volume %s\n", s64(size), volume);
   return err;
 }
 
 int ubi_read(int argc, Words argv) {
-  ulong address = hextoul(argv[2], nullptr), size = argc > 4 ? hextoul(argv[4], nullptr) : 0;
+  ulong address, size = 0;
+  if (!str2long(argv[2], &address) || (argc > 4 && !str2long(argv[4], &size))) return usage_hint();
   if (const ubi_volume *vol = find_quietly(argv[3])) {
     ulong content = ulong(vol->used_bytes);
     if (!check_target(address, size ? std::min(size, content) : content)) return CMD_RET_FAILURE;

@@ -5,13 +5,24 @@
 
 namespace tarn {
 
+// Leaves its place in `at_`. 1 found, 0 not, or a negative error.
+int ubifs_file_reader::find(u32 block) {
+  const ubifs_key key{inum_, UBIFS_DATA_KEY, block};
+  // Files are read from front to back: it is mostly the next one.
+  if (at_.znode && at_.n + 1 < at_.znode->child_cnt && at_.znode->zbranch()[at_.n + 1].key == key) {
+    ++at_.n;
+    return 1;
+  }
+  return ubifs_lookup_level0(c_, key, &at_);
+}
+
 // Nodes that follow each other on flash and in the file are read together: the memory reads whole pages anyway.
-int ubifs_file_reader::read_run(const ubifs_tnc_position &first) {
-  const ubifs_zbranch &zbr = first.branch();
+int ubifs_file_reader::read_run() {
+  const ubifs_zbranch &zbr = at_.branch();
   lnum_ = zbr.lnum;
   start_ = zbr.offs;
   end_ = start_ + zbr.len;
-  for (ubifs_tnc_position at = first; !ubifs_tnc_next(c_, &at);) {
+  for (ubifs_tnc_position at = at_; !ubifs_tnc_next(c_, &at);) {
     const ubifs_zbranch &next = at.branch();
     bool is_wanted = next.key < ubifs_key{inum_, UBIFS_DATA_KEY, last_};
     if (!is_wanted || next.lnum != lnum_ || next.offs != align_up(end_, 8)) break;
@@ -25,16 +36,15 @@ int ubifs_file_reader::read_run(const ubifs_tnc_position &first) {
 }
 
 int ubifs_file_reader::read_block(u8 *addr, u32 block) {
-  ubifs_tnc_position at;
-  int found = ubifs_lookup_level0(c_, {inum_, UBIFS_DATA_KEY, block}, &at);
+  int found = find(block);
   if (found < 0) return found;
   if (!found) {
     memset(addr, 0, UBIFS_BLOCK_SIZE);
     return 0;
   }
-  const ubifs_zbranch zbr = at.branch();
+  const ubifs_zbranch &zbr = at_.branch();
   if (zbr.lnum != lnum_ || zbr.offs < start_ || zbr.offs + zbr.len > end_) {
-    if (int err = read_run(at)) return err;
+    if (int err = read_run()) return err;
   }
   auto *dn = reinterpret_cast<const ubifs_data_node *>(c_->sbuf.get() + zbr.offs - start_);
   if (int err = ubifs_tnc_check_node(c_, zbr, dn, damaged_)) return err;

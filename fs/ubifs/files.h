@@ -1,7 +1,7 @@
 // Inodes and the contents of files.
 #pragma once
 
-#include "ubifs_info.h"
+#include "fs/ubifs/index/tnc.h"
 
 namespace tarn {
 
@@ -13,6 +13,7 @@ struct ubifs_inode {
   HeapPtr<char> target;  // of a symbolic link
 
   bool is_link() const { return target.get(); }
+  bool is_directory() const { return (mode & 0xf000) == 0x4000; }
 };
 
 int ubifs_iget(ubifs_info *c, u32 inum, ubifs_inode *inode);
@@ -29,10 +30,12 @@ class ubifs_file_reader {
   int read_block(u8 *addr, u32 block);
 
  private:
-  int read_run(const struct ubifs_tnc_position &first);
+  int find(u32 block);
+  int read_run();
 
   ubifs_info *c_;
   u32 inum_, last_;
+  ubifs_tnc_position at_{};  // of the block read last
   // What the mount's buffer holds of an eraseblock
   int lnum_ = 0, start_ = 0, end_ = 0;
   bool damaged_ = false;

@@ -1,6 +1,7 @@
 #include "scan.h"
 
 #include <algorithm>
+#include <memory>
 
 #include "common/events/cyclic.h"
 #include "lib/error_codes.h"
@@ -89,12 +90,17 @@ ubifs_scan_end ubifs_scan_nodes(const ubifs_info *c, ubifs_scan_leb *sleb, const
 }
 
 int ubifs_end_of_erased(const u8 *buf, int from, int size) {
-  // Most of an eraseblock may be empty: four words at a time.
-  for (u64 words[4]; size - from >= int(sizeof words); from += int(sizeof words)) {
-    memcpy(words, buf + from, sizeof words);
-    if (~(words[0] & words[1] & words[2] & words[3])) break;
+  u64 words[4];
+  while (from < size && buf[from] == 0xff) {
+    // Most of an eraseblock may be empty: four words at a time.
+    bool is_aligned = reinterpret_cast<uintptr_t>(buf + from) % sizeof(u64) == 0;
+    if (!is_aligned || size - from < int(sizeof words)) {
+      ++from;
+      continue;
+    }
+    memcpy(words, std::assume_aligned<sizeof(u64)>(buf + from), sizeof words);
+    from += ~(words[0] & words[1] & words[2] & words[3]) ? 1 : int(sizeof words);
   }
-  while (from < size && buf[from] == 0xff) ++from;
   return from;
 }
 

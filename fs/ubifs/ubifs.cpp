@@ -121,6 +121,7 @@ int ubifs_read(const char *filename, void *buf, loff_t offset, loff_t size, loff
   }
   ubifs_inode inode;
   if (int err = open_file(filename, __func__, &inode)) return err;
+  if (inode.is_directory()) return -EISDIR;  // it has a size, but no data
   if (offset > inode.size) {
     printf("ubifs: Error offset (%lld) > file-size (%lld)\n", offset, inode.size);
     return -1;

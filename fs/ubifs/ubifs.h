@@ -11,7 +11,7 @@ namespace tarn {
 // `vol_name` is "ubi0:NAME", "ubi:NAME" or by number "ubi0_3", "ubi3". What was mounted before is unmounted in any
 // case.
 int cmd_ubifs_mount(const char *vol_name);
-// Must be called before the volume or its device goes away.
+// UBI does it by itself before the volume or its device goes away.
 int cmd_ubifs_umount();
 bool ubifs_is_mounted();
 

@@ -86,7 +86,8 @@ TEST(UbifsKilledLinux, FilesAreAsLongAsTheirDataInTheJournal) {
     for (size_t at = 0; at < volume.flash.data.size(); at += 8) {
       auto *ino = reinterpret_cast<ubifs_ino_node *>(&volume.flash.data[at]);
       bool is_long_file = ino->ch.magic == UBIFS_NODE_MAGIC && ino->ch.node_type == UBIFS_INO_NODE &&
-                          ino->ch.len == sizeof *ino && ino->size > 4096;
+                          ino->ch.len == sizeof *ino && ino->size > 4096 &&
+                          ino->ch.crc == ubifs_node_crc(ino, sizeof *ino);  // torn ones stay so
       if (!is_long_file) continue;
       ino->size = 4096;
       ino->ch.crc = ubifs_node_crc(ino, sizeof *ino);

@@ -89,6 +89,7 @@ TEST(Ubifs, PathsLinksHolesAndPartsOfFiles) {
   EXPECT_EQ(volume.read("boot/text", 4096), text.substr(4096));
   EXPECT_EQ(volume.read("boot/text", 0, 1001), text.substr(0, 1001));
   EXPECT_EQ(volume.read("holes", 16384, 5000), holes.substr(16384, 5000));
+  EXPECT_EQ(volume.read("boot"), "(unreadable)");  // a directory
   EXPECT_EQ(message_of([&] { EXPECT_EQ(volume.read("boot/text", 4097), "(unreadable)"); }),
             "ubifs: Error offset must be a multiple of 4096\n");
   EXPECT_EQ(message_of([&] { EXPECT_EQ(volume.read("boot/text", 8192), "(unreadable)"); }),

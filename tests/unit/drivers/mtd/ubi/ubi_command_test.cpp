@@ -44,6 +44,10 @@ TEST_F(UbiCommand, RefusesWhatCannotBe) {
       {"ubi write.part @ taken 10 ffffffff", "size > volume size! Aborting!"},
       {"ubi write.part @ taken 10", "Couldnt or partially wrote data"},
       {"ubi write.part @ taken", "Please see usage"},
+      {"ubi write @ taken zz", "Please see usage"},
+      {"ubi write.part @ taken 10 2k", "Please see usage"},
+      {"ubi create v 10k", "Please see usage"},
+      {"ubi create v 100 s zz", "Please see usage"},
       {"ubi read @", "Please see usage"},
   };
   ASSERT_EQ(try_run("ubi create taken 100"), 0);

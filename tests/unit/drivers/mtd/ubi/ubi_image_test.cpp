@@ -66,5 +66,30 @@ struct UbiImageOnNor : UbiImage {
 TEST_F(UbiImage, VolumesAreWhole) { volumes_are_whole(); }
 TEST_F(UbiImageOnNor, VolumesAreWhole) { volumes_are_whole(); }
 
+// The first attach erases the rest of the flash and gives it to a volume. The power fails meanwhile, and again while
+// that is put right.
+TEST_F(UbiImage, PowerCutsAtTheFirstAttachDoNoHarm) {
+  auto kernel = noise(300'000), root = noise(200'001, 2);
+  load_image(kVolumes, {{"kernel", kernel}, {"root", root}});
+  const auto image = flash.data;
+  ASSERT_TRUE(attach());
+  const int size = ubi_find_volume("rest")->reserved_pebs;
+  const long operations = flash.operations;
+  for (long cut = 0; cut < operations; cut += 3) {
+    flash.data = image;
+    flash.unreadable_pages.clear();
+    for (long left : {cut, cut % 17, cut % 5}) {
+      flash.operations_left = left;
+      flash.torn = left % 2;
+      attach();
+      ubi_detach();
+    }
+    flash.operations_left = -1;
+    ASSERT_TRUE(attach()) << "after " << cut << " of " << operations;
+    EXPECT_EQ(ubi_find_volume("rest")->reserved_pebs, size) << cut;
+    EXPECT_TRUE(read("kernel") == kernel && start_of(read("root file system"), root.size()) == root) << cut;
+  }
+}
+
 }  // namespace
 }  // namespace tarn
