@@ -422,53 +422,6 @@ int do_bootm_states(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]
   return finish(boot_selected_os(argc, argv, BMST_GO, images, boot_fn));
 }
 
-// The kernel's console is silenced when the loader's is, or when the user asks for it.
-static bool wants_silent_console() {
-  int choice = env_get_yesno("silent_linux");
-  return choice == -1 ? gd->flags & GD_FLG_SILENT : choice == 1;
-}
-
-int bootm_process_cmdline(char *buf, int maxlen, int flags) {
-  constexpr char kSilent[] = "console=ttynull";
-  constexpr size_t kSilentLength = sizeof kSilent - 1;
-  if (!(flags & BMCL_SILENT) || !wants_silent_console()) return 0;
-
-  // The text must leave room for its own copy: callers size their buffers by this.
-  size_t length = strlen(buf), size = length + 1, room = maxlen;
-  if (!length) {
-    if (room < sizeof kSilent) return -ENOSPC;
-    memcpy(buf, kSilent, sizeof kSilent);
-    return 0;
-  }
-  if (2 * size > room || size + sizeof kSilent > room) return -ENOSPC;
-
-  char *word = strstr(buf, "console=");
-  if (!word) {
-    buf[length++] = ' ';
-    memcpy(buf + length, kSilent, sizeof kSilent);
-  } else {
-    char *rest = strchr(word, ' ');
-    if (!rest) rest = buf + length;
-    memmove(word + kSilentLength, rest, buf + size - rest);
-    memcpy(word, kSilent, kSilentLength);
-  }
-  return strlen(buf) >= room - size ? -ENOSPC : 0;
-}
-
-int bootm_process_cmdline_env(int flags) {
-  constexpr size_t kLongest = 4096;
-  if (!(flags & BMCL_SILENT)) return 0;
-  const char *bootargs = env_get("bootargs");
-  size_t length = bootargs ? strlen(bootargs) : 0;
-  if (length >= kLongest) return -E2BIG;
-  HeapPtr<char> buffer = HeapPtr<char>::zeroed(kLongest);
-  if (!buffer) return -ENOMEM;
-  if (bootargs) memcpy(buffer.get(), bootargs, length);
-  if (int ret = bootm_process_cmdline(buffer.get(), kLongest, flags)) return ret;
-  int ret = env_set("bootargs", buffer.get());
-  return ret == -ENOENT ? 0 : ret;
-}
-
 int bootm_maybe_autostart(const cmd_tbl *cmdtp, const char *cmd) {
   if (!env_get_autostart()) return 0;
   printf("Automatic boot of image at addr 0x%08lX ...\n", image_load_addr);

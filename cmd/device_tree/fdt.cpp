@@ -15,6 +15,7 @@
 #include "common/global_data.h"
 #include "common/shell/command.h"
 #include "env/env.h"
+#include "fdt_print.h"
 #include "fdt_values.h"
 #include "lib/text/format.h"
 
@@ -30,24 +31,7 @@ void set_working_fdt_addr(ulong addr) {
 
 namespace {
 
-constexpr int kMaxLevel = 32;
-
-// The arguments behind the sub-command's word.
-using Arguments = std::span<char *const>;
-
 void *as_tree(const char *address) { return reinterpret_cast<void *>(hextoul(address, nullptr)); }
-
-int report(const char *function, int error) {
-  printf("libfdt %s(): %s\n", function, fdt_strerror(error));
-  return CMD_RET_FAILURE;
-}
-
-// Negative after a message.
-int find_node(const char *path) {
-  int node = fdtdec_path_offset(working_fdt, path);
-  if (node < 0) printf("libfdt fdt_path_offset() returned %s\n", fdt_strerror(node));
-  return node;
-}
 
 int show_address(bool control) {
   void *tree = control ? gd->fdt_blob : working_fdt;
@@ -85,7 +69,7 @@ int do_address(Arguments args) {
   } else if (ulong size = fdt_totalsize(tree); !check_target(ulong(tree) + size, length - size)) {
     return CMD_RET_FAILURE;
   } else if (int error = fdt_open_into(tree, tree, int(length)); error && !quiet) {
-    report("fdt_open_into", error);
+    report_fdt_error("fdt_open_into", error);
   }
   return CMD_RET_SUCCESS;
 }
@@ -102,7 +86,7 @@ int do_move(Arguments args) {
   }
   void *target = as_tree(args[1]);
   if (!check_target(ulong(target), length)) return CMD_RET_FAILURE;
-  if (int error = fdt_open_into(working_fdt, target, int(length))) return report("fdt_open_into", error);
+  if (int error = fdt_open_into(working_fdt, target, int(length))) return report_fdt_error("fdt_open_into", error);
   set_working_fdt_addr(ulong(target));
   return CMD_RET_SUCCESS;
 }
@@ -121,16 +105,16 @@ int do_board_setup(Arguments) {
 
 int do_make_node(Arguments args) {
   if (args.size() < 2) return CMD_RET_USAGE;
-  int parent = find_node(args[0]);
+  int parent = find_fdt_node(args[0]);
   if (parent < 0) return CMD_RET_FAILURE;
   int node = fdt_add_subnode(working_fdt, parent, args[1]);
-  return node < 0 ? report("fdt_add_subnode", node) : CMD_RET_SUCCESS;
+  return node < 0 ? report_fdt_error("fdt_add_subnode", node) : CMD_RET_SUCCESS;
 }
 
 int do_set(Arguments args) {
   alignas(4) static std::byte scratch[1024];
   if (args.size() < 2) return CMD_RET_USAGE;
-  int node = find_node(args[0]);
+  int node = find_fdt_node(args[0]);
   if (node < 0) return CMD_RET_FAILURE;
 
   int length = 0;
@@ -145,7 +129,7 @@ int do_set(Arguments args) {
     if (length < 0) return CMD_RET_FAILURE;
   }
   int error = fdt_setprop(working_fdt, node, args[1], scratch, length);
-  return error < 0 ? report("fdt_setprop", error) : CMD_RET_SUCCESS;
+  return error < 0 ? report_fdt_error("fdt_setprop", error) : CMD_RET_SUCCESS;
 }
 
 int get_child_name(int parent, const char *variable, const char *index) {
@@ -170,14 +154,14 @@ int do_get(Arguments args) {
   if (args.size() < 3 || (args.size() < 4 && args[0][0] != 's')) return CMD_RET_USAGE;
   char what = args[0][0];
   const char *variable = args[1];
-  int node = find_node(args[2]);
+  int node = find_fdt_node(args[2]);
   if (node < 0) return CMD_RET_FAILURE;
   if (what == 'n') return get_child_name(node, variable, args[3]);
   if (what == 's' && args.size() == 3) return count_children(node, variable);
 
   int length;
   const void *value = fdt_getprop(working_fdt, node, args[3], &length);
-  if (!value) return report("fdt_getprop", length);
+  if (!value) return report_fdt_error("fdt_getprop", length);
   switch (what) {
     case 'v': {
       int index = args.size() > 4 ? int(simple_strtoul(args[4], nullptr, 10)) : -1;
@@ -189,93 +173,19 @@ int do_get(Arguments args) {
   }
 }
 
-void indent(int level) {
-  while (level-- > 0) puts("\t");
-}
-
-int print_node(int node, int depth) {
-  int level = 0;
-  for (int offset = node, next;; offset = next) {
-    u32 tag = fdt_next_tag(working_fdt, offset, &next);
-    if (tag == FDT_END_NODE) level--;
-    bool shown = level <= depth;
-    switch (tag) {
-      case FDT_BEGIN_NODE: {
-        const char *name = fdt_get_name(working_fdt, offset, nullptr);
-        if (shown) {
-          indent(level);
-          printf("%s {\n", !name ? "/* NULL pointer error */" : *name ? name : "/");
-        }
-        if (++level < kMaxLevel) break;
-        printf("Nested too deep, aborting.\n");
-        return CMD_RET_FAILURE;
-      }
-      case FDT_END_NODE:
-        if (shown) {
-          indent(level);
-          puts("};\n");
-        }
-        if (level == 0) return CMD_RET_SUCCESS;
-        break;
-      case FDT_PROP: {
-        const char *name;
-        int length;
-        const void *value = fdt_getprop_by_offset(working_fdt, offset, &name, &length);
-        if (!value) return report("fdt_getprop", length);
-        if (!shown) break;
-        indent(level);
-        puts(name);
-        if (length) {
-          puts(" = ");
-          print_property_value(bytes_at(value, size_t(length)));
-        }
-        puts(";\n");
-        if (had_ctrlc()) return CMD_RET_FAILURE;
-        break;
-      }
-      case FDT_NOP:
-        if (!shown) break;
-        indent(level);
-        puts("/* NOP */\n");
-        break;
-      case FDT_END: return CMD_RET_FAILURE;
-      default: printf("Unknown tag 0x%08X\n", tag); return CMD_RET_FAILURE;
-    }
-  }
-}
-
-int print(Arguments args, int depth) {
-  const char *path = args.empty() ? "/" : args[0];
-  int node = find_node(path);
-  if (node < 0) return CMD_RET_FAILURE;
-  if (args.size() < 2) return print_node(node, depth);
-
-  int length;
-  const void *value = fdt_getprop(working_fdt, node, args[1], &length);
-  if (!value) return report("fdt_getprop", length);
-  if (length == 0) {
-    printf("%s %s\n", path, args[1]);
-  } else {
-    printf("%s = ", args[1]);
-    print_property_value(bytes_at(value, size_t(length)));
-    puts("\n");
-  }
-  return CMD_RET_SUCCESS;
-}
-
-int do_print(Arguments args) { return print(args, kMaxLevel); }
-int do_list(Arguments args) { return print(args, 1); }
+int do_print(Arguments args) { return print_fdt(args, kDeepestFdtLevel); }
+int do_list(Arguments args) { return print_fdt(args, 1); }
 
 int do_remove(Arguments args) {
   if (args.empty()) return CMD_RET_USAGE;
-  int node = find_node(args[0]);
+  int node = find_fdt_node(args[0]);
   if (node < 0) return CMD_RET_FAILURE;
   if (args.size() > 1) {
     int error = fdt_delprop(working_fdt, node, args[1]);
-    return error < 0 ? report("fdt_delprop", error) : CMD_RET_SUCCESS;
+    return error < 0 ? report_fdt_error("fdt_delprop", error) : CMD_RET_SUCCESS;
   }
   int error = fdt_del_node(working_fdt, node);
-  return error < 0 ? report("fdt_del_node", error) : CMD_RET_SUCCESS;
+  return error < 0 ? report_fdt_error("fdt_del_node", error) : CMD_RET_SUCCESS;
 }
 
 // The words of the header, in their order.
@@ -343,11 +253,11 @@ int do_reservations(Arguments args) {
   if (action == 'a' && args.size() > 2) {
     int error =
         fdt_add_mem_rsv(working_fdt, simple_strtoull(args[1], nullptr, 16), simple_strtoull(args[2], nullptr, 16));
-    return error < 0 ? report("fdt_add_mem_rsv", error) : CMD_RET_SUCCESS;
+    return error < 0 ? report_fdt_error("fdt_add_mem_rsv", error) : CMD_RET_SUCCESS;
   }
   if (action == 'd' && args.size() > 1) {
     int error = fdt_del_mem_rsv(working_fdt, int(hextoul(args[1], nullptr)));
-    return error < 0 ? report("fdt_del_mem_rsv", error) : CMD_RET_SUCCESS;
+    return error < 0 ? report_fdt_error("fdt_del_mem_rsv", error) : CMD_RET_SUCCESS;
   }
   return CMD_RET_USAGE;
 }

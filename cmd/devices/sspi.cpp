@@ -66,7 +66,7 @@ class KeptSettings {
 
  private:
   spi_slave *slave_ = nullptr;
-  u32 max_hz_, mode_;
+  u32 max_hz_ = 0, mode_ = 0;
 };
 
 int transfer() {

@@ -1,4 +1,4 @@
-// The shell: runs parsed commands, keeps local variables beside the environment, and reads the console line by line.
+// The shell: runs parsed commands and reads the console line by line.
 #include <algorithm>
 #include <cstring>
 
@@ -10,26 +10,16 @@
 #include "lib/text/format.h"
 #include "lib/text/text.h"
 #include "shell_parser.h"
+#include "shell_variables.h"
 
 namespace tarn {
 namespace {
-
-struct Variable {
-  char *name;
-  char *value;
-  bool exported, read_only;
-  Variable *next;
-};
-
-Variable *variables;
 
 // What Enter on an empty line runs again: the last command with all its lines.
 char repeat_text[CLI_BUFFER_SIZE];
 char continuation_line[CLI_BUFFER_SIZE];
 int may_repeat;
 bool repeating;
-
-uint last_return_code;
 
 // Set by "exit" until the script that ran it has ended.
 bool exit_requested;
@@ -52,19 +42,6 @@ size_t name_length(const char *text) {
 bool is_assignment(const char *word) {
   size_t length = name_length(word);
   return length && word[length] == '=';
-}
-
-Variable **find_variable(std::string_view name) {
-  Variable **link = &variables;
-  while (*link && name != (*link)->name) link = &(*link)->next;
-  return link;
-}
-
-char *copy_text(std::string_view text) {
-  auto *copy = static_cast<char *>(shell_allocate(text.size() + 1));
-  if (!text.empty()) memcpy(copy, text.data(), text.size());
-  copy[text.size()] = 0;
-  return copy;
 }
 
 void report_syntax_error() {
@@ -372,36 +349,12 @@ const char *read_console_line(ShellInput &input) {
   return strcpy(continuation_line, console_buffer);
 }
 
-int do_showvar(const cmd_tbl *, int, int argc, char *const argv[]) {
-  if (argc < 2) {
-    for (const Variable *variable = variables; variable; variable = variable->next) {
-      print_variable(variable->name, variable->value);
-      if (ctrlc()) {
-        puts("\n ** Abort\n");
-        return 1;
-      }
-    }
-    return 0;
-  }
-  int missing = 0;
-  for (int i = 1; i < argc; ++i) {
-    if (const char *value = get_local_var(argv[i])) {
-      print_variable(argv[i], value);
-    } else {
-      printf("## Error: \"%s\" not defined\n", argv[i]);
-      ++missing;
-    }
-  }
-  return missing;
-}
-
 }  // namespace
 
+uint last_return_code;
+
 int q_tarn_hush_start() {
-  if (!variables) {
-    variables = static_cast<Variable *>(shell_allocate(sizeof(Variable)));
-    *variables = {.name = copy_text("HUSH_VERSION"), .value = copy_text("0.01"), .read_only = true};
-  }
+  start_local_variables();
   return 0;
 }
 
@@ -438,69 +391,5 @@ void shell_request_exit(int code) {
   exit_requested = true;
   exit_code = code;
 }
-
-int set_local_var(const char *assignment, int flg_export) {
-  const char *equals = strchr(assignment, '=');
-  if (!equals || !is_letter(*assignment)) return -1;
-  std::string_view name{assignment, size_t(equals - assignment)}, value{equals + 1};
-  Variable **link = find_variable(name);
-  Variable *variable = *link;
-  if (value.empty()) {
-    if (variable) unset_local_var(variable->name);
-    return 0;
-  }
-  if (!variable) {
-    *link = static_cast<Variable *>(shell_allocate(sizeof(Variable)));
-    **link = {.name = copy_text(name), .value = copy_text(value), .exported = flg_export != 0};
-    return 0;
-  }
-  if (value == variable->value) {
-    if (flg_export) variable->exported = true;
-    return 1;
-  }
-  if (variable->read_only) {
-    printf("%s: readonly variable", variable->name);
-    return -1;
-  }
-  char *copy = copy_text(value);
-  free(variable->value);
-  variable->value = copy;
-  return 0;
-}
-
-void unset_local_var(const char *name) {
-  Variable **link = find_variable(name);
-  Variable *variable = *link;
-  if (!variable) return;
-  if (variable->read_only) {
-    printf("%s: readonly variable", variable->name);
-    return;
-  }
-  *link = variable->next;
-  free(variable->name);
-  free(variable->value);
-  free(variable);
-}
-
-const char *get_local_var(const char *name) {
-  if (strcmp(name, "$?") == 0) {
-    static char number[12];
-    snprintf(number, sizeof number, "%u", last_return_code);
-    return number;
-  }
-  const Variable *variable = *find_variable(name);
-  return variable ? variable->value : nullptr;
-}
-
-COMMAND(showvar) = {
-    .name = "showvar",
-    .maxargs = 16,
-    .cmd_rep = cmd_always_repeatable,
-    .cmd = do_showvar,
-    .usage = "print local hushshell variables",
-    .help =
-        "\n    - print values of all hushshell variables\n"
-        "showvar name ...\n    - print value of hushshell variable 'name'",
-};
 
 }  // namespace tarn
