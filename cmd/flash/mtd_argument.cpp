@@ -18,6 +18,12 @@ const mtd_info *find_partition(const char *name, int devtype, const mtd_info *ma
 
 }  // namespace
 
+bool parse_flash_number(const char *text, u64 *number) {
+  if (str2off(text, number)) return true;
+  printf("'%s' is not a number\n", text);
+  return false;
+}
+
 int mtd_arg_off(const char *arg, int *idx, u64 *off, u64 *size, u64 *maxsize, int devtype, u64 chipsize,
                 const mtd_info *master) {
   if (str2off(arg, off)) {
@@ -43,10 +49,7 @@ int mtd_arg_off_size(int argc, char *const argv[], int *idx, u64 *off, u64 *size
   *size = *maxsize = chipsize;
   if (argc && mtd_arg_off(argv[0], idx, off, size, maxsize, devtype, chipsize, master)) return -1;
   if (argc > 1) {
-    if (!str2off(argv[1], size)) {
-      printf("'%s' is not a number\n", argv[1]);
-      return -1;
-    }
+    if (!parse_flash_number(argv[1], size)) return -1;
     if (*size > *maxsize) {
       puts("Size exceeds partition or device limit\n");
       return -1;

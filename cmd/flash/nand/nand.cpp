@@ -59,13 +59,17 @@ int mark_bad_blocks(mtd_info *mtd, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
   int result = CMD_RET_SUCCESS;
   for (int i = 2; i < argc; i++) {
-    ulong offset = hextoul(argv[i], nullptr);
+    u64 offset;
+    if (!parse_flash_number(argv[i], &offset)) {
+      result = CMD_RET_FAILURE;
+      continue;
+    }
     int error = mtd_block_markbad(mtd, loff_t(offset));
     if (error) {
-      printf("block 0x%08lx NOT marked as bad! ERROR %d\n", offset, error);
+      printf("block 0x%08llx NOT marked as bad! ERROR %d\n", offset, error);
       result = CMD_RET_FAILURE;
     } else {
-      printf("block 0x%08lx successfully marked as bad\n", offset);
+      printf("block 0x%08llx successfully marked as bad\n", offset);
     }
   }
   return result;

@@ -68,11 +68,8 @@ int choose_raw_range(mtd_info *mtd, Job *job, int *device, int argc, char *const
   if (mtd_arg_off(argv[0], device, &job->offset, &size, &job->limit, MTD_DEV_TYPE_NAND, mtd->size, mtd) ||
       !set_nand_device(*device))
     return CMD_RET_FAILURE;
-  ulong pages = 1;
-  if (argc > 1 && !str2long(argv[1], &pages)) {
-    printf("'%s' is not a number\n", argv[1]);
-    return CMD_RET_FAILURE;
-  }
+  u64 pages = 1;
+  if (argc > 1 && !parse_flash_number(argv[1], &pages)) return CMD_RET_FAILURE;
   if (pages > size / mtd->writesize) {
     puts("Size exceeds partition or device limit\n");
     return CMD_RET_USAGE;

@@ -84,6 +84,15 @@ TEST_F(NandCommand, MeansPartitionsOfItsOwnChip) {
   EXPECT_FALSE(contains(both.run_command("nand write 90000000 a 800"), "OK"));
 }
 
+// Else they would mean offset 0.
+TEST_F(NandCommand, NamesInPlaceOfNumbersAreRefused) {
+  session.run_ok("nand write 90000000 0 20000");
+  for (const char *command : {"mtd erase nand0 kernel", "mtd erase nand0 0 kernel",
+                              "mtd write nand0 90000000 kernel 800", "nand markbad kernel", "nand biterr kernel 0"})
+    EXPECT_TRUE(contains(session.run_command(command), "'kernel' is not a number")) << command;
+  EXPECT_EQ(used_blocks(0, 20), "0 ");
+}
+
 TEST_F(NandCommand, WornAndProtectedFlashIsNoSuccess) {
   chip().wear_out(2);
   session.run_ok("nand erase 0 100000");
