@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "cmd/flash/mtd_argument.h"
 #include "cmd/flash/mtd_list.h"
 #include "cmd/memory_operand.h"
+#include "cmd/number_operand.h"
 #include "common/console/console.h"
 #include "common/events/cyclic.h"
 #include "common/shell/command.h"
@@ -140,7 +140,7 @@ void announce(const Transfer &job) {
 // Fills in offset and length from the words that follow the address.
 bool choose_range(Transfer *job, int argc, char *const argv[], bool dumps) {
   const mtd_info *mtd = job->mtd;
-  if (argc > 0 && !parse_flash_number(argv[0], &job->offset)) return false;
+  if (argc > 0 && !parse_number(argv[0], &job->offset)) return false;
   if (mtd_mod_by_ws(job->offset, mtd)) {
     printf("Offset not aligned with a page (0x%x)\n", mtd->writesize);
     return false;
@@ -148,7 +148,7 @@ bool choose_range(Transfer *job, int argc, char *const argv[], bool dumps) {
   job->to_the_end = argc < 2 && !dumps;
   job->length = job->offset < mtd->size ? mtd->size - job->offset : 0;
   if (dumps) job->length = mtd->writesize;
-  if (argc > 1 && !parse_flash_number(argv[1], &job->length)) return false;
+  if (argc > 1 && !parse_number(argv[1], &job->length)) return false;
   if (job->offset >= mtd->size || job->length > mtd->size - job->offset) {
     printf("Failure while %s at offset 0x%llx\n", job->write ? "writing" : "reading", job->offset);
     return false;
@@ -229,9 +229,9 @@ int do_mtd_erase(const cmd_tbl *, int, int argc, char *const argv[]) {
   Device mtd{argv[1]};
   if (!mtd) return CMD_RET_FAILURE;
   u64 offset = 0;
-  if (argc > 2 && !parse_flash_number(argv[2], &offset)) return CMD_RET_FAILURE;
+  if (argc > 2 && !parse_number(argv[2], &offset)) return CMD_RET_FAILURE;
   u64 length = offset < mtd->size ? mtd->size - offset : 0;
-  if (argc > 3 && !parse_flash_number(argv[3], &length)) return CMD_RET_FAILURE;
+  if (argc > 3 && !parse_number(argv[3], &length)) return CMD_RET_FAILURE;
   if (mtd_mod_by_eb(offset, mtd.get())) {
     printf("Offset not aligned with a block (0x%x)\n", mtd->erasesize);
     return CMD_RET_FAILURE;

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "cmd/number_operand.h"
 #include "common/console/console.h"
 #include "drivers/mtd/mtd_partitions.h"
 #include "lib/text/format.h"
@@ -17,12 +18,6 @@ const mtd_info *find_partition(const char *name, int devtype, const mtd_info *ma
 }
 
 }  // namespace
-
-bool parse_flash_number(const char *text, u64 *number) {
-  if (str2off(text, number)) return true;
-  printf("'%s' is not a number\n", text);
-  return false;
-}
 
 int mtd_arg_off(const char *arg, int *idx, u64 *off, u64 *size, u64 *maxsize, int devtype, u64 chipsize,
                 const mtd_info *master) {
@@ -49,7 +44,7 @@ int mtd_arg_off_size(int argc, char *const argv[], int *idx, u64 *off, u64 *size
   *size = *maxsize = chipsize;
   if (argc && mtd_arg_off(argv[0], idx, off, size, maxsize, devtype, chipsize, master)) return -1;
   if (argc > 1) {
-    if (!parse_flash_number(argv[1], size)) return -1;
+    if (!parse_number(argv[1], size)) return -1;
     if (*size > *maxsize) {
       puts("Size exceeds partition or device limit\n");
       return -1;

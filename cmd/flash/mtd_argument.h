@@ -7,9 +7,6 @@ namespace tarn {
 
 enum mtd_device_kind : int { MTD_DEV_TYPE_NOR = 1, MTD_DEV_TYPE_NAND = 2, MTD_DEV_TYPE_ONENAND = 4 };
 
-// A hexadecimal number. Whatever else is typed gets a message, and does not stand for 0, where the loader may lie.
-bool parse_flash_number(const char *text, u64 *number);
-
 // Names are those of `master`'s partitions; other memories may use them, too. `idx` becomes the number in the master's
 // own name when a partition was named. 0 or -1.
 int mtd_arg_off(const char *arg, int *idx, u64 *off, u64 *size, u64 *maxsize, int devtype, u64 chipsize,

@@ -9,6 +9,7 @@
 #include "boot/fit/fit.h"
 #include "boot/image.h"
 #include "cmd/memory_operand.h"
+#include "cmd/number_operand.h"
 #include "common/console/log.h"
 #include "common/shell/command.h"
 #include "common/startup/bootstage.h"
@@ -56,8 +57,9 @@ bool check_buffer(bool write, uclass_id id, int devnum, ulong address, ulong cou
 }
 
 int transfer(bool write, char *const argv[], uclass_id id, int devnum) {
-  ulong address = hextoul(argv[0], nullptr), count = hextoul(argv[2], nullptr);
-  lbaint_t block = hextoul(argv[1], nullptr);
+  ulong address = hextoul(argv[0], nullptr), count;
+  lbaint_t block;
+  if (!parse_number(argv[1], &block) || !parse_number(argv[2], &count)) return CMD_RET_FAILURE;
   if (!check_buffer(write, id, devnum, address, count)) return CMD_RET_FAILURE;
   void *buffer = reinterpret_cast<void *>(address);
   printf("\n%s %s: device %d block # %llu, count %lu ... ", blk_get_uclass_name(id), write ? "write" : "read", devnum,

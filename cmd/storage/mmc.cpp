@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "cmd/memory_operand.h"
+#include "cmd/number_operand.h"
 #include "common/shell/command.h"
 #include "disk/part.h"
 #include "drivers/block/blk.h"
@@ -36,8 +37,9 @@ int do_mmcinfo(const cmd_tbl *, int, int, char *const[]) {
 // --- Blocks ---
 
 struct BlockRange {
-  lbaint_t start, count;
-  explicit BlockRange(char *const words[]) : start(hextoul(words[0], nullptr)), count(hextoul(words[1], nullptr)) {}
+  lbaint_t start = 0, count = 0;
+
+  bool parse(char *const words[]) { return parse_number(words[0], &start) && parse_number(words[1], &count); }
 
   ulong bytes(const blk_desc *desc) const {
     ulong size;
@@ -60,7 +62,8 @@ bool write_protected(mmc *card) {
 
 int do_mmc_read(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
-  BlockRange range{argv + 2};
+  BlockRange range;
+  if (!range.parse(argv + 2)) return CMD_RET_FAILURE;
   mmc *card = init_mmc_device(curr_device, false);
   if (!card) return CMD_RET_FAILURE;
   blk_desc *desc = mmc_get_blk_desc(card);
@@ -72,7 +75,8 @@ int do_mmc_read(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_mmc_write(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
-  BlockRange range{argv + 2};
+  BlockRange range;
+  if (!range.parse(argv + 2)) return CMD_RET_FAILURE;
   mmc *card = init_mmc_device(curr_device, false);
   if (!card) return CMD_RET_FAILURE;
   blk_desc *desc = mmc_get_blk_desc(card);
@@ -85,7 +89,8 @@ int do_mmc_write(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_mmc_erase(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 3) return CMD_RET_USAGE;
-  BlockRange range{argv + 1};
+  BlockRange range;
+  if (!range.parse(argv + 1)) return CMD_RET_FAILURE;
   mmc *card = init_mmc_device(curr_device, false);
   if (!card) return CMD_RET_FAILURE;
   range.announce("erase");

@@ -6,6 +6,7 @@
 
 #include "cmd/flash/mtd_argument.h"
 #include "cmd/flash/nand/nand_command.h"
+#include "cmd/number_operand.h"
 #include "common/console/console.h"
 #include "common/shell/command.h"
 #include "drivers/mtd/nand/raw/nand_chip.h"
@@ -60,7 +61,7 @@ int mark_bad_blocks(mtd_info *mtd, int argc, char *const argv[]) {
   int result = CMD_RET_SUCCESS;
   for (int i = 2; i < argc; i++) {
     u64 offset;
-    if (!parse_flash_number(argv[i], &offset)) {
+    if (!parse_number(argv[i], &offset)) {
       result = CMD_RET_FAILURE;
       continue;
     }

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "cmd/flash/mtd_argument.h"
 #include "cmd/flash/nand/nand_command.h"
+#include "cmd/number_operand.h"
 #include "common/console/console.h"
 #include "common/shell/command.h"
 #include "drivers/mtd/nand/raw/nand_chip.h"
@@ -48,7 +48,7 @@ int nand_dump(mtd_info *mtd, int flag, int argc, char *const argv[]) {
   static u64 last;
   if (argc < 3) return CMD_RET_USAGE;
   u64 offset = last + mtd->writesize;
-  if (!(flag & CMDF_REPEAT) && !parse_flash_number(argv[2], &offset)) return CMD_RET_FAILURE;
+  if (!(flag & CMDF_REPEAT) && !parse_number(argv[2], &offset)) return CMD_RET_FAILURE;
   last = offset;
   offset -= mtd_mod_by_ws(offset, mtd);
 
@@ -75,7 +75,7 @@ int nand_biterr(mtd_info *mtd, int argc, char *const argv[]) {
   constexpr u32 kMostPages = 64;
   if (argc != 4) return CMD_RET_USAGE;
   u64 offset;
-  if (!parse_flash_number(argv[2], &offset)) return CMD_RET_FAILURE;
+  if (!parse_number(argv[2], &offset)) return CMD_RET_FAILURE;
   const u64 block = offset - mtd_mod_by_eb(offset, mtd);
   const int bit = int(dectoul(argv[3], nullptr));
   const u32 pages = mtd->erasesize / mtd->writesize, pitch = mtd->writesize + mtd->oobsize;

@@ -5,6 +5,7 @@
 #include "cmd/flash/mtd_argument.h"
 #include "cmd/flash/nand/nand_command.h"
 #include "cmd/memory_operand.h"
+#include "cmd/number_operand.h"
 #include "common/events/cyclic.h"
 #include "common/shell/command.h"
 #include "drivers/mtd/nand/raw/nand.h"
@@ -69,7 +70,7 @@ int choose_raw_range(mtd_info *mtd, Job *job, int *device, int argc, char *const
       !set_nand_device(*device))
     return CMD_RET_FAILURE;
   u64 pages = 1;
-  if (argc > 1 && !parse_flash_number(argv[1], &pages)) return CMD_RET_FAILURE;
+  if (argc > 1 && !parse_number(argv[1], &pages)) return CMD_RET_FAILURE;
   if (pages > size / mtd->writesize) {
     puts("Size exceeds partition or device limit\n");
     return CMD_RET_USAGE;

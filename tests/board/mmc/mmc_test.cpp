@@ -80,6 +80,7 @@ TEST_F(MmcTest, NothingIsTouchedBehindTheLastBlock) {
   session.run_ok("mmc dev 0");
   expect_output("mmc read 90000000 1ffff 2", "0 blocks read: ERROR");
   expect_output("mmc write 90000000 ffffffff 2", "0 blocks written: ERROR");
+  expect_output("mmc write 90000000 boot 1", "'boot' is not a number");        // not block 0
   expect_output("mmc erase 800000 10", "0 blocks erased: ERROR");              // 4 GiB, in bytes 0
   expect_output("mmc write 90000000 100000000 1", "0 blocks written: ERROR");  // not block 0
   expect_output("mmc read 10 0 1", "There is no memory at 0x10");
