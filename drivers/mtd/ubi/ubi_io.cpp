@@ -168,8 +168,7 @@ int ubi_io_read_ec_hdr(const ubi_device *ubi, int pnum, ubi_ec_hdr *ec_hdr, bool
 }
 
 int ubi_io_read_vid_hdr(const ubi_device *ubi, int pnum, ubi_vid_hdr *vid_hdr, bool verbose) {
-  u8 *unit = reinterpret_cast<u8 *>(vid_hdr) - ubi->vid_hdr_shift;
-  int read_result = ubi_io_read(ubi, unit, pnum, ubi->vid_hdr_aloffset, ubi->vid_hdr_alsize);
+  int read_result = ubi_io_read(ubi, vid_hdr, pnum, ubi->vid_hdr_offset, sizeof(*vid_hdr));
   if (!has_content(read_result)) return read_result;
   if (int found = classify(vid_hdr, UBI_VID_HDR_MAGIC, read_result, verbose, ubi_dump_vid_hdr)) return found;
   if (int err = validate_vid_hdr(ubi, vid_hdr)) {

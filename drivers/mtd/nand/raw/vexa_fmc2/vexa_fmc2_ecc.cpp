@@ -106,15 +106,15 @@ int vexa_fmc2_nfc_bch_correct(mtd_info *mtd, u8 *dat, u8 *, u8 *) {
   Mmio regs = nfc->io_base;
   if (int error = wait_for(nfc, Bch::decoded, "Bch timeout\n")) return error;
   u32 errors = regs.read(Bch::errors);
+  const bool correctable = Bch::found.in(errors) && !Bch::uncorrectable.in(errors);
+  const u32 count = correctable ? std::min(Bch::count.in(errors), Bch::most_errors) : 0;
   u16 positions[Bch::most_errors];
-  for (u32 i = 0; i < Bch::most_errors; i++)
-    positions[i] = regs.read(Bch::positions[i / 2]) >> i % 2 * 16 & Bch::position_mask;
+  for (u32 i = 0; i < count; i++) positions[i] = regs.read(Bch::positions[i / 2]) >> i % 2 * 16 & Bch::position_mask;
   vexa_fmc2_nfc_set_ecc(nfc, false);
 
-  if (!Bch::found.in(errors)) return 0;
-  if (Bch::uncorrectable.in(errors)) return -EBADMSG;
+  if (Bch::found.in(errors) && !correctable) return -EBADMSG;
   int corrected = 0;
-  for (u32 i = 0; i < std::min(Bch::count.in(errors), Bch::most_errors); i++) {
+  for (u32 i = 0; i < count; i++) {
     if (positions[i] >= FMC2_ECC_STEP_SIZE * 8) continue;  // in the code itself
     dat[positions[i] / 8] ^= 1 << positions[i] % 8;
     corrected++;
@@ -123,12 +123,12 @@ int vexa_fmc2_nfc_bch_correct(mtd_info *mtd, u8 *dat, u8 *, u8 *) {
 }
 
 // The engine has to hear each step's data and code in one go.
-int vexa_fmc2_nfc_read_page(nand_chip *chip, u8 *buf, int oob_required, int) {
+int read_steps(nand_chip *chip, u8 *buf, int first, int last) {
   mtd_info *mtd = &chip->mtd;
   u8 *code = chip->buffers->ecccode;
   const int code_bytes = chip->ecc.bytes;
   int most_flips = 0;
-  for (int step = 0; step < chip->ecc.steps; step++, buf += FMC2_ECC_STEP_SIZE) {
+  for (int step = first; step <= last; step++, buf += FMC2_ECC_STEP_SIZE) {
     vexa_fmc2_nfc_hwctl(mtd, NAND_ECC_READ);
     if (int error = nand_change_read_column_op(chip, step * FMC2_ECC_STEP_SIZE, buf, FMC2_ECC_STEP_SIZE, false))
       return error;
@@ -144,9 +144,20 @@ int vexa_fmc2_nfc_read_page(nand_chip *chip, u8 *buf, int oob_required, int) {
       most_flips = std::max(most_flips, flips);
     }
   }
-  if (oob_required)
-    if (int error = nand_change_read_column_op(chip, mtd->writesize, chip->oob_poi, mtd->oobsize, false)) return error;
   return most_flips;
+}
+
+int vexa_fmc2_nfc_read_page(nand_chip *chip, u8 *buf, int oob_required, int) {
+  const mtd_info &mtd = chip->mtd;
+  int flips = read_steps(chip, buf, 0, chip->ecc.steps - 1);
+  if (flips < 0 || !oob_required) return flips;
+  int error = nand_change_read_column_op(chip, mtd.writesize, chip->oob_poi, mtd.oobsize, false);
+  return error ? error : flips;
+}
+
+int vexa_fmc2_nfc_read_subpage(nand_chip *chip, u32 data_offs, u32 readlen, u8 *buf, int) {
+  u32 first = data_offs / FMC2_ECC_STEP_SIZE, last = (data_offs + readlen - 1) / FMC2_ECC_STEP_SIZE;
+  return read_steps(chip, buf + first * FMC2_ECC_STEP_SIZE, int(first), int(last));
 }
 
 }  // namespace
@@ -163,6 +174,9 @@ void vexa_fmc2_nfc_nand_callbacks_setup(nand_chip *chip) {
     ecc.calculate = vexa_fmc2_nfc_bch_calculate;
     ecc.correct = vexa_fmc2_nfc_bch_correct;
     ecc.read_page = vexa_fmc2_nfc_read_page;
+    // Headers of UBI are much shorter than pages.
+    ecc.read_subpage = vexa_fmc2_nfc_read_subpage;
+    chip->options |= NAND_OPT_SUBPAGE_READ;
     ecc.bytes = ecc.strength == FMC2_ECC_BCH8 ? Bch::bytes8 : Bch::bytes4;
   }
   if (chip->options & NAND_OPT_BUS16) ecc.bytes++;

@@ -2,6 +2,7 @@
 #include "drivers/mtd/nand/raw/vexa_fmc2/vexa_fmc2_nand.h"
 
 #include <cstring>
+#include <memory>
 
 #include "common/console/log.h"
 #include "drivers/core/ofnode.h"
@@ -130,8 +131,16 @@ void vexa_fmc2_nfc_cmd_ctrl(mtd_info *mtd, int dat, uint ctrl) {
 void vexa_fmc2_nfc_read_buf(mtd_info *mtd, u8 *buf, int len) {
   const nand_chip *chip = mtd_to_nand(mtd);
   auto *words = static_cast<const volatile u32 *>(chip->IO_ADDR_R);
-  if (ulong(buf) % sizeof(u32) == 0)
+  if (ulong(buf) % sizeof(u32) == 0) {
+    // All that is loaded from this memory comes through here: many words for each turn of the loop.
+    u32 burst[16];
+    for (; len >= int(sizeof burst); len -= sizeof burst, buf += sizeof burst) {
+#pragma GCC unroll 16
+      for (u32 &word : burst) word = *words;
+      memcpy(std::assume_aligned<sizeof(u32)>(buf), burst, sizeof burst);
+    }
     for (; len >= int(sizeof(u32)); len -= sizeof(u32), buf += sizeof(u32)) *reinterpret_cast<u32 *>(buf) = *words;
+  }
   const int cycle = chip->options & NAND_OPT_BUS16 ? 2 : 1;
   for (; len >= cycle; len -= cycle, buf += cycle) {
     u16 data =

@@ -103,6 +103,11 @@ TEST_F(UbiPowerCut, EveryVolumeIsOldOrNewOrMarked) {
       flash.torn = cut % 2;
       step.run();
       ubi_detach();
+      if (cut % 4 > 1) {  // and again while the loader puts that right
+        flash.operations_left = cut % 13;
+        attach();
+        ubi_detach();
+      }
       flash.operations_left = -1;
       if (cut % 20 == 10) judged.add(std::to_string(cut), flash.data);
       ASSERT_TRUE(attach()) << "after " << cut;
