@@ -198,8 +198,10 @@ int ubi_io_write_vid_hdr(ubi_device *ubi, int pnum, ubi_vid_hdr *vid_hdr) {
 
 bool ubi_check_pattern(const void *buf, u8 patt, int size) {
   auto *bytes = static_cast<const u8 *>(buf);
-  // Equal to itself shifted by one: a comparison of memory is many times faster than one of bytes.
-  return !size || (bytes[0] == patt && !memcmp(bytes, bytes + 1, size_t(size) - 1));
+  // Equal to itself shifted by a word: a comparison of aligned memory is many times faster than one of bytes.
+  const int start = std::min(size, int(sizeof(u64)));
+  return std::all_of(bytes, bytes + start, [=](u8 byte) { return byte == patt; }) &&
+         !memcmp(bytes, bytes + start, size_t(size - start));
 }
 
 int ubi_calc_data_len(const ubi_device *ubi, const void *buf, int length) {
