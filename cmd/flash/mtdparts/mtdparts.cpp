@@ -8,6 +8,7 @@
 #include "common/global_data.h"
 #include "common/memory/heap.h"
 #include "common/shell/command.h"
+#include "drivers/mtd/mtd_partitions.h"
 #include "env/env.h"
 #include "lib/text/format.h"
 #include "lib/text/text.h"
@@ -243,6 +244,7 @@ int mtd_devices_init() {
 
 int mtdparts_init() {
   prepare();
+  mtd_probe_devices();
   const char *ids = env_get("mtdids"), *parts = read_mtdparts(), *partition = env_get("partition");
   char wanted[sizeof table.last_partition] = "";
   if (partition) strlcpy(wanted, partition, sizeof wanted);

@@ -44,7 +44,6 @@ part_info *part_number(mtd_device *dev, uint number) {
 const mtd_info *flash_of(u8 type, u8 num) {
   char name[20];
   snprintf(name, sizeof name, "%s%d", mtd_type_name(type), num);
-  mtd_probe_devices();
   mtd_info *mtd = get_mtd_device_nm(name);
   if (is_error(mtd)) {
     printf("Device %s not found!\n", name);
