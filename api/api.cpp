@@ -2,15 +2,15 @@
 #include <cstring>
 
 #include "api_private.h"
+#include "arch/global_data.h"
 #include "common/console/console.h"
-#include "common/global_data.h"
+#include "common/hash/checksum.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "common/time/timing.h"
 #include "drivers/sysreset/sysreset.h"
 #include "env/env.h"
-#include "lib/checksum.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

@@ -2,8 +2,8 @@
 // compared with the devices that exist before anything is read through it.
 
 #include "api_private.h"
+#include "common/text/format.h"
 #include "drivers/block/blk.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

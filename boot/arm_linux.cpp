@@ -3,13 +3,13 @@
 
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "board/board.h"
-#include "common/device_tree/fdt_support.h"
-#include "common/global_data.h"
-#include "common/startup/bootstage.h"
-#include "common/startup/panic.h"
+#include "devicetree/fdt_support.h"
+#include "arch/global_data.h"
+#include "common/time/bootstage.h"
+#include "common/panic/panic.h"
 #include "drivers/core/device.h"
 #include "lib/bytes.h"
-#include "lib/text/format.h"
+#include "common/text/format.h"
 
 namespace tarn {
 namespace {

@@ -7,19 +7,19 @@
 #include <span>
 
 #include "arch/arm/cpu/armv8/cpu.h"
+#include "arch/global_data.h"
+#include "arch/init.h"
 #include "boot/android/android_image.h"
 #include "boot/fit/fit.h"
 #include "common/console/console.h"
-#include "common/device_tree/fdt_support.h"
-#include "common/global_data.h"
-#include "common/startup/bootstage.h"
-#include "common/startup/init.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "common/time/bootstage.h"
+#include "devicetree/fdt_support.h"
 #include "drivers/sysreset/sysreset.h"
 #include "drivers/usb/usb.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 

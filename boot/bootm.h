@@ -2,9 +2,9 @@
 #pragma once
 
 #include "boot/image.h"
-#include "common/memory/lmb.h"
-#include "common/shell/command.h"
 #include "lib/types.h"
+#include "memory_map/lmb.h"
+#include "shell/command.h"
 
 namespace tarn {
 

@@ -1,11 +1,11 @@
 // The kernel's command line on its way from the environment.
 #include <cstring>
 
+#include "arch/global_data.h"
 #include "boot/bootm.h"
-#include "common/global_data.h"
+#include "common/heap/owner.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 
 namespace tarn {
 namespace {

@@ -4,17 +4,17 @@
 #include <libfdt.h>
 
 #include "arch/arm/cpu/armv8/cpu.h"
+#include "arch/global_data.h"
+#include "arch/init.h"
 #include "boot/bootm.h"
 #include "common/console/console.h"
-#include "common/device_tree/fdt_support.h"
-#include "common/global_data.h"
-#include "common/startup/bootstage.h"
-#include "common/startup/init.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "common/time/bootstage.h"
+#include "devicetree/fdt_support.h"
+#include "efi/efi_loader.h"
 #include "env/env.h"
-#include "lib/efi_loader/efi_loader.h"
 #include "lib/foreign_call.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

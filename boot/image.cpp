@@ -3,14 +3,14 @@
 
 #include <cstring>
 
-#include "common/events/cyclic.h"
-#include "common/global_data.h"
-#include "common/startup/init.h"
+#include "arch/global_data.h"
+#include "arch/init.h"
+#include "common/decompress/decompress.h"
+#include "common/hash/checksum.h"
+#include "common/text/format.h"
+#include "common/time/cyclic.h"
 #include "lib/calendar.h"
-#include "lib/checksum.h"
-#include "lib/decompress/decompress.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "lib/text/text.h"
 
 namespace tarn {

@@ -4,20 +4,20 @@
 
 #include <libfdt.h>
 
+#include "arch/global_data.h"
+#include "arch/init.h"
 #include "boot/android/android_image.h"
 #include "boot/bootm.h"
 #include "boot/fit/fit.h"
 #include "boot/fit/image_signature.h"
 #include "common/console/console.h"
-#include "common/device_tree/fdt_support.h"
-#include "common/global_data.h"
-#include "common/memory/heap.h"
-#include "common/startup/bootstage.h"
-#include "common/startup/init.h"
+#include "common/heap/heap.h"
+#include "common/text/format.h"
+#include "common/time/bootstage.h"
+#include "devicetree/fdt_support.h"
 #include "env/env.h"
 #include "env/env_attributes.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 

@@ -5,22 +5,22 @@
 
 #include <libfdt.h>
 
-#include "arch/arm/mach-vexor/soc.h"
+#include "arch/global_data.h"
+#include "arch/init.h"
 #include "board/board.h"
 #include "boot/android/android_image.h"
 #include "boot/bootm.h"
 #include "boot/fit/fit.h"
-#include "common/device_tree/fdt_support.h"
-#include "common/device_tree/fdtdec.h"
 #include "common/events/event.h"
-#include "common/global_data.h"
-#include "common/memory/heap.h"
-#include "common/memory/lmb.h"
-#include "common/startup/init.h"
-#include "drivers/core/ofnode.h"
+#include "common/heap/heap.h"
+#include "common/text/format.h"
+#include "devicetree/fdt_support.h"
+#include "devicetree/fdtdec.h"
+#include "devicetree/ofnode.h"
+#include "drivers/soc/soc.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
+#include "memory_map/lmb.h"
 
 namespace tarn {
 namespace {

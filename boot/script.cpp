@@ -5,9 +5,9 @@
 #include "boot/fit/image_signature.h"
 #include "boot/image.h"
 #include "common/console/console.h"
-#include "common/shell/cli.h"
+#include "common/text/format.h"
 #include "env/env.h"
-#include "lib/text/format.h"
+#include "shell/cli.h"
 
 namespace tarn {
 namespace {

@@ -1,7 +1,7 @@
 # The boot loader: q-tarn.elf with symbols and q-tarn.bin as it is loaded.
 enable_language(ASM)
 
-set(folders api arch board boot cmd common disk drivers env fs lib net)
+set(folders api arch board boot cmd common devicetree download drivers efi env fs lib memory_map net shell startup storage)
 set(sources)
 foreach(folder ${folders})
   file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp ${CMAKE_SOURCE_DIR}/${folder}/*.S

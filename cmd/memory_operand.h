@@ -4,11 +4,11 @@
 #include <cstring>
 #include <string_view>
 
+#include "arch/init.h"
 #include "common/console/console.h"
-#include "common/startup/init.h"
+#include "common/text/format.h"
 #include "drivers/mtd/flash.h"
 #include "lib/memory_access.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 

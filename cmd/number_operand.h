@@ -1,7 +1,7 @@
 // Operands that are numbers.
 #pragma once
 
-#include "lib/text/format.h"
+#include "common/text/format.h"
 
 namespace tarn {
 

@@ -1,7 +1,7 @@
 // Numbers as typed: a single one, and ranges such as "2-7" with both ends.
 #pragma once
 
-#include "lib/text/format.h"
+#include "common/text/format.h"
 #include "lib/types.h"
 
 namespace tarn {

@@ -6,12 +6,12 @@
 #include <span>
 #include <string_view>
 
-#include "common/global_data.h"
+#include "arch/global_data.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 #include "lib/slre.h"
-#include "lib/text/format.h"
 #include "lib/text/text.h"
 
 namespace tarn {

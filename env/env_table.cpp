@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "env/env_attributes.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 #include "lib/slre.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 

@@ -2,14 +2,14 @@
 #include <algorithm>
 #include <cstring>
 
+#include "arch/global_data.h"
 #include "common/console/console.h"
-#include "common/events/cyclic.h"
-#include "common/global_data.h"
+#include "common/text/format.h"
+#include "common/text/net_address.h"
+#include "common/time/cyclic.h"
 #include "env/env.h"
 #include "env/env_attributes.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
-#include "lib/text/net_address.h"
 
 namespace tarn {
 

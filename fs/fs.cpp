@@ -2,9 +2,9 @@
 #include "fs/fs.h"
 
 #include "common/console/log.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 

@@ -4,7 +4,7 @@
 
 #include <span>
 
-#include "disk/part.h"
+#include "drivers/block/partitions/part.h"
 #include "lib/calendar.h"
 #include "lib/types.h"
 

@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "common/console/console.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
+#include "common/text/format.h"
+#include "common/time/timing.h"
 #include "net/protocol.h"
 
 namespace tarn {

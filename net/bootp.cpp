@@ -6,11 +6,11 @@
 #include <cstring>
 
 #include "common/console/console.h"
-#include "common/startup/bootstage.h"
+#include "common/text/format.h"
+#include "common/time/bootstage.h"
+#include "common/time/timing.h"
+#include "efi/efi_loader.h"
 #include "env/env.h"
-#include "lib/efi_loader/efi_loader.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/text/format.h"
 #include "env/env.h"
-#include "lib/text/format.h"
 #include "lib/text/uuid.h"
 #include "net/bootp.h"
 

@@ -3,8 +3,10 @@
 #include <cstring>
 
 #include "arch/arm/cpu/armv8/cpu.h"
-#include "common/startup/bootstage.h"
-#include "drivers/core/ofnode.h"
+#include "common/text/format.h"
+#include "common/time/bootstage.h"
+#include "common/time/timing.h"
+#include "devicetree/ofnode.h"
 #include "drivers/misc/misc.h"
 #include "drivers/net/phy/mii.h"
 #include "env/env.h"
@@ -12,8 +14,6 @@
 #include "eth_private.h"
 #include "lib/error_codes.h"
 #include "lib/random.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

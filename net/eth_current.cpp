@@ -1,9 +1,9 @@
 // Which Ethernet device is the current one: chosen by the environment, and changed when a device does not answer.
 #include <cstring>
 
+#include "common/text/format.h"
 #include "env/env.h"
 #include "eth_private.h"
-#include "lib/text/format.h"
 #include "net/protocol.h"
 
 namespace tarn {

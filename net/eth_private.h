@@ -1,7 +1,7 @@
 // What the parts of the Ethernet class share.
 #pragma once
 
-#include "net/eth.h"
+#include "drivers/net/eth.h"
 
 namespace tarn {
 

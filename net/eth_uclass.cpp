@@ -5,12 +5,12 @@
 #include "boot/standard/bootdev.h"
 #include "common/console/console.h"
 #include "common/console/log.h"
-#include "common/startup/bootstage.h"
+#include "common/text/format.h"
+#include "common/time/bootstage.h"
 #include "drivers/net/phy/eth_phy.h"
 #include "env/env.h"
 #include "eth_private.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "net/net.h"
 
 namespace tarn {

@@ -1,5 +1,5 @@
 // What the running protocol has hooked into the loop: a handler for datagrams, one for ARP replies, and one timer.
-#include "lib/timing.h"
+#include "common/time/timing.h"
 #include "net/protocol.h"
 
 namespace tarn {

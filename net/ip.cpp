@@ -2,9 +2,9 @@
 // are dropped without a word.
 #include <cstring>
 
-#include "lib/checksum.h"
+#include "common/hash/checksum.h"
+#include "common/text/format.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "net/protocol.h"
 
 namespace tarn {

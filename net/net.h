@@ -1,9 +1,9 @@
 // The network client: one protocol at a time over the current Ethernet device, polled from start to end by net_loop().
 #pragma once
 
-#include "lib/text/net_address.h"
+#include "common/text/net_address.h"
+#include "drivers/net/eth.h"
 #include "lib/types.h"
-#include "net/eth.h"
 
 namespace tarn {
 

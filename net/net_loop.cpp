@@ -5,12 +5,12 @@
 
 #include "boot/image.h"
 #include "common/console/console.h"
-#include "common/startup/bootstage.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "common/time/bootstage.h"
+#include "common/time/timing.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
 #include "net/protocol.h"
 
 namespace tarn {

@@ -1,8 +1,8 @@
 // What stands on the wire, from the Ethernet header up to UDP and ICMP.
 #pragma once
 
+#include "common/text/net_address.h"
 #include "lib/bytes.h"
-#include "lib/text/net_address.h"
 
 namespace tarn {
 

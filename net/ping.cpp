@@ -2,8 +2,8 @@
 #include <cstring>
 
 #include "common/console/console.h"
-#include "lib/checksum.h"
-#include "lib/text/format.h"
+#include "common/hash/checksum.h"
+#include "common/text/format.h"
 #include "net/protocol.h"
 
 namespace tarn {

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/text/format.h"
 #include "env/env_attributes.h"
-#include "lib/text/format.h"
 #include "net/net.h"
 #include "net/protocol.h"
 

@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <cstring>
 
+#include "arch/global_data.h"
+#include "arch/init.h"
 #include "boot/image.h"
 #include "common/console/console.h"
-#include "common/global_data.h"
-#include "common/memory/lmb.h"
-#include "common/startup/init.h"
+#include "common/text/format.h"
+#include "common/time/timing.h"
+#include "efi/efi_loader.h"
 #include "env/env.h"
-#include "lib/efi_loader/efi_loader.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
+#include "memory_map/lmb.h"
 #include "net/protocol.h"
 
 namespace tarn {

@@ -6,9 +6,9 @@
 #include "boot/android/android_image.h"
 #include "boot/image.h"
 #include "common/console/console.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "lib/bytes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

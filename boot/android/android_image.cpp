@@ -8,11 +8,11 @@
 
 #include "boot/image.h"
 #include "common/console/console.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "env/env.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -6,11 +6,11 @@
 
 #include <libfdt.h>
 
+#include "arch/global_data.h"
 #include "boot/bootm.h"
-#include "common/global_data.h"
+#include "common/text/format.h"
 #include "fit_private.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -5,16 +5,16 @@
 
 #include <libfdt.h>
 
+#include "arch/init.h"
 #include "boot/bootm.h"
 #include "boot/fit/fit.h"
 #include "boot/fit/image_signature.h"
 #include "common/console/console.h"
-#include "common/device_tree/fdt_support.h"
-#include "common/startup/bootstage.h"
-#include "common/startup/init.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "common/time/bootstage.h"
+#include "devicetree/fdt_support.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -3,8 +3,8 @@
 
 #include "boot/fit/fit.h"
 #include "common/console/console.h"
+#include "common/text/format.h"
 #include "fit_private.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -7,13 +7,13 @@
 
 #include <libfdt.h>
 
+#include "arch/global_data.h"
 #include "boot/fit/fit.h"
 #include "boot/fit/image_signature.h"
 #include "common/console/console.h"
-#include "common/global_data.h"
+#include "common/text/format.h"
 #include "fit_private.h"
 #include "lib/bytes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -1,8 +1,8 @@
 // Signatures of FIT images and their configurations, checked against the keys in the loader's own device tree.
 #pragma once
 
+#include "common/hash/hash.h"
 #include "lib/containers/linker_list.h"
-#include "lib/hash/hash.h"
 #include "lib/types.h"
 
 namespace tarn {

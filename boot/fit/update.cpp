@@ -6,18 +6,18 @@
 #include <libfdt.h>
 
 #include "arch/arm/cpu/armv8/cpu.h"
+#include "arch/init.h"
 #include "boot/fit/fit.h"
 #include "boot/fit/image_signature.h"
 #include "boot/image.h"
 #include "common/console/log.h"
-#include "common/startup/init.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "drivers/mtd/flash.h"
 #include "drivers/usb/usb.h"
 #include "env/env.h"
 #include "fit_private.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 #include "lib/text/text.h"
 #include "net/net.h"
 

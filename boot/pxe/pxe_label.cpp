@@ -4,11 +4,11 @@
 #include "boot/bootm.h"
 #include "boot/image.h"
 #include "common/console/console.h"
-#include "common/shell/cli.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "env/env.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 #include "pxe_menu.h"
+#include "shell/cli.h"
 
 namespace tarn {
 namespace {

@@ -2,13 +2,13 @@
 #include <cstring>
 
 #include "boot/pxe/pxe_utils.h"
-#include "common/shell/command.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 #include "net/net.h"
 #include "pxe_menu.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -3,9 +3,9 @@
 #include <cstring>
 #include <string_view>
 
-#include "common/memory/heap.h"
+#include "common/heap/heap.h"
+#include "common/text/format.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "pxe_menu.h"
 
 namespace tarn {

@@ -4,12 +4,12 @@
 
 #include <libfdt.h>
 
-#include "common/device_tree/fdt_support.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "devicetree/fdt_support.h"
 #include "drivers/core/device.h"
 #include "drivers/rng/rng.h"
 #include "env/env.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 #include "pxe_menu.h"
 
 namespace tarn {

@@ -3,17 +3,17 @@
 
 #include <cstring>
 
+#include "arch/init.h"
 #include "boot/image.h"
 #include "common/console/console.h"
-#include "common/shell/menu.h"
-#include "common/startup/init.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "drivers/core/device.h"
 #include "drivers/video/video.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 #include "pxe_menu.h"
+#include "shell/menu.h"
 
 namespace tarn {
 namespace {

@@ -4,9 +4,9 @@
 
 #include "boot/rsa/rsa.h"
 #include "boot/rsa/rsa_key.h"
+#include "common/heap/owner.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 
 namespace tarn {
 namespace {

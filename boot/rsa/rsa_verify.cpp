@@ -6,10 +6,10 @@
 
 #include "boot/rsa/rsa.h"
 #include "common/console/console.h"
+#include "common/text/format.h"
 #include "drivers/core/device.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 

@@ -8,12 +8,12 @@
 #include "boot/standard/bootmeth.h"
 #include "boot/standard/bootstd.h"
 #include "common/console/log.h"
-#include "disk/part.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "drivers/block/partitions/part.h"
 #include "drivers/core/device.h"
 #include "fs/fs.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

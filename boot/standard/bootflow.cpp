@@ -2,10 +2,10 @@
 #include "boot/standard/bootflow.h"
 
 #include "boot/standard/bootmeth.h"
-#include "common/memory/heap.h"
+#include "common/heap/heap.h"
+#include "common/text/format.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

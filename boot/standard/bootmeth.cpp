@@ -3,14 +3,14 @@
 
 #include <cstring>
 
+#include "arch/init.h"
 #include "common/console/log.h"
-#include "common/startup/init.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "drivers/block/blk.h"
 #include "drivers/core/device.h"
 #include "fs/fs.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

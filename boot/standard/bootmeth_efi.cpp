@@ -1,21 +1,21 @@
 // Starts the UEFI application that removable media carry for this processor, or the one that DHCP offers.
 #include <cstring>
 
+#include "arch/global_data.h"
 #include "boot/image.h"
 #include "boot/pxe/pxe_utils.h"
 #include "boot/standard/bootmeth.h"
-#include "common/global_data.h"
-#include "common/memory/heap.h"
-#include "common/shell/cli.h"
-#include "common/shell/command.h"
+#include "common/heap/heap.h"
+#include "common/text/format.h"
 #include "drivers/block/blk.h"
 #include "drivers/core/device.h"
+#include "efi/efi_loader.h"
 #include "env/env.h"
 #include "fs/fs.h"
-#include "lib/efi_loader/efi_loader.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "net/net.h"
+#include "shell/cli.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -2,17 +2,17 @@
 #include <cstring>
 #include <string_view>
 
+#include "arch/init.h"
 #include "boot/pxe/extlinux.h"
 #include "boot/standard/bootmeth.h"
 #include "boot/standard/bootstd.h"
-#include "common/shell/command.h"
-#include "common/startup/init.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "drivers/block/blk.h"
 #include "drivers/core/device.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -3,13 +3,13 @@
 
 #include "boot/pxe/extlinux.h"
 #include "boot/standard/bootmeth.h"
-#include "common/memory/heap.h"
-#include "common/shell/command.h"
+#include "common/heap/heap.h"
+#include "common/text/format.h"
 #include "drivers/core/device.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "net/net.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

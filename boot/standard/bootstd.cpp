@@ -4,12 +4,12 @@
 #include <cstring>
 #include <string_view>
 
+#include "arch/global_data.h"
 #include "boot/standard/bootflow.h"
-#include "common/global_data.h"
+#include "common/heap/owner.h"
 #include "drivers/core/device.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 
 namespace tarn {
 namespace {

@@ -2,7 +2,7 @@
 // makes of the loader.
 #pragma once
 
-#include "drivers/core/ofnode_handle.h"
+#include "devicetree/ofnode_handle.h"
 #include "lib/types.h"
 
 namespace tarn {

@@ -8,13 +8,13 @@
 #include "boot/bootm.h"
 #include "boot/standard/vbe.h"
 #include "common/console/log.h"
-#include "common/device_tree/fdt_support.h"
 #include "common/events/event.h"
+#include "common/text/format.h"
+#include "devicetree/fdt_support.h"
+#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/rng/rng.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "lib/version.h"
 
 namespace tarn {

@@ -3,13 +3,13 @@
 
 #include "boot/standard/bootmeth.h"
 #include "boot/standard/vbe.h"
+#include "common/hash/checksum.h"
+#include "common/text/format.h"
+#include "devicetree/ofnode.h"
 #include "drivers/block/blk.h"
 #include "drivers/core/device.h"
-#include "drivers/core/ofnode.h"
 #include "lib/bytes.h"
-#include "lib/checksum.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "lib/text/text.h"
 
 namespace tarn {

@@ -3,9 +3,9 @@
 
 #include "boot/android/android_image.h"
 #include "common/console/console.h"
-#include "common/shell/command.h"
+#include "common/text/format.h"
 #include "env/env.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -5,11 +5,11 @@
 
 #include "boot/standard/bootstd.h"
 #include "common/console/console.h"
-#include "common/shell/command.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

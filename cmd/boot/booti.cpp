@@ -1,13 +1,13 @@
 // "booti" and "bootz" start a raw kernel: the arm64 Image, packed or not, and the 32-bit zImage.
 #include <algorithm>
 
+#include "arch/global_data.h"
+#include "arch/init.h"
 #include "boot/bootm.h"
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
-#include "common/global_data.h"
-#include "common/startup/init.h"
+#include "common/text/format.h"
 #include "env/env.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

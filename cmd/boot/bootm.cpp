@@ -7,9 +7,9 @@
 #include "boot/android/android_image.h"
 #include "boot/fit/fit.h"
 #include "common/console/console.h"
-#include "common/shell/cli.h"
+#include "common/text/format.h"
 #include "env/env.h"
-#include "lib/text/format.h"
+#include "shell/cli.h"
 
 namespace tarn {
 namespace {

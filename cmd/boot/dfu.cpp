@@ -4,9 +4,9 @@
 
 #include "boot/fit/update.h"
 #include "cmd/memory_operand.h"
-#include "common/shell/command.h"
+#include "common/text/format.h"
 #include "drivers/usb/usb.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 

@@ -1,9 +1,9 @@
 // "go": calls a program in memory.
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
-#include "common/shell/command.h"
+#include "common/text/format.h"
 #include "lib/foreign_call.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -1,14 +1,14 @@
 // "imxtract": takes one part out of an image that holds several.
 #include "arch/arm/cpu/armv8/cpu.h"
+#include "arch/init.h"
 #include "boot/fit/fit.h"
 #include "boot/image.h"
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
-#include "common/shell/command.h"
-#include "common/startup/init.h"
+#include "common/decompress/decompress.h"
+#include "common/text/format.h"
 #include "env/env.h"
-#include "lib/decompress/decompress.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -5,13 +5,13 @@
 #include "boot/standard/bootmeth.h"
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
-#include "common/shell/command.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "env/env.h"
 #include "fs/fs.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 #include "net/net.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

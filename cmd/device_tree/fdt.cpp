@@ -4,20 +4,20 @@
 
 #include <libfdt.h>
 
-#include "arch/arm/mach-vexor/soc.h"
+#include "arch/global_data.h"
 #include "board/board.h"
 #include "boot/fit/fit.h"
 #include "boot/fit/image_signature.h"
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
-#include "common/device_tree/fdt_support.h"
-#include "common/device_tree/fdtdec.h"
-#include "common/global_data.h"
-#include "common/shell/command.h"
+#include "common/text/format.h"
+#include "devicetree/fdt_support.h"
+#include "devicetree/fdtdec.h"
+#include "drivers/soc/soc.h"
 #include "env/env.h"
 #include "fdt_print.h"
 #include "fdt_values.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 

@@ -4,11 +4,11 @@
 #include <libfdt.h>
 
 #include "common/console/console.h"
-#include "common/device_tree/fdt_support.h"
-#include "common/device_tree/fdtdec.h"
-#include "common/shell/command.h"
+#include "common/text/format.h"
+#include "devicetree/fdt_support.h"
+#include "devicetree/fdtdec.h"
 #include "fdt_values.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -5,8 +5,8 @@
 #include <cstring>
 
 #include "common/console/console.h"
+#include "common/text/format.h"
 #include "env/env.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

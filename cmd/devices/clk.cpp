@@ -1,8 +1,8 @@
 // Command "clk": shows the clock tree and sets rates.
 #include "drivers/clk/clk.h"
 
-#include "common/shell/command.h"
-#include "lib/text/format.h"
+#include "common/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 

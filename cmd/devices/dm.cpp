@@ -1,8 +1,8 @@
 // Command "dm": shows devices, classes and drivers.
 #include <cstring>
 
-#include "common/shell/command.h"
 #include "drivers/core/dm_dump.h"
+#include "shell/command.h"
 
 namespace tarn {
 

@@ -7,9 +7,9 @@
 #include "cmd/memory_operand.h"
 #include "cmd/number_range.h"
 #include "common/console/console.h"
-#include "common/shell/command.h"
+#include "common/text/format.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -3,9 +3,9 @@
 
 #include <cstring>
 
-#include "common/shell/command.h"
+#include "common/text/format.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

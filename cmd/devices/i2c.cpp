@@ -6,13 +6,13 @@
 
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
-#include "common/events/cyclic.h"
-#include "common/shell/cli.h"
-#include "common/shell/command.h"
+#include "common/hash/checksum.h"
+#include "common/text/format.h"
+#include "common/time/cyclic.h"
+#include "common/time/timing.h"
 #include "drivers/core/device.h"
-#include "lib/checksum.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
+#include "shell/cli.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

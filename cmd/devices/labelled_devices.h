@@ -4,10 +4,10 @@
 #include <cstring>
 #include <span>
 
-#include "common/shell/command.h"
+#include "common/text/format.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 

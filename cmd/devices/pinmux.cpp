@@ -1,10 +1,10 @@
 // Command "pinmux": shows what each pin is used for.
 #include <cstring>
 
-#include "common/shell/command.h"
+#include "common/text/format.h"
 #include "drivers/pinctrl/pinctrl.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -5,10 +5,10 @@
 
 #include "cmd/number_range.h"
 #include "common/console/log.h"
-#include "common/shell/command.h"
+#include "common/text/format.h"
 #include "lib/error_codes.h"
 #include "lib/text/errno_text.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
-#include "common/shell/command.h"
+#include "common/text/format.h"
 #include "drivers/core/uclass.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

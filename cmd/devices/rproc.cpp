@@ -1,10 +1,10 @@
 // The "rproc" command: loads, starts and stops the SoC's auxiliary processors.
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
-#include "common/shell/command.h"
+#include "common/text/format.h"
 #include "drivers/core/device.h"
 #include "drivers/remoteproc/remoteproc.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

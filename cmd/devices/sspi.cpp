@@ -4,10 +4,10 @@
 #include <string_view>
 
 #include "common/console/console.h"
-#include "common/shell/command.h"
+#include "common/text/format.h"
 #include "drivers/core/device.h"
 #include "drivers/spi/spi.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

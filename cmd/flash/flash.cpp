@@ -5,8 +5,8 @@
 
 #include "cmd/flash/mtdparts/mtdparts.h"
 #include "common/console/console.h"
-#include "common/shell/command.h"
-#include "lib/text/format.h"
+#include "common/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

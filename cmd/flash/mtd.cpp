@@ -6,12 +6,12 @@
 #include "cmd/memory_operand.h"
 #include "cmd/number_operand.h"
 #include "common/console/console.h"
-#include "common/events/cyclic.h"
-#include "common/shell/command.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "common/time/cyclic.h"
 #include "drivers/mtd/mtd_partitions.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -4,8 +4,8 @@
 
 #include "cmd/number_operand.h"
 #include "common/console/console.h"
+#include "common/text/format.h"
 #include "drivers/mtd/mtd_partitions.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -2,11 +2,11 @@
 #include "cmd/flash/mtd_list.h"
 
 #include "common/console/console.h"
-#include "common/shell/command.h"
+#include "common/text/format.h"
+#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/mtd/mtd_partitions.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

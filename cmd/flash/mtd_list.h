@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/shell/command.h"
+#include "shell/command.h"
 
 namespace tarn {
 

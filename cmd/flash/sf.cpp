@@ -6,16 +6,16 @@
 #include "cmd/memory_operand.h"
 #include "cmd/number_range.h"
 #include "common/console/console.h"
-#include "common/shell/command.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "common/time/timing.h"
 #include "drivers/core/device.h"
 #include "drivers/mtd/mtd_partitions.h"
 #include "drivers/mtd/spi/spi_nor.h"
 #include "drivers/mtd/spi_flash.h"
 #include "drivers/spi/spi.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -4,12 +4,12 @@
 #include <string_view>
 
 #include "cmd/memory_operand.h"
-#include "common/shell/command.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "drivers/mtd/ubi/ubi_device.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

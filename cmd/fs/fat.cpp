@@ -2,8 +2,8 @@
 #include "fs/fat/fat.h"
 
 #include "common/console/log.h"
+#include "common/text/format.h"
 #include "fs_commands.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

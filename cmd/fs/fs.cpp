@@ -1,14 +1,14 @@
 // The commands that work with files of any file system. Those for a single one share their bodies.
+#include "arch/init.h"
 #include "cmd/memory_operand.h"
 #include "common/console/log.h"
-#include "common/startup/init.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "common/time/timing.h"
+#include "efi/efi_loader.h"
 #include "env/env.h"
 #include "fs_commands.h"
-#include "lib/efi_loader/efi_loader.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

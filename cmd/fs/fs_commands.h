@@ -1,8 +1,8 @@
 // The bodies of the file commands, which exist for any file system and once more for some of them.
 #pragma once
 
-#include "common/shell/command.h"
 #include "fs/fs.h"
+#include "shell/command.h"
 
 namespace tarn {
 

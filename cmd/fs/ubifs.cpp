@@ -1,12 +1,12 @@
 // The commands for UBIFS volumes.
 #include "fs/ubifs/ubifs.h"
 
+#include "arch/init.h"
 #include "common/console/log.h"
-#include "common/shell/command.h"
-#include "common/startup/init.h"
+#include "common/text/format.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <string_view>
 
+#include "arch/init.h"
 #include "common/console/console.h"
-#include "common/startup/init.h"
 
 namespace tarn {
 

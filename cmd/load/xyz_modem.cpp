@@ -5,12 +5,12 @@
 #include <utility>
 
 #include "common/console/console.h"
-#include "common/events/cyclic.h"
+#include "common/hash/checksum.h"
+#include "common/text/format.h"
+#include "common/time/cyclic.h"
+#include "common/time/timing.h"
 #include "env/env.h"
-#include "lib/checksum.h"
-#include "lib/text/format.h"
 #include "lib/text/text.h"
-#include "lib/timing.h"
 
 namespace tarn {
 

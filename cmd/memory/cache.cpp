@@ -2,8 +2,8 @@
 #include <cstring>
 
 #include "arch/arm/cpu/armv8/cpu.h"
-#include "common/shell/command.h"
-#include "lib/text/format.h"
+#include "common/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -4,10 +4,10 @@
 #include <cstring>
 
 #include "common/console/console.h"
+#include "common/hash/hash.h"
+#include "common/text/format.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/hash/hash.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 

@@ -1,7 +1,7 @@
 // What commands that print a digest have in common.
 #pragma once
 
-#include "common/shell/command.h"
+#include "shell/command.h"
 
 namespace tarn {
 

@@ -1,20 +1,20 @@
 // Commands that show and change memory.
 #include <cstring>
 
+#include "arch/global_data.h"
 #include "boot/image.h"
 #include "cmd/memory/hash_command.h"
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
-#include "common/events/cyclic.h"
-#include "common/global_data.h"
-#include "common/shell/cli.h"
-#include "common/shell/command.h"
+#include "common/hash/hash.h"
+#include "common/text/format.h"
+#include "common/time/cyclic.h"
+#include "common/time/timing.h"
 #include "drivers/mtd/flash.h"
-#include "lib/hash/hash.h"
 #include "lib/memory_access.h"
 #include "lib/random.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
+#include "shell/cli.h"
+#include "shell/command.h"
 
 namespace tarn {
 

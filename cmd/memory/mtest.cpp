@@ -1,12 +1,12 @@
 // A simple test of RAM: a running pattern is written over a range and read back.
 #include <optional>
 
+#include "arch/init.h"
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
-#include "common/events/cyclic.h"
-#include "common/shell/command.h"
-#include "common/startup/init.h"
-#include "lib/text/format.h"
+#include "common/text/format.h"
+#include "common/time/cyclic.h"
+#include "shell/command.h"
 
 namespace tarn {
 

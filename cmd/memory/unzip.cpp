@@ -2,16 +2,16 @@
 #include <algorithm>
 #include <optional>
 
+#include "arch/global_data.h"
+#include "arch/init.h"
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
-#include "common/global_data.h"
-#include "common/shell/command.h"
-#include "common/startup/init.h"
-#include "disk/gzwrite.h"
-#include "disk/part.h"
+#include "common/decompress/decompress.h"
+#include "common/text/format.h"
+#include "drivers/block/partitions/part.h"
 #include "env/env.h"
-#include "lib/decompress/decompress.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
+#include "storage/gzwrite.h"
 
 namespace tarn {
 namespace {

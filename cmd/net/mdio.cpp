@@ -3,10 +3,10 @@
 
 #include "cmd/number_range.h"
 #include "common/console/console.h"
-#include "common/shell/command.h"
+#include "common/text/format.h"
 #include "drivers/net/phy/phy.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

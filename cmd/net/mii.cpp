@@ -5,9 +5,9 @@
 
 #include "cmd/number_range.h"
 #include "common/console/console.h"
-#include "common/shell/command.h"
-#include "lib/text/format.h"
+#include "common/text/format.h"
 #include "mii_dump.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

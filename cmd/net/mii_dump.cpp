@@ -4,8 +4,8 @@
 #include <span>
 
 #include "common/console/console.h"
+#include "common/text/format.h"
 #include "drivers/net/phy/mii_registers.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -5,12 +5,12 @@
 
 #include "boot/bootm.h"
 #include "boot/image.h"
-#include "common/shell/command.h"
-#include "common/startup/bootstage.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "common/time/bootstage.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

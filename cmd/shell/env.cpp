@@ -3,16 +3,16 @@
 
 #include <cstring>
 
+#include "arch/global_data.h"
 #include "common/console/console.h"
-#include "common/global_data.h"
-#include "common/memory/heap.h"
-#include "common/shell/cli.h"
-#include "common/shell/command.h"
+#include "common/heap/heap.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "efi/efi_loader.h"
 #include "env_transfer.h"
-#include "lib/efi_loader/efi_loader.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
+#include "shell/cli.h"
+#include "shell/command.h"
 
 namespace tarn {
 

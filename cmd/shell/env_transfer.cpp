@@ -5,12 +5,12 @@
 #include <algorithm>
 #include <cstring>
 
+#include "arch/global_data.h"
 #include "cmd/memory_operand.h"
 #include "common/console/log.h"
-#include "common/global_data.h"
+#include "common/hash/checksum.h"
+#include "common/text/format.h"
 #include "env/env.h"
-#include "lib/checksum.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 

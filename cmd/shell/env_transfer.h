@@ -1,7 +1,7 @@
 // "env import" and "env export".
 #pragma once
 
-#include "common/shell/command.h"
+#include "shell/command.h"
 
 namespace tarn {
 

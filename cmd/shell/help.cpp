@@ -3,9 +3,9 @@
 #include <cstring>
 
 #include "common/console/console.h"
-#include "common/shell/command.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -2,11 +2,11 @@
 #include <cstring>
 
 #include "common/console/console.h"
-#include "common/shell/cli.h"
-#include "common/shell/command.h"
-#include "lib/text/format.h"
+#include "common/text/format.h"
+#include "common/time/timing.h"
 #include "lib/text/text.h"
-#include "lib/timing.h"
+#include "shell/cli.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -4,11 +4,11 @@
 
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
-#include "common/shell/command.h"
+#include "common/heap/owner.h"
 #include "env/env.h"
-#include "lib/owner.h"
 #include "lib/slre.h"
 #include "lib/text/text.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -1,10 +1,10 @@
 // "source": runs a script that lies in memory inside an image.
 #include <cstring>
 
+#include "arch/init.h"
 #include "boot/image.h"
-#include "common/shell/command.h"
-#include "common/startup/init.h"
-#include "lib/text/format.h"
+#include "common/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

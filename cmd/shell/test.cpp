@@ -1,9 +1,9 @@
 // "test": conditions of scripts, evaluated strictly from left to right.
 #include <cstring>
 
-#include "common/shell/command.h"
+#include "common/text/format.h"
 #include "fs/fs.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

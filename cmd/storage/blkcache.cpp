@@ -1,7 +1,7 @@
 // "blkcache": what the block cache achieves, and how large it may become.
-#include "common/shell/command.h"
+#include "common/text/format.h"
 #include "drivers/block/blk.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

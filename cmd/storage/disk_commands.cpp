@@ -5,19 +5,19 @@
 #include <iterator>
 
 #include "arch/arm/cpu/armv8/cpu.h"
+#include "arch/init.h"
 #include "boot/bootm.h"
 #include "boot/fit/fit.h"
 #include "boot/image.h"
 #include "cmd/memory_operand.h"
 #include "cmd/number_operand.h"
 #include "common/console/log.h"
-#include "common/shell/command.h"
-#include "common/startup/bootstage.h"
-#include "common/startup/init.h"
-#include "disk/part.h"
+#include "common/text/format.h"
+#include "common/time/bootstage.h"
 #include "drivers/block/block_buffer.h"
+#include "drivers/block/partitions/part.h"
 #include "lib/bytes.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -1,15 +1,15 @@
 // "gpt": writes, checks and repairs GUID partition tables, and tells scripts what is in them.
-#include "disk/gpt.h"
+#include "drivers/block/partitions/gpt.h"
 
 #include <cstring>
 #include <string_view>
 
-#include "common/shell/command.h"
+#include "common/text/format.h"
+#include "common/text/text_output.h"
 #include "env/env.h"
 #include "gpt_partition_list.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
-#include "lib/text/text_output.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -6,11 +6,11 @@
 #include <optional>
 #include <string_view>
 
-#include "disk/gpt.h"
+#include "common/text/format.h"
+#include "drivers/block/partitions/gpt.h"
 #include "drivers/rng/random_uuid.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -2,8 +2,8 @@
 //   uuid_disk=...;name=boot,size=64M,bootable;name=rootfs,size=-
 #pragma once
 
-#include "disk/part.h"
-#include "lib/owner.h"
+#include "common/heap/owner.h"
+#include "drivers/block/partitions/part.h"
 #include "lib/text/uuid.h"
 
 namespace tarn {

@@ -1,8 +1,8 @@
 // "lsblk": the drivers of block devices, each with its devices.
-#include "common/shell/command.h"
+#include "common/text/format.h"
 #include "drivers/block/blk.h"
 #include "drivers/core/device.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -3,13 +3,13 @@
 
 #include "cmd/memory_operand.h"
 #include "cmd/number_operand.h"
-#include "common/shell/command.h"
-#include "disk/part.h"
+#include "common/text/format.h"
 #include "drivers/block/blk.h"
+#include "drivers/block/partitions/part.h"
 #include "drivers/core/device.h"
 #include "env/env.h"
-#include "lib/text/format.h"
 #include "mmc_command.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

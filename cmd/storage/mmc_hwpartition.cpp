@@ -2,10 +2,10 @@
 #include <cstring>
 
 #include "cmd/number_range.h"
-#include "common/shell/command.h"
+#include "common/text/format.h"
 #include "drivers/mmc/ext_csd.h"
-#include "lib/text/format.h"
 #include "mmc_command.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -1,6 +1,6 @@
 // The card report of "mmc info" and "mmcinfo".
+#include "common/text/format.h"
 #include "drivers/mmc/ext_csd.h"
-#include "lib/text/format.h"
 #include "mmc_command.h"
 
 namespace tarn {

@@ -1,16 +1,16 @@
 // "part": what a disk is divided into, for people and scripts.
-#include "disk/part.h"
+#include "drivers/block/partitions/part.h"
 
 #include <algorithm>
 #include <climits>
 #include <cstring>
 #include <string_view>
 
-#include "common/shell/command.h"
+#include "common/text/format.h"
+#include "common/text/text_output.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
-#include "lib/text/text_output.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -1,17 +1,17 @@
 // The "bdinfo" command: board information, memory layout and a summary of console, network and display.
-#include "arch/arm/bdinfo.h"
+#include "cmd/system/bdinfo.h"
 
 #include "arch/arm/cpu/armv8/cpu.h"
-#include "common/device_tree/fdtdec.h"
-#include "common/global_data.h"
-#include "common/memory/lmb.h"
-#include "common/shell/command.h"
+#include "arch/global_data.h"
+#include "common/text/format.h"
+#include "devicetree/fdtdec.h"
 #include "drivers/core/device.h"
 #include "drivers/serial/serial.h"
 #include "drivers/video/video.h"
 #include "env/env.h"
-#include "lib/text/format.h"
+#include "memory_map/lmb.h"
 #include "net/net.h"
+#include "shell/command.h"
 
 namespace tarn {
 

@@ -1,11 +1,11 @@
 // The "bootstage" command.
-#include "common/startup/bootstage.h"
+#include "common/time/bootstage.h"
 
 #include <cstring>
 
 #include "arch/arm/cpu/armv8/cpu.h"
-#include "common/shell/command.h"
-#include "lib/text/format.h"
+#include "common/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

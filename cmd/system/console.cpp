@@ -1,8 +1,8 @@
 // "coninfo": the console's devices and the files that use them.
 #include "common/console/console.h"
 
-#include "common/shell/command.h"
-#include "lib/text/format.h"
+#include "common/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 

@@ -1,10 +1,10 @@
 // "cyclic": shows the periodic functions and registers one for demonstration.
-#include "common/events/cyclic.h"
+#include "common/time/cyclic.h"
 
-#include "common/shell/command.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "common/time/timing.h"
+#include "shell/command.h"
 
 namespace tarn {
 

@@ -4,11 +4,11 @@
 #include <string_view>
 
 #include "common/console/console.h"
-#include "common/shell/command.h"
+#include "common/text/format.h"
 #include "drivers/core/uclass.h"
 #include "drivers/rtc/rtc.h"
-#include "lib/text/format.h"
 #include "lib/text/text.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

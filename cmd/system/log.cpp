@@ -4,10 +4,10 @@
 #include <climits>
 #include <cstring>
 
-#include "common/global_data.h"
-#include "common/shell/command.h"
-#include "lib/getopt.h"
-#include "lib/text/format.h"
+#include "arch/global_data.h"
+#include "common/text/format.h"
+#include "shell/command.h"
+#include "shell/getopt.h"
 
 namespace tarn {
 

@@ -1,7 +1,7 @@
 // The "panic" command.
-#include "common/startup/panic.h"
+#include "common/panic/panic.h"
 
-#include "common/shell/command.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

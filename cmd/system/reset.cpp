@@ -1,6 +1,6 @@
 // The commands that restart the board and switch it off.
-#include "common/shell/command.h"
 #include "drivers/sysreset/sysreset.h"
+#include "shell/command.h"
 
 namespace tarn {
 

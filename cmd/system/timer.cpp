@@ -1,9 +1,9 @@
 // The "timer" command, a stopwatch.
 #include <cstring>
 
-#include "common/shell/command.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
+#include "common/text/format.h"
+#include "common/time/timing.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

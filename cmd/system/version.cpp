@@ -1,6 +1,6 @@
 // The "version" command.
-#include "common/shell/command.h"
-#include "lib/text/format.h"
+#include "common/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -6,15 +6,15 @@
 #include <cstring>
 
 #include "api/application_interface.h"
-#include "common/events/cyclic.h"
-#include "common/global_data.h"
+#include "arch/global_data.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "common/time/cyclic.h"
+#include "common/time/timing.h"
 #include "drivers/serial/serial.h"
 #include "env/env.h"
 #include "env/env_attributes.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

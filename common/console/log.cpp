@@ -5,11 +5,11 @@
 #include <cstring>
 #include <string_view>
 
+#include "arch/global_data.h"
 #include "common/console/console.h"
-#include "common/global_data.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

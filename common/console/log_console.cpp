@@ -1,7 +1,7 @@
 // The log device that prints on the console.
+#include "arch/global_data.h"
 #include "common/console/log.h"
-#include "common/global_data.h"
-#include "lib/text/format.h"
+#include "common/text/format.h"
 
 namespace tarn {
 namespace {

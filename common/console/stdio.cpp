@@ -2,11 +2,11 @@
 #include <cstring>
 
 #include "common/console/console.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "drivers/core/device.h"
 #include "drivers/serial/serial.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

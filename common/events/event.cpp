@@ -3,9 +3,9 @@
 
 #include <cstring>
 
-#include "common/global_data.h"
+#include "arch/global_data.h"
+#include "common/heap/owner.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 
 namespace tarn {
 namespace {

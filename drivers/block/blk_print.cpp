@@ -1,8 +1,8 @@
 // What people are told about block devices.
 #include "blk_lookup.h"
-#include "disk/part.h"
+#include "common/text/format.h"
+#include "drivers/block/partitions/part.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

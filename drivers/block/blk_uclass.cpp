@@ -1,12 +1,12 @@
 // The class of block devices: their numbering and creation, and the entry points that move blocks through the cache.
 #include <bit>
 
-#include "disk/part.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "drivers/block/blk.h"
+#include "drivers/block/partitions/part.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

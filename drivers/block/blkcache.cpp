@@ -2,9 +2,9 @@
 // blocks, the most recently used first.
 #include <cstring>
 
+#include "common/heap/owner.h"
 #include "drivers/block/blk.h"
 #include "lib/containers/list.h"
-#include "lib/owner.h"
 
 namespace tarn {
 namespace {

@@ -1,8 +1,8 @@
 // Room for whole blocks of a device.
 #pragma once
 
+#include "common/heap/owner.h"
 #include "drivers/block/blk.h"
-#include "lib/owner.h"
 
 namespace tarn {
 

@@ -1,7 +1,7 @@
 // One clock made of a multiplexer, a divider and a gate, or of some of them.
+#include "common/heap/owner.h"
 #include "drivers/clk/clk_provider.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 
 namespace tarn {
 namespace {

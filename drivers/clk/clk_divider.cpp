@@ -1,10 +1,10 @@
 // Clocks that divide their parent's rate by what a register field says.
 #include <bit>
 
+#include "common/text/format.h"
 #include "drivers/clk/clk_provider.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

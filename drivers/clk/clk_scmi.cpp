@@ -1,8 +1,8 @@
 // The clocks of the secure firmware. Each becomes a device below the protocol's, so that others can be its children.
-#include "common/memory/heap.h"
+#include "common/heap/heap.h"
+#include "common/heap/owner.h"
 #include "drivers/clk/clk_provider.h"
 #include "drivers/firmware/scmi/scmi_protocols.h"
-#include "lib/owner.h"
 
 namespace tarn {
 namespace {

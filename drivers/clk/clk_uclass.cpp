@@ -1,11 +1,11 @@
 // The clock class: looking clocks up, operating them, and applying the defaults that the device tree assigns.
+#include "arch/global_data.h"
 #include "common/console/log.h"
-#include "common/global_data.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
-#include "drivers/core/ofnode.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

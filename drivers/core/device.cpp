@@ -3,10 +3,10 @@
 #include "drivers/core/device.h"
 
 #include "common/console/log.h"
-#include "common/memory/heap.h"
-#include "drivers/core/ofnode.h"
+#include "common/heap/heap.h"
+#include "common/heap/owner.h"
+#include "devicetree/ofnode.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 #include "lifecycle.h"
 
 namespace tarn {

@@ -2,7 +2,7 @@
 // first asks for it, parents first; removal and unbinding undo this, children first.
 #pragma once
 
-#include "drivers/core/ofnode_handle.h"
+#include "devicetree/ofnode_handle.h"
 #include "drivers/core/uclass.h"
 #include "lib/containers/linker_list.h"
 #include "lib/containers/list.h"

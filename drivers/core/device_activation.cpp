@@ -5,7 +5,7 @@
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "common/console/log.h"
 #include "common/events/event.h"
-#include "common/memory/heap.h"
+#include "common/heap/heap.h"
 #include "drivers/clk/clk.h"
 #include "drivers/core/device.h"
 #include "drivers/pinctrl/pinctrl.h"

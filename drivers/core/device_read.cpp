@@ -1,12 +1,12 @@
 // What drivers read about their own device.
 #include <libfdt.h>
 
-#include "common/device_tree/fdtdec.h"
-#include "common/device_tree/flat_tree_map.h"
-#include "common/global_data.h"
+#include "arch/global_data.h"
+#include "devicetree/fdtdec.h"
+#include "devicetree/flat_tree_map.h"
+#include "devicetree/live_tree/live_tree.h"
+#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
-#include "drivers/core/live_tree/live_tree.h"
-#include "drivers/core/ofnode.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

@@ -1,8 +1,8 @@
 // Finding devices by their place in the tree of devices.
 #include <string_view>
 
+#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
-#include "drivers/core/ofnode.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

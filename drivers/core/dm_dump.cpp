@@ -3,10 +3,10 @@
 
 #include <span>
 
-#include "common/global_data.h"
+#include "arch/global_data.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "drivers/core/device.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -2,8 +2,8 @@
 #include <cstring>
 
 #include "common/console/log.h"
+#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
-#include "drivers/core/ofnode.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

@@ -3,14 +3,14 @@
 
 #include <bit>
 
-#include "common/device_tree/fdtdec.h"
-#include "common/memory/heap.h"
-#include "drivers/core/live_tree/live_tree.h"
-#include "drivers/core/ofnode.h"
+#include "common/heap/heap.h"
+#include "common/heap/owner.h"
+#include "devicetree/fdtdec.h"
+#include "devicetree/live_tree/live_tree.h"
+#include "devicetree/ofnode.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"
-#include "lib/owner.h"
 
 namespace tarn {
 namespace {

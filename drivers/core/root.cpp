@@ -1,10 +1,10 @@
 // Start-up of the driver model: the root device, and the scans that bind devices for the control device tree. It runs
 // once before relocation, for the few devices needed then, and once more from scratch afterwards.
+#include "arch/global_data.h"
 #include "common/console/log.h"
 #include "common/events/event.h"
-#include "common/global_data.h"
+#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
-#include "drivers/core/ofnode.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

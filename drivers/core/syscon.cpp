@@ -1,7 +1,7 @@
 // System controllers: blocks of miscellaneous registers, shared through the register map that their device owns.
 #include "drivers/core/syscon.h"
 
-#include "drivers/core/ofnode.h"
+#include "devicetree/ofnode.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

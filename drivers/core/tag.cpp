@@ -1,8 +1,8 @@
 // Device tags: pointers that other parts of the system attach to a device without the device knowing them.
-#include "common/global_data.h"
+#include "arch/global_data.h"
+#include "common/heap/owner.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 
 namespace tarn {
 namespace {

@@ -4,11 +4,11 @@
 #include <algorithm>
 #include <string_view>
 
-#include "common/global_data.h"
+#include "arch/global_data.h"
+#include "common/heap/owner.h"
+#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
-#include "drivers/core/ofnode.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 #include "lifecycle.h"
 
 namespace tarn {

@@ -2,7 +2,7 @@
 // Every `find` only locates a device; every `get` also probes it.
 #pragma once
 
-#include "drivers/core/ofnode_handle.h"
+#include "devicetree/ofnode_handle.h"
 #include "lib/containers/linker_list.h"
 #include "lib/containers/list.h"
 #include "lib/types.h"

@@ -6,8 +6,8 @@
 
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/arm/cpu/armv8/smccc.h"
+#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/sysreset/sysreset.h"
 #include "lib/error_codes.h"
 

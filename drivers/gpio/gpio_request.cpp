@@ -1,10 +1,10 @@
 // Requesting GPIO lines that the device tree names, and the "hogs": lines that the tree itself sets at start-up.
 #include "common/console/log.h"
-#include "drivers/core/ofnode.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "devicetree/ofnode.h"
 #include "drivers/gpio/gpio.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

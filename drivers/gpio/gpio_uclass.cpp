@@ -2,11 +2,11 @@
 #include <cstring>
 
 #include "common/console/log.h"
-#include "drivers/core/ofnode.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "devicetree/ofnode.h"
 #include "drivers/gpio/gpio.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 #include "lib/text/text.h"
 
 namespace tarn {

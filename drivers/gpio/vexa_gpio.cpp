@@ -2,11 +2,11 @@
 // semaphore from its request to its release.
 #include "drivers/gpio/vexa_gpio.h"
 
-#include "arch/arm/mach-vexor/soc.h"
 #include "common/console/log.h"
+#include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/gpio/gpio.h"
+#include "drivers/soc/soc.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

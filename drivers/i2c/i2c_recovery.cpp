@@ -1,12 +1,12 @@
 // Recovery of a stuck bus. A chip that was interrupted in the middle of a read holds the data line low until it has
 // been clocked through; the two lines are driven as plain GPIO lines for that.
+#include "common/heap/owner.h"
+#include "common/time/timing.h"
 #include "drivers/core/device.h"
 #include "drivers/gpio/gpio.h"
 #include "drivers/i2c/i2c.h"
 #include "drivers/pinctrl/pinctrl.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

@@ -1,12 +1,12 @@
 // The I2C class: buses and their chips, and transfers at an offset within a chip.
 #include <cstring>
 
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/i2c/i2c.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -2,16 +2,16 @@
 #include <algorithm>
 
 #include "common/console/log.h"
-#include "common/events/cyclic.h"
+#include "common/heap/owner.h"
+#include "common/time/cyclic.h"
+#include "common/time/timing.h"
+#include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/core/syscon.h"
 #include "drivers/i2c/i2c.h"
 #include "drivers/reset/reset.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"
-#include "lib/owner.h"
-#include "lib/timing.h"
 #include "vexa_i2c_timing.h"
 
 namespace tarn {

@@ -1,5 +1,5 @@
 // LEDs that hang on GPIO lines.
-#include "drivers/core/ofnode.h"
+#include "devicetree/ofnode.h"
 #include "drivers/gpio/gpio.h"
 #include "drivers/led/led.h"
 #include "lib/error_codes.h"

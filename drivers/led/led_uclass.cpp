@@ -1,8 +1,8 @@
 // The LED class. An LED with a default state is set during start-up without anybody asking for it.
 #include <cstring>
 
+#include "devicetree/ofnode.h"
 #include "drivers/core/find_by_label.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/led/led.h"
 
 namespace tarn {

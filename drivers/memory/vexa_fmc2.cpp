@@ -1,8 +1,8 @@
 #include "drivers/memory/vexa_fmc2.h"
 
+#include "common/time/timing.h"
 #include "drivers/reset/reset.h"
 #include "lib/error_codes.h"
-#include "lib/timing.h"
 
 namespace tarn {
 

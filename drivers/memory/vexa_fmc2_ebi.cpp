@@ -3,9 +3,9 @@
 #include "drivers/memory/vexa_fmc2_ebi.h"
 
 #include "common/console/log.h"
+#include "common/heap/owner.h"
 #include "drivers/memory/vexa_fmc2.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 
 namespace tarn {
 

@@ -3,8 +3,8 @@
 
 #include <span>
 
+#include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
-#include "drivers/core/ofnode.h"
 #include "lib/mmio.h"
 
 namespace tarn {

@@ -1,9 +1,9 @@
 // Fuse words of the SoC's OTP controller. Its device address tells whether the loaded copy or the fuses are meant.
-#include "arch/arm/mach-vexor/soc.h"
+#include "common/text/format.h"
 #include "drivers/misc/fuse.h"
 #include "drivers/misc/misc.h"
+#include "drivers/soc/soc.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

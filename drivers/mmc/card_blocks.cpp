@@ -2,12 +2,12 @@
 #include <cstring>
 
 #include "common/console/log.h"
-#include "common/memory/heap.h"
+#include "common/heap/heap.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "drivers/block/blk.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 #include "mmc_private.h"
 
 namespace tarn {

@@ -1,9 +1,9 @@
 // Commands that SD cards and MMC understand at any time: status, block length, settings, and waiting for a busy card.
 #include "common/console/log.h"
+#include "common/time/timing.h"
 #include "drivers/block/blk.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"
-#include "lib/timing.h"
 #include "mmc_private.h"
 
 namespace tarn {

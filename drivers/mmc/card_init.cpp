@@ -3,11 +3,11 @@
 #include <cstring>
 
 #include "common/console/log.h"
+#include "common/text/format.h"
+#include "common/time/timing.h"
 #include "drivers/block/blk.h"
 #include "drivers/power/regulator/regulator.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
 #include "mmc_private.h"
 
 namespace tarn {

@@ -2,7 +2,7 @@
 // an eMMC.
 #include <cstring>
 
-#include "common/memory/heap.h"
+#include "common/heap/heap.h"
 #include "drivers/block/blk.h"
 #include "lib/error_codes.h"
 #include "mmc_private.h"

@@ -3,9 +3,9 @@
 #include <cstring>
 
 #include "common/console/log.h"
+#include "common/text/format.h"
 #include "drivers/block/blk.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "mmc_private.h"
 
 namespace tarn {

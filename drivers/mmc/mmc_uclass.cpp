@@ -2,12 +2,12 @@
 // others find a card.
 #include "boot/standard/bootdev.h"
 #include "common/console/log.h"
-#include "disk/part.h"
+#include "common/text/format.h"
+#include "devicetree/ofnode.h"
 #include "drivers/block/blk.h"
+#include "drivers/block/partitions/part.h"
 #include "drivers/core/device.h"
-#include "drivers/core/ofnode.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "mmc_private.h"
 
 namespace tarn {

@@ -1,16 +1,16 @@
 // Driver of the SoC's SD and MMC host controllers. Their own DMA moves the data.
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "common/console/log.h"
-#include "common/events/cyclic.h"
+#include "common/time/cyclic.h"
+#include "common/time/timing.h"
+#include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/gpio/gpio.h"
 #include "drivers/pinctrl/pinctrl.h"
 #include "drivers/power/regulator/regulator.h"
 #include "drivers/reset/reset.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"
-#include "lib/timing.h"
 #include "mmc_private.h"
 
 namespace tarn {

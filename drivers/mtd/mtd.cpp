@@ -6,12 +6,12 @@
 #include <cstring>
 #include <utility>
 
-#include "common/startup/bug.h"
+#include "common/panic/bug.h"
+#include "common/text/format.h"
+#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/mtd/mtd_partitions.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -2,7 +2,7 @@
 // fills, and guarded functions through which everybody else reaches it.
 #pragma once
 
-#include "drivers/core/ofnode_handle.h"
+#include "devicetree/ofnode_handle.h"
 #include "lib/containers/list.h"
 #include "lib/types.h"
 

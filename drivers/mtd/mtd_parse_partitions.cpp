@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "drivers/mtd/mtd_partitions.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

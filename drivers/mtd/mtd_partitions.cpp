@@ -4,12 +4,12 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/startup/bug.h"
+#include "common/heap/owner.h"
+#include "common/panic/bug.h"
+#include "common/text/format.h"
+#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
-#include "drivers/core/ofnode.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

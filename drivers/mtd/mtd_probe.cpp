@@ -1,13 +1,13 @@
 // Finds all flash memories, and rebuilds their partitions when the memories or the description have changed.
 #include <cstring>
 
-#include "common/global_data.h"
+#include "arch/global_data.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "drivers/core/uclass.h"
 #include "drivers/mtd/mtd_partitions.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -4,12 +4,12 @@
 #include <algorithm>
 
 #include "common/console/log.h"
+#include "common/heap/owner.h"
+#include "common/time/timing.h"
+#include "drivers/net/eth.h"
 #include "drivers/net/phy/eth_phy.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 #include "lib/text/text.h"
-#include "lib/timing.h"
-#include "net/eth.h"
 
 namespace tarn {
 namespace {

@@ -1,9 +1,9 @@
 // The Ethernet controller's management bus. It speaks clause 22 only.
 #include "common/console/console.h"
 #include "common/console/log.h"
+#include "common/time/timing.h"
 #include "dwc_eth_qos.h"
 #include "lib/error_codes.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

@@ -4,10 +4,10 @@
 #include <bit>
 
 #include "common/console/log.h"
-#include "drivers/core/ofnode.h"
+#include "common/heap/owner.h"
+#include "devicetree/ofnode.h"
 #include "drivers/mtd/flash.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 #include "omi.h"
 
 namespace tarn {

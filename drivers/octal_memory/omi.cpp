@@ -2,12 +2,12 @@
 #include "omi.h"
 
 #include "common/console/log.h"
-#include "common/events/cyclic.h"
-#include "drivers/core/ofnode.h"
+#include "common/heap/owner.h"
+#include "common/time/cyclic.h"
+#include "common/time/timing.h"
+#include "devicetree/ofnode.h"
 #include "drivers/core/syscon.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

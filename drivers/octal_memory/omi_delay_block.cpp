@@ -4,9 +4,9 @@
 #include <iterator>
 
 #include "common/console/log.h"
+#include "common/heap/owner.h"
+#include "common/time/timing.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/timing.h"
 #include "omi.h"
 
 namespace tarn {

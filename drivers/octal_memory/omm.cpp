@@ -4,17 +4,17 @@
 #include <bit>
 #include <optional>
 
-#include "arch/arm/mach-vexor/soc.h"
+#include "arch/global_data.h"
 #include "common/console/log.h"
-#include "common/global_data.h"
+#include "common/heap/owner.h"
+#include "common/time/timing.h"
+#include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/core/syscon.h"
 #include "drivers/reset/reset.h"
+#include "drivers/soc/soc.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"
-#include "lib/owner.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

@@ -6,8 +6,8 @@
 #include <cstring>
 
 #include "common/console/log.h"
-#include "common/events/cyclic.h"
-#include "drivers/core/ofnode.h"
+#include "common/time/cyclic.h"
+#include "devicetree/ofnode.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

@@ -3,8 +3,8 @@
 #include <cstring>
 
 #include "common/console/log.h"
+#include "common/heap/owner.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 #include "ospi.h"
 
 namespace tarn {

@@ -1,11 +1,11 @@
 // The pin-control class. The settings below a pin controller's node become devices too, so that the references of
 // "pinctrl-0" and its like find them.
+#include "arch/global_data.h"
 #include "common/console/log.h"
-#include "common/global_data.h"
-#include "drivers/core/ofnode.h"
+#include "common/text/format.h"
+#include "devicetree/ofnode.h"
 #include "drivers/pinctrl/pinctrl.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "lib/text/text.h"
 
 namespace tarn {

@@ -1,12 +1,12 @@
 // The SoC's pin controller: binds the GPIO banks below its node, and gives pins their function, drive and timing from
 // the "pinmux" cells of a device's pin settings.
 #include "common/console/log.h"
-#include "drivers/core/ofnode.h"
+#include "common/text/format.h"
+#include "devicetree/ofnode.h"
 #include "drivers/gpio/gpio.h"
 #include "drivers/gpio/vexa_gpio.h"
 #include "drivers/pinctrl/pinctrl.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -6,8 +6,8 @@
 #include <elf.h>
 
 #include "arch/arm/cpu/armv8/cpu.h"
+#include "arch/init.h"
 #include "common/console/log.h"
-#include "common/startup/init.h"
 #include "drivers/remoteproc/remoteproc.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"

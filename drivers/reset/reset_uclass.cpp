@@ -1,8 +1,8 @@
 // The reset class: looking reset lines up and switching them, one at a time or as a set.
-#include "drivers/core/ofnode.h"
+#include "common/heap/owner.h"
+#include "devicetree/ofnode.h"
 #include "drivers/reset/reset.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 
 namespace tarn {
 namespace {

@@ -1,9 +1,9 @@
 // The peripheral reset lines of this SoC: bits of the clock controller's registers.
-#include "drivers/core/ofnode.h"
+#include "common/time/timing.h"
+#include "devicetree/ofnode.h"
 #include "drivers/reset/reset.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

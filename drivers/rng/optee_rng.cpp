@@ -3,12 +3,12 @@
 #include <cstring>
 
 #include "common/console/log.h"
+#include "common/heap/owner.h"
 #include "drivers/core/device.h"
 #include "drivers/rng/rng.h"
 #include "drivers/tee/optee/optee_service.h"
 #include "drivers/tee/optee/trusted_applications.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 
 namespace tarn {
 namespace {

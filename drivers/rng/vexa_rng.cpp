@@ -3,13 +3,13 @@
 #include <cstring>
 
 #include "common/console/log.h"
+#include "common/time/timing.h"
+#include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/reset/reset.h"
 #include "drivers/rng/rng.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

@@ -1,13 +1,13 @@
 // The SoC's real-time clock. Its registers are protected by two keys, and the calendar stands still while it is set.
-#include "arch/arm/mach-vexor/soc.h"
 #include "common/console/log.h"
+#include "common/heap/owner.h"
+#include "common/time/timing.h"
+#include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/rtc/rtc.h"
+#include "drivers/soc/soc.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"
-#include "lib/owner.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

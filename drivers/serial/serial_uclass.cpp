@@ -5,21 +5,21 @@
 
 #include <libfdt.h>
 
+#include "arch/global_data.h"
 #include "common/console/console.h"
-#include "common/device_tree/fdtdec.h"
-#include "common/events/cyclic.h"
-#include "common/global_data.h"
-#include "common/memory/heap.h"
-#include "common/startup/panic.h"
+#include "common/heap/heap.h"
+#include "common/panic/panic.h"
+#include "common/text/format.h"
+#include "common/time/cyclic.h"
+#include "common/time/timing.h"
+#include "devicetree/fdtdec.h"
+#include "devicetree/live_tree/live_tree.h"
+#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
-#include "drivers/core/live_tree/live_tree.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/serial/serial.h"
 #include "env/env_attributes.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "lib/text/text.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

@@ -3,11 +3,11 @@
 #include <cstring>
 
 #include "common/console/log.h"
+#include "common/heap/owner.h"
+#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/spi/spi.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 
 namespace tarn {
 namespace {

@@ -4,15 +4,15 @@
 #include <utility>
 
 #include "common/console/log.h"
+#include "common/heap/owner.h"
+#include "common/time/timing.h"
+#include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/gpio/gpio.h"
 #include "drivers/reset/reset.h"
 #include "drivers/spi/spi.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"
-#include "lib/owner.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

@@ -4,13 +4,13 @@
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/arm/cpu/armv8/psci.h"
 #include "common/console/log.h"
-#include "common/shell/command.h"
-#include "common/startup/panic.h"
+#include "common/panic/panic.h"
+#include "common/text/format.h"
+#include "common/time/timing.h"
 #include "drivers/core/device.h"
 #include "drivers/sysreset/sysreset.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
+#include "shell/command.h"
 
 namespace tarn {
 

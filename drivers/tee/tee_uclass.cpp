@@ -2,11 +2,11 @@
 #include <cstring>
 
 #include "arch/arm/cpu/armv8/cpu.h"
+#include "common/heap/owner.h"
 #include "drivers/core/device.h"
 #include "drivers/tee/tee.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 
 namespace tarn {
 namespace {

@@ -1,8 +1,8 @@
 // Displays. None is driven yet, so no frame buffer is reserved.
-#include "common/global_data.h"
+#include "arch/global_data.h"
+#include "common/text/format.h"
 #include "drivers/video/video.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 

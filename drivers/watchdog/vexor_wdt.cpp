@@ -2,12 +2,12 @@
 #include <algorithm>
 
 #include "common/console/log.h"
+#include "common/time/timing.h"
+#include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/watchdog/watchdog.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

@@ -2,12 +2,12 @@
 // the board alive and one that hangs does not.
 #include <algorithm>
 
-#include "common/events/cyclic.h"
+#include "common/text/format.h"
+#include "common/time/cyclic.h"
+#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/watchdog/watchdog.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -4,7 +4,7 @@
 // Such a program is one position-independent piece without relocations, so it has no tables of pointers; it must leave
 // the register alone that holds the global data.
 #include "api/application_interface.h"
-#include "common/global_data.h"
+#include "arch/global_data.h"
 
 using namespace tarn;
 

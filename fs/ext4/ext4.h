@@ -2,7 +2,7 @@
 // ext4fs_probe to ext4fs_close.
 #pragma once
 
-#include "disk/part.h"
+#include "drivers/block/partitions/part.h"
 #include "fs/fs.h"
 
 namespace tarn {

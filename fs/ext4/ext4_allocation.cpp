@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "common/console/console.h"
-#include "common/events/cyclic.h"
-#include "lib/checksum.h"
-#include "lib/text/format.h"
+#include "common/hash/checksum.h"
+#include "common/text/format.h"
+#include "common/time/cyclic.h"
 
 namespace tarn {
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "common/console/console.h"
+#include "common/text/format.h"
 #include "ext4_volume.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 

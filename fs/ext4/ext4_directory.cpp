@@ -1,8 +1,8 @@
 #include "ext4_directory.h"
 
 #include "common/console/console.h"
+#include "common/text/format.h"
 #include "ext4_file.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "common/heap/owner.h"
 #include "fs/ext4/journal/ext4_journal_replay.h"
 #include "fs/fs.h"
-#include "lib/owner.h"
 
 namespace tarn {
 

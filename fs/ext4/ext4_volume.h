@@ -1,8 +1,8 @@
 // The mounted volume: where things are on it, and reading them.
 #pragma once
 
-#include "common/memory/heap.h"
-#include "disk/part.h"
+#include "common/heap/heap.h"
+#include "drivers/block/partitions/part.h"
 #include "ext4_format.h"
 
 namespace tarn {

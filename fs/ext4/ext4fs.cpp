@@ -1,10 +1,10 @@
 // The entry points of the file-system layer.
 #include "common/console/console.h"
+#include "common/text/format.h"
 #include "ext4_directory.h"
 #include "ext4_file.h"
 #include "ext4_write.h"
 #include "fs/ext4/ext4.h"
-#include "lib/text/format.h"
 #include "lib/text/uuid.h"
 
 namespace tarn {

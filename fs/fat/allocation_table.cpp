@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "common/console/log.h"
-#include "common/events/cyclic.h"
+#include "common/time/cyclic.h"
 #include "fs/fat/volume.h"
 #include "lib/error_codes.h"
 

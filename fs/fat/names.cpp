@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "common/text/format.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "lib/text/text.h"
 
 namespace tarn {

@@ -3,10 +3,10 @@
 #include <new>
 
 #include "common/console/log.h"
+#include "common/text/format.h"
 #include "fs/fat/directory.h"
 #include "fs/fat/fat.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "lib/text/text.h"
 
 namespace tarn {

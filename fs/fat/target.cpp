@@ -1,10 +1,10 @@
 #include "fs/fat/target.h"
 
+#include "common/text/format.h"
 #include "fs/fat/chain.h"
 #include "fs/fat/directory_change.h"
 #include "fs/fat/names.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 

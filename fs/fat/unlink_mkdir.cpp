@@ -2,12 +2,12 @@
 #include <algorithm>
 
 #include "common/console/log.h"
+#include "common/text/format.h"
 #include "fs/fat/chain.h"
 #include "fs/fat/directory_change.h"
 #include "fs/fat/fat.h"
 #include "fs/fat/target.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -4,9 +4,9 @@
 #include <algorithm>
 
 #include "common/console/log.h"
+#include "common/text/format.h"
 #include "fs/fat/fat.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

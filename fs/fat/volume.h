@@ -4,10 +4,10 @@
 
 #include <expected>
 
-#include "disk/part.h"
+#include "common/heap/owner.h"
 #include "drivers/block/block_buffer.h"
+#include "drivers/block/partitions/part.h"
 #include "fs/fat/format.h"
-#include "lib/owner.h"
 
 namespace tarn {
 

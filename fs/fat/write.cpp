@@ -3,12 +3,12 @@
 // old clusters given back.
 #include <algorithm>
 
+#include "common/text/format.h"
 #include "fs/fat/chain.h"
 #include "fs/fat/directory_change.h"
 #include "fs/fat/fat.h"
 #include "fs/fat/target.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -3,8 +3,8 @@
 
 #include <lzo/lzo1x.h>
 
+#include "common/decompress/decompress.h"
 #include "files.h"
-#include "lib/decompress/decompress.h"
 #include "lib/error_codes.h"
 #include "lib/foreign_call.h"
 

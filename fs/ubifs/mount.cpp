@@ -4,12 +4,12 @@
 #include <bit>
 #include <new>
 
+#include "common/text/format.h"
 #include "files.h"
 #include "fs/ubifs/index/lprops.h"
 #include "fs/ubifs/index/tnc.h"
 #include "fs/ubifs/recovery/journal.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "lib/text/text.h"
 #include "node_io.h"
 

@@ -1,6 +1,6 @@
 #include "node_io.h"
 
-#include "lib/checksum.h"
+#include "common/hash/checksum.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

@@ -3,9 +3,9 @@
 #include <cstring>
 
 #include "common/console/console.h"
+#include "common/text/format.h"
 #include "files.h"
 #include "fs/ubifs/index/tnc.h"
-#include "lib/text/format.h"
 #include "lib/text/text.h"
 
 namespace tarn {

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <memory>
 
-#include "common/events/cyclic.h"
+#include "common/text/format.h"
+#include "common/time/cyclic.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "node_io.h"
 
 namespace tarn {

@@ -4,12 +4,12 @@
 #include <algorithm>
 
 #include "common/console/console.h"
-#include "common/events/cyclic.h"
+#include "common/text/format.h"
+#include "common/time/cyclic.h"
 #include "files.h"
 #include "fs/ubifs/index/tnc.h"
 #include "lib/calendar.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "mount.h"
 
 namespace tarn {

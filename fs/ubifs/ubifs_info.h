@@ -2,10 +2,10 @@
 #pragma once
 
 #include "common/console/log.h"
+#include "common/heap/owner.h"
 #include "drivers/mtd/ubi/ubi.h"
 #include "lib/containers/list.h"
 #include "lib/containers/rbtree.h"
-#include "lib/owner.h"
 #include "ubifs_format.h"
 
 namespace tarn {

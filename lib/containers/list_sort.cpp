@@ -1,7 +1,7 @@
 // A stable merge sort that needs no memory but the links.
 #include "lib/containers/list_sort.h"
 
-#include "lib/text/format.h"
+#include "common/text/format.h"
 
 namespace tarn {
 namespace {

@@ -1,5 +1,4 @@
 // The C library's text functions. Its headers are not included: they declare some of these with C++ overloads.
-#include "common/memory/heap.h"
 #include "lib/types.h"
 
 #pragma GCC optimize("no-tree-loop-distribute-patterns")

@@ -133,7 +133,7 @@ TEST(Startup, CrashIsDumpedAndResetsTheBoard) {
     session.expect("\"Synchronous Abort\" handler, esr 0x96000010");
     std::string dump = session.read_until("Resetting CPU ...");
     EXPECT_EQ(dump.starts_with(", far 0x50000000\r\n"), level < 3) << dump;
-    EXPECT_NE(place_of(after(dump, "elr: ", 16)).find("lib/text/hexdump.cpp"), std::string::npos) << dump;
+    EXPECT_NE(place_of(after(dump, "elr: ", 16)).find("common/text/hexdump.cpp"), std::string::npos) << dump;
     EXPECT_NE(place_of(after(dump, "lr : ", 16)).find(".cpp:"), std::string::npos) << dump;
     std::string instructions = output_of("aarch64-linux-gnu-objdump -d --start-address=0x" + after(dump, "elr: ", 16) +
                                          " " BUILD_DIRECTORY "/q-tarn.elf | head -n 8");

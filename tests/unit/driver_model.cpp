@@ -2,11 +2,11 @@
 
 #include <utility>
 
-#include "common/global_data.h"
-#include "common/memory/heap.h"
+#include "arch/global_data.h"
+#include "common/heap/heap.h"
 #include "device_tree.h"
-#include "drivers/core/live_tree/live_tree.h"
-#include "drivers/core/ofnode.h"
+#include "devicetree/live_tree/live_tree.h"
+#include "devicetree/ofnode.h"
 #include "platform.h"
 
 namespace tarn {

@@ -6,11 +6,11 @@
 
 #include <gtest/gtest.h>
 
-#include "common/global_data.h"
+#include "arch/global_data.h"
 #include "device_tree.h"
+#include "devicetree/ofnode.h"
 #include "driver_model.h"
 #include "drivers/core/device.h"
-#include "drivers/core/ofnode.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

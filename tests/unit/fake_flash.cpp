@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "drivers/core/ofnode.h"
+#include "devicetree/ofnode.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

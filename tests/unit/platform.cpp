@@ -8,13 +8,14 @@
 #include <gtest/gtest.h>
 
 #include "arch/arm/cpu/armv8/cpu.h"
-#include "common/global_data.h"
-#include "common/memory/heap.h"
-#include "common/shell/command.h"
-#include "common/startup/panic.h"
+#include "arch/global_data.h"
+#include "common/console/console.h"
+#include "common/heap/heap.h"
+#include "common/panic/panic.h"
 #include "drivers/serial/serial.h"
+#include "efi/efi_loader.h"
 #include "env/env.h"
-#include "lib/efi_loader/efi_loader.h"
+#include "shell/command.h"
 
 // Tools of the host take names in UTF-8, whatever the machine's settings are.
 static const int utf8_names = setenv("LC_ALL", "C.UTF-8", 1);
@@ -65,6 +66,16 @@ int serial_getc() {
   return c;
 }
 int serial_stdio_init() { return 0; }
+
+// What one test left typed or interrupted is not the next one's.
+struct FreshConsole : testing::EmptyTestEventListener {
+  void OnTestStart(const testing::TestInfo &) override {
+    console_input.clear();
+    on_idle_console = nullptr;
+    clear_ctrlc();
+  }
+};
+static const bool consoles_are_fresh = (testing::UnitTest::GetInstance()->listeners().Append(new FreshConsole), true);
 
 void flush_dcache_range(ulong, ulong) {}
 void invalidate_dcache_range(ulong, ulong) {}

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "drivers/core/ofnode.h"
+#include "devicetree/ofnode.h"
 #include "platform.h"
 
 namespace tarn {

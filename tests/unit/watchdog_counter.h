@@ -1,7 +1,7 @@
 // Counts how often the code under test serves the watchdog.
 #pragma once
 
-#include "common/events/cyclic.h"
+#include "common/time/cyclic.h"
 
 namespace tarn {
 

@@ -5,9 +5,9 @@
 
 #include <libfdt.h>
 
-#include "arch/arm/mach-vexor/soc.h"
+#include "drivers/soc/soc.h"
 #include "common/console/log.h"
-#include "common/device_tree/flat_tree_map.h"
+#include "devicetree/flat_tree_map.h"
 #include "lib/bytes.h"
 #include "lib/mmio.h"
 

@@ -4,24 +4,24 @@
 
 #include <libfdt.h>
 
-#include "arch/arm/mach-vexor/soc.h"
+#include "drivers/soc/soc.h"
 #include "board/board.h"
 #include "common/console/log.h"
-#include "common/device_tree/flat_tree_map.h"
-#include "common/device_tree/fdt_support.h"
-#include "common/global_data.h"
+#include "devicetree/flat_tree_map.h"
+#include "devicetree/fdt_support.h"
+#include "arch/global_data.h"
 #include "drivers/button/button.h"
 #include "drivers/core/device.h"
-#include "drivers/core/ofnode.h"
+#include "devicetree/ofnode.h"
 #include "drivers/core/syscon.h"
 #include "drivers/led/led.h"
 #include "drivers/usb/usb.h"
 #include "drivers/video/video.h"
 #include "env/env.h"
-#include "lib/efi_loader/efi_loader.h"
+#include "efi/efi_loader.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"
-#include "lib/text/format.h"
+#include "common/text/format.h"
 #include "module_variant.h"
 
 namespace tarn {

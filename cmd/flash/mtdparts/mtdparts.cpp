@@ -3,15 +3,15 @@
 
 #include <cstring>
 
+#include "arch/global_data.h"
 #include "cmd/flash/mtdparts/table.h"
 #include "common/console/console.h"
-#include "common/global_data.h"
-#include "common/memory/heap.h"
-#include "common/shell/command.h"
+#include "common/heap/heap.h"
+#include "common/text/format.h"
 #include "drivers/mtd/mtd_partitions.h"
 #include "env/env.h"
-#include "lib/text/format.h"
 #include "lib/text/text.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

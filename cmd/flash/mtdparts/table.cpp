@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "drivers/mtd/mtd_partitions.h"
 #include "env/env.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 

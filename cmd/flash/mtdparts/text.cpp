@@ -3,9 +3,9 @@
 #include <cstring>
 
 #include "cmd/flash/mtdparts/table.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "drivers/mtd/mtd_partitions.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn::mtdparts {
 namespace {

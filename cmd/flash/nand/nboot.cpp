@@ -3,19 +3,19 @@
 #include <cstring>
 #include <optional>
 
+#include "arch/init.h"
 #include "boot/bootm.h"
 #include "boot/fit/fit.h"
 #include "boot/image.h"
 #include "cmd/flash/mtdparts/mtdparts.h"
 #include "common/console/console.h"
-#include "common/shell/command.h"
-#include "common/startup/bootstage.h"
-#include "common/startup/init.h"
+#include "common/text/format.h"
+#include "common/time/bootstage.h"
 #include "drivers/mtd/nand/raw/nand.h"
 #include "drivers/mtd/nand/raw/nand_util.h"
 #include "env/env.h"
 #include "lib/bytes.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

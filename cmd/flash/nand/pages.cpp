@@ -5,11 +5,11 @@
 #include "cmd/flash/nand/nand_command.h"
 #include "cmd/number_operand.h"
 #include "common/console/console.h"
-#include "common/shell/command.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "drivers/mtd/nand/raw/nand_chip.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -6,11 +6,11 @@
 #include "cmd/flash/nand/nand_command.h"
 #include "cmd/memory_operand.h"
 #include "cmd/number_operand.h"
-#include "common/events/cyclic.h"
-#include "common/shell/command.h"
+#include "common/time/cyclic.h"
 #include "drivers/mtd/nand/raw/nand.h"
 #include "drivers/mtd/nand/raw/nand_util.h"
 #include "lib/error_codes.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -1,12 +1,12 @@
 // Clock controllers of this SoC family, from their tables: each clock becomes a child of the clock that feeds it, most
 // often one of the secure firmware's.
-#include "arch/arm/mach-vexor/soc.h"
 #include "clk_vexa.h"
 #include "common/console/log.h"
-#include "drivers/core/ofnode.h"
+#include "common/heap/owner.h"
+#include "devicetree/ofnode.h"
+#include "drivers/soc/soc.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"
-#include "lib/owner.h"
 
 namespace tarn {
 namespace {

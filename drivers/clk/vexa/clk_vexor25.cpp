@@ -1,7 +1,7 @@
 // The clocks of this SoC that the loader can reach: 140 gates and multiplexers in front of the peripherals, fed by the
 // clocks of the secure firmware. The identifiers are those of the device tree.
 #include "clk_vexa.h"
-#include "drivers/core/ofnode.h"
+#include "devicetree/ofnode.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

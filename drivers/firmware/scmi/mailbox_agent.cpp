@@ -1,6 +1,6 @@
 // The way to the server by a mailbox: ring the doorbell, then watch the shared memory.
 #include "common/console/log.h"
-#include "drivers/core/ofnode.h"
+#include "devicetree/ofnode.h"
 #include "drivers/mailbox/mailbox.h"
 #include "lib/error_codes.h"
 #include "smt.h"

@@ -1,9 +1,9 @@
 // The way to the server by a trusted application of the secure OS. Each exchange opens its own session.
 #include "common/console/log.h"
-#include "drivers/core/ofnode.h"
+#include "common/heap/owner.h"
+#include "devicetree/ofnode.h"
 #include "drivers/tee/tee.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 #include "smt.h"
 
 namespace tarn {

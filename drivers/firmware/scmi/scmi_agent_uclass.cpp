@@ -1,7 +1,7 @@
 // The class of the ways to the server. Binding one also binds a device for each protocol below its node.
+#include "arch/global_data.h"
 #include "common/console/log.h"
-#include "common/global_data.h"
-#include "drivers/core/ofnode.h"
+#include "devicetree/ofnode.h"
 #include "drivers/firmware/scmi/scmi.h"
 #include "lib/error_codes.h"
 

@@ -5,10 +5,10 @@
 
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "common/console/log.h"
-#include "drivers/core/ofnode.h"
+#include "common/time/timing.h"
+#include "devicetree/ofnode.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

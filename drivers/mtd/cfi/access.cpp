@@ -1,7 +1,7 @@
 // Accesses to memory-mapped NOR flash: commands are repeated for each chip on the port.
 #include "cfi.h"
+#include "common/time/timing.h"
 #include "lib/memory_access.h"
-#include "lib/timing.h"
 
 namespace tarn {
 

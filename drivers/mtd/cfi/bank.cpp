@@ -1,6 +1,6 @@
 // Ranges of addresses in memory-mapped NOR flash: protection, erasing whole sectors, writing from memory.
 #include "cfi.h"
-#include "lib/text/format.h"
+#include "common/text/format.h"
 
 namespace tarn {
 namespace {

@@ -1,13 +1,13 @@
 // Finds the bank of memory-mapped NOR flash: the device tree tells its place, the chips tell the rest.
+#include "arch/global_data.h"
+#include "arch/init.h"
 #include "cfi.h"
 #include "common/console/console.h"
 #include "common/console/log.h"
-#include "common/global_data.h"
-#include "common/startup/init.h"
+#include "common/text/format.h"
+#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
-#include "drivers/core/ofnode.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

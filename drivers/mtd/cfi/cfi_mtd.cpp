@@ -3,11 +3,11 @@
 #include <cstring>
 
 #include "cfi.h"
-#include "common/events/cyclic.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "common/time/cyclic.h"
 #include "drivers/mtd/mtd.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -2,7 +2,7 @@
 #include <span>
 
 #include "cfi.h"
-#include "lib/text/format.h"
+#include "common/text/format.h"
 
 namespace tarn::cfi {
 namespace {

@@ -7,10 +7,10 @@
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "cfi.h"
 #include "common/console/console.h"
-#include "common/events/cyclic.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "common/time/cyclic.h"
+#include "common/time/timing.h"
 
 namespace tarn {
 

@@ -4,9 +4,9 @@
 #include <span>
 
 #include "cfi.h"
+#include "common/text/format.h"
+#include "common/time/timing.h"
 #include "lib/bytes.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
 
 namespace tarn::cfi {
 namespace {

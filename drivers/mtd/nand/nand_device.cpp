@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "common/events/cyclic.h"
+#include "common/time/cyclic.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

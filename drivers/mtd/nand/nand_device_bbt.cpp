@@ -1,5 +1,5 @@
 // The state of each block, three bits wide and packed, so that an entry may begin in one word and end in the next.
-#include "common/memory/heap.h"
+#include "common/heap/heap.h"
 #include "drivers/mtd/nand/nand_device.h"
 #include "lib/error_codes.h"
 

@@ -2,12 +2,12 @@
 #include "drivers/mtd/spi_flash.h"
 
 #include "common/console/console.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "drivers/core/device.h"
 #include "drivers/mtd/mtd_partitions.h"
 #include "drivers/mtd/ubi/ubi.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 #include "spi_nor.h"
 
 namespace tarn {

@@ -4,9 +4,9 @@
 
 #include "common/console/console.h"
 #include "common/console/log.h"
-#include "common/events/cyclic.h"
+#include "common/time/cyclic.h"
+#include "common/time/timing.h"
 #include "lib/error_codes.h"
-#include "lib/timing.h"
 #include "spi_nor_private.h"
 
 namespace tarn {

@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "common/console/log.h"
+#include "common/time/timing.h"
 #include "lib/error_codes.h"
-#include "lib/timing.h"
 #include "spi_nor_private.h"
 
 namespace tarn {

@@ -5,10 +5,10 @@
 
 #include "common/console/console.h"
 #include "common/console/log.h"
+#include "common/text/format.h"
+#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
-#include "drivers/core/ofnode.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "lib/text/text.h"
 #include "spi_nor_private.h"
 

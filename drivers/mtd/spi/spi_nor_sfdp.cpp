@@ -4,9 +4,9 @@
 #include <span>
 
 #include "common/console/log.h"
+#include "common/heap/owner.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 #include "spi_nor_private.h"
 
 namespace tarn {

@@ -4,11 +4,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/events/cyclic.h"
+#include "common/text/format.h"
+#include "common/time/cyclic.h"
 #include "drivers/mtd/mtd_partitions.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "ubi_device.h"
 
 namespace tarn {

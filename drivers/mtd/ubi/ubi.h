@@ -4,7 +4,7 @@
 // opens a volume and reads its logical eraseblocks (LEBs).
 #pragma once
 
-#include "lib/checksum.h"
+#include "common/hash/checksum.h"
 #include "lib/types.h"
 
 namespace tarn {

@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <bit>
 
+#include "common/text/format.h"
 #include "drivers/mtd/mtd_partitions.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

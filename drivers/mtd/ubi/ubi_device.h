@@ -7,11 +7,11 @@
 #pragma once
 
 #include "common/console/log.h"
+#include "common/heap/owner.h"
 #include "drivers/mtd/mtd.h"
 #include "drivers/mtd/ubi/ubi.h"
 #include "drivers/mtd/ubi/ubi_format.h"
 #include "lib/containers/rbtree.h"
-#include "lib/owner.h"
 
 namespace tarn {
 

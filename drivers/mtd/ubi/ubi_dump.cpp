@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/text/format.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "ubi_attach.h"
 
 namespace tarn {

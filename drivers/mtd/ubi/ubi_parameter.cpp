@@ -4,8 +4,8 @@
 #include <limits>
 #include <string_view>
 
+#include "common/text/format.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "ubi_device.h"
 
 namespace tarn {

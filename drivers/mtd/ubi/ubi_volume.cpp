@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/events/cyclic.h"
+#include "common/time/cyclic.h"
 #include "lib/error_codes.h"
 #include "ubi_device.h"
 

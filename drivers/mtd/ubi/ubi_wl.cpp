@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-#include "common/events/cyclic.h"
+#include "common/time/cyclic.h"
 #include "lib/containers/rb_ordered.h"
 #include "lib/error_codes.h"
 #include "ubi_attach.h"

@@ -1,5 +1,5 @@
 // Texas Instruments' DP83867 gigabit PHY. How its clocks are delayed and its pins driven stands in the device tree.
-#include "common/memory/heap.h"
+#include "common/heap/heap.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"
 #include "phy_private.h"

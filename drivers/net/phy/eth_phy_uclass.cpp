@@ -2,13 +2,13 @@
 #include <cstring>
 
 #include "common/console/log.h"
+#include "common/time/timing.h"
+#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/gpio/gpio.h"
 #include "drivers/net/phy/eth_phy.h"
 #include "drivers/net/phy/mii.h"
 #include "lib/error_codes.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

@@ -1,10 +1,10 @@
 // What the standard registers allow with any PHY: offering abilities, waiting for the link, and reading what both ends
 // have agreed upon.
 #include "common/console/console.h"
+#include "common/text/format.h"
+#include "common/time/timing.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
 #include "phy_private.h"
 
 namespace tarn {

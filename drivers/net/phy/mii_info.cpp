@@ -1,7 +1,7 @@
 // Registers of a PHY by the name of its bus, and what they say about the PHY and its link, whatever drives it.
+#include "common/text/format.h"
 #include "drivers/net/phy/mii.h"
 #include "drivers/net/phy/mii_registers.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -1,11 +1,11 @@
 // See mii.h: the list of buses and the current one.
 #include <cstring>
 
-#include "common/memory/heap.h"
+#include "common/heap/heap.h"
+#include "common/text/format.h"
 #include "drivers/core/device.h"
 #include "drivers/net/phy/mii.h"
 #include "drivers/net/phy/phy.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -2,13 +2,13 @@
 #include "drivers/net/phy/phy.h"
 
 #include "common/console/console.h"
-#include "common/memory/heap.h"
+#include "common/heap/heap.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "common/time/timing.h"
 #include "drivers/core/device.h"
 #include "drivers/net/phy/mii_registers.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
 
 namespace tarn {
 

@@ -5,7 +5,7 @@
 //   phy_startup(phy);                                          // waits for the link: phy->link, speed, duplex
 #pragma once
 
-#include "drivers/core/ofnode.h"
+#include "devicetree/ofnode.h"
 #include "drivers/net/phy/mii.h"
 #include "lib/containers/linker_list.h"
 

@@ -1,7 +1,7 @@
 // Realtek's PHYs. Register 31 selects the page on which the vendor's registers are.
 #include "common/console/console.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
+#include "common/text/format.h"
+#include "common/time/timing.h"
 #include "phy_private.h"
 
 namespace tarn {

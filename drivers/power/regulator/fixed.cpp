@@ -1,9 +1,9 @@
 // Supplies of one voltage, switched by a GPIO line, by a clock, or not at all.
+#include "common/time/timing.h"
+#include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/power/regulator/regulator.h"
 #include "lib/error_codes.h"
-#include "lib/timing.h"
 #include "regulator_common.h"
 
 namespace tarn {

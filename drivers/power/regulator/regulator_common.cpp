@@ -2,9 +2,9 @@
 #include "regulator_common.h"
 
 #include "common/console/log.h"
-#include "drivers/core/ofnode.h"
+#include "common/time/timing.h"
+#include "devicetree/ofnode.h"
 #include "lib/error_codes.h"
-#include "lib/timing.h"
 
 namespace tarn {
 

@@ -3,10 +3,10 @@
 #include <cstring>
 
 #include "common/console/log.h"
-#include "drivers/core/ofnode.h"
+#include "common/time/timing.h"
+#include "devicetree/ofnode.h"
 #include "drivers/power/regulator/regulator.h"
 #include "lib/error_codes.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

@@ -1,6 +1,6 @@
 // The supplies of the secure firmware: one regulator for each voltage domain.
 #include "common/console/log.h"
-#include "drivers/core/ofnode.h"
+#include "devicetree/ofnode.h"
 #include "drivers/firmware/scmi/scmi_protocols.h"
 #include "drivers/power/regulator/regulator.h"
 

@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "common/console/log.h"
-#include "drivers/core/ofnode.h"
+#include "devicetree/ofnode.h"
 #include "lib/error_codes.h"
 #include "optee_private.h"
 

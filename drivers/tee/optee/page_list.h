@@ -1,8 +1,8 @@
 // Describes a buffer to the secure OS page by page: a chain of pages full of page addresses.
 #pragma once
 
+#include "common/heap/owner.h"
 #include "drivers/tee/optee/optee_message.h"
-#include "lib/owner.h"
 
 namespace tarn {
 

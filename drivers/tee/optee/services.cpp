@@ -2,9 +2,9 @@
 #include <cstring>
 
 #include "common/console/log.h"
-#include "drivers/core/ofnode.h"
+#include "common/heap/owner.h"
+#include "devicetree/ofnode.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 #include "optee_private.h"
 #include "optee_service.h"
 #include "trusted_applications.h"

@@ -1,10 +1,10 @@
 #include "ext4_journal.h"
 
 #include "common/console/console.h"
-#include "common/events/cyclic.h"
+#include "common/text/format.h"
+#include "common/time/cyclic.h"
 #include "ext4_journal_replay.h"
 #include "fs/ext4/ext4_block_map.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/events/cyclic.h"
+#include "common/time/cyclic.h"
 
 namespace tarn {
 

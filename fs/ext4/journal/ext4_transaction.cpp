@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "common/console/console.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
 #include "drivers/block/blk.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 

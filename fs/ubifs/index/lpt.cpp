@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <bit>
 
+#include "common/hash/checksum.h"
 #include "fs/ubifs/node_io.h"
-#include "lib/checksum.h"
 #include "lib/error_codes.h"
 #include "lprops.h"
 

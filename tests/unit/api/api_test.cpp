@@ -5,14 +5,14 @@
 #include <gtest/gtest.h>
 
 #include "api/application_interface.h"
-#include "common/global_data.h"
-#include "common/shell/command.h"
+#include "arch/global_data.h"
+#include "common/hash/checksum.h"
 #include "drivers/sysreset/sysreset.h"
 #include "env/env.h"
 #include "fake_disk.h"
-#include "lib/checksum.h"
 #include "lib/error_codes.h"
 #include "platform.h"
+#include "shell/command.h"
 
 namespace tarn {
 

@@ -5,7 +5,7 @@
 
 #include "boot/standard/bootmeth.h"
 #include "boot/standard/bootstd.h"
-#include "common/memory/heap.h"
+#include "common/heap/heap.h"
 #include "driver_model.h"
 #include "env/env.h"
 #include "lib/error_codes.h"

@@ -11,10 +11,10 @@
 #include <gtest/gtest.h>
 #include <libfdt.h>
 
+#include "arch/global_data.h"
 #include "boot/bootm.h"
 #include "boot/rsa/rsa.h"
-#include "common/global_data.h"
-#include "common/memory/heap.h"
+#include "common/heap/heap.h"
 #include "device_tree.h"
 #include "driver_model.h"
 #include "host_tools.h"

@@ -9,8 +9,8 @@
 #include <gtest/gtest.h>
 #include <libfdt.h>
 
+#include "arch/global_data.h"
 #include "boot/android/android_image.h"
-#include "common/global_data.h"
 #include "env/env.h"
 #include "env/env_table.h"
 #include "lib/error_codes.h"

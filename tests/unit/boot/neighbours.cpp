@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "common/global_data.h"
+#include "arch/global_data.h"
 #include "drivers/video/video.h"
 #include "env/env.h"
 #include "env/env_table.h"

@@ -6,7 +6,7 @@
 
 #include <gtest/gtest.h>
 
-#include "common/global_data.h"
+#include "arch/global_data.h"
 #include "device_tree.h"
 #include "drivers/mtd/flash.h"
 #include "drivers/usb/usb.h"

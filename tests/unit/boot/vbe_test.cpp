@@ -10,13 +10,13 @@
 #include "boot/bootm.h"
 #include "boot/standard/bootmeth.h"
 #include "common/events/event.h"
+#include "common/hash/checksum.h"
 #include "device_tree.h"
+#include "devicetree/ofnode.h"
 #include "driver_model.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/rng/rng.h"
 #include "fake_disk.h"
 #include "lib/bytes.h"
-#include "lib/checksum.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

@@ -6,7 +6,7 @@
 #include "cmd/load/kermit.h"
 #include "cmd/load/s_record.h"
 #include "cmd/load/xyz_modem.h"
-#include "lib/checksum.h"
+#include "common/hash/checksum.h"
 #include "platform.h"
 
 namespace tarn {

@@ -1,13 +1,13 @@
 // Time stamps: what is recorded, and the stash, which is read back from memory that anything may have written.
-#include "common/startup/bootstage.h"
+#include "common/time/bootstage.h"
 
 #include <cstring>
 #include <vector>
 
 #include <gtest/gtest.h>
 
-#include "common/global_data.h"
-#include "common/memory/heap.h"
+#include "arch/global_data.h"
+#include "common/heap/heap.h"
 #include "lib/error_codes.h"
 #include "platform.h"
 

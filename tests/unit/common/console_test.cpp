@@ -4,9 +4,9 @@
 #include <gtest/gtest.h>
 
 #include "api/application_interface.h"
-#include "common/global_data.h"
-#include "common/shell/command.h"
+#include "arch/global_data.h"
 #include "platform.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

@@ -1,13 +1,13 @@
 // Periodic functions: when and in which order they run, and what happens when they misbehave.
-#include "common/events/cyclic.h"
+#include "common/time/cyclic.h"
 
 #include <algorithm>
 
 #include <gtest/gtest.h>
 
 #include "common/console/log.h"
-#include "common/shell/command.h"
 #include "platform.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

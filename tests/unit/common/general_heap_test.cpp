@@ -1,4 +1,4 @@
-#include "common/memory/general_heap.h"
+#include "common/heap/general_heap.h"
 
 #include <cstring>
 #include <random>
@@ -6,7 +6,7 @@
 
 #include <gtest/gtest.h>
 
-#include "common/memory/heap.h"
+#include "common/heap/heap.h"
 
 namespace tarn {
 namespace {

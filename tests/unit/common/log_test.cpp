@@ -6,10 +6,10 @@
 
 #include <gtest/gtest.h>
 
-#include "common/global_data.h"
-#include "common/shell/command.h"
+#include "arch/global_data.h"
 #include "lib/error_codes.h"
 #include "platform.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

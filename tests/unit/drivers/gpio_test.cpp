@@ -1,9 +1,9 @@
 // GPIO lines: requests through the device tree, logical levels over drivers of either kind, and names.
 #include "drivers/gpio/gpio.h"
 
+#include "common/text/format.h"
 #include "driver_model.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "platform.h"
 
 namespace tarn {

@@ -6,11 +6,11 @@
 #include <map>
 #include <vector>
 
-#include "common/shell/cli.h"
 #include "driver_model.h"
 #include "drivers/i2c/vexa_i2c_timing.h"
 #include "lib/error_codes.h"
 #include "platform.h"
+#include "shell/cli.h"
 
 namespace tarn {
 

@@ -6,9 +6,9 @@
 
 #include <elf.h>
 
-#include "common/shell/cli.h"
 #include "driver_model.h"
 #include "lib/error_codes.h"
+#include "shell/cli.h"
 
 namespace tarn {
 

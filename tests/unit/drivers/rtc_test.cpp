@@ -1,9 +1,9 @@
 // The "date" command, on a clock that keeps what it is told.
 #include "drivers/rtc/rtc.h"
 
-#include "common/shell/cli.h"
 #include "driver_model.h"
 #include "lib/error_codes.h"
+#include "shell/cli.h"
 
 namespace tarn {
 

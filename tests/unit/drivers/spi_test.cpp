@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/shell/command.h"
+#include "shell/command.h"
 #include "driver_model.h"
 #include "drivers/core/device.h"
 #include "drivers/spi/spi_mem.h"

@@ -1,9 +1,9 @@
 // Watchdogs: which are started, and that they are served from then on. The one here belongs to the secure firmware.
 #include "drivers/watchdog/watchdog.h"
 
-#include "common/events/cyclic.h"
+#include "common/time/cyclic.h"
+#include "common/time/timing.h"
 #include "driver_model.h"
-#include "lib/timing.h"
 #include "platform.h"
 #include "secure_world.h"
 

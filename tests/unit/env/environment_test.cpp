@@ -6,7 +6,7 @@
 
 #include <gtest/gtest.h>
 
-#include "common/global_data.h"
+#include "arch/global_data.h"
 #include "env/env.h"
 #include "env/env_attributes.h"
 #include "lib/error_codes.h"

@@ -4,18 +4,18 @@
 
 #include <gtest/gtest.h>
 
+#include "common/text/net_address.h"
+#include "common/time/timing.h"
 #include "lib/calendar.h"
 #include "lib/containers/list_sort.h"
 #include "lib/containers/membuff.h"
 #include "lib/containers/rbtree.h"
 #include "lib/error_codes.h"
-#include "lib/getopt.h"
 #include "lib/random.h"
-#include "lib/text/net_address.h"
 #include "lib/text/text.h"
 #include "lib/text/uuid.h"
-#include "lib/timing.h"
 #include "platform.h"
+#include "shell/getopt.h"
 #include "watchdog_counter.h"
 
 namespace tarn {

@@ -4,9 +4,9 @@
 
 #include "boot/bootm.h"
 #include "boot/image.h"
-#include "common/memory/lmb.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
+#include "memory_map/lmb.h"
 #include "net/protocol.h"
 #include "platform.h"
 

@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
+#include "arch/global_data.h"
 #include "boot/neighbours.h"
-#include "common/global_data.h"
 #include "driver_model.h"
 #include "lib/types.h"
 #include "net/net.h"

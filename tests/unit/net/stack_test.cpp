@@ -3,12 +3,12 @@
 
 #include <gtest/gtest.h>
 
-#include "common/shell/cli.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
 #include "net/network.h"
 #include "net/protocol.h"
 #include "platform.h"
+#include "shell/cli.h"
 
 namespace tarn {
 namespace {

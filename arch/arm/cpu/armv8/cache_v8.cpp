@@ -2,8 +2,8 @@
 #include <cstring>
 
 #include "arch/arm/cpu/armv8/cpu.h"
-#include "common/global_data.h"
-#include "common/startup/panic.h"
+#include "arch/global_data.h"
+#include "common/panic/panic.h"
 #include "system_registers.h"
 
 extern "C" {

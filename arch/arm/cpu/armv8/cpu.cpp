@@ -1,9 +1,9 @@
 // The processor's part of the hand-over to an operating system, and its few hooks of start-up.
 #include "arch/arm/cpu/armv8/cpu.h"
 
-#include "common/global_data.h"
-#include "common/memory/lmb.h"
-#include "common/startup/init.h"
+#include "arch/global_data.h"
+#include "arch/init.h"
+#include "memory_map/lmb.h"
 
 namespace tarn {
 

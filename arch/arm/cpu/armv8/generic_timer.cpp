@@ -1,6 +1,6 @@
 // The Arm generic timer: counts from power-on, at a rate that the earlier stage has stored.
 #include "arch/arm/cpu/armv8/cpu.h"
-#include "common/global_data.h"
+#include "arch/global_data.h"
 #include "system_registers.h"
 
 namespace tarn {

@@ -2,9 +2,9 @@
 
 #include <utility>
 
+#include "common/text/format.h"
 #include "drivers/mtd/mtd.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -2,7 +2,7 @@
 // addresses and its wishes, calls nand_scan_ident, chooses the ECC, calls nand_scan_tail and then nand_register.
 #pragma once
 
-#include "drivers/core/ofnode_handle.h"
+#include "devicetree/ofnode_handle.h"
 #include "drivers/mtd/mtd.h"
 #include "drivers/mtd/nand/raw/ecc/nand_ecc.h"
 #include "drivers/mtd/nand/raw/identify/nand_timings.h"

@@ -1,8 +1,8 @@
 // How commands reach a NAND chip: command and address cycles, then the wait that the command needs.
-#include "common/events/cyclic.h"
-#include "common/startup/bug.h"
+#include "common/panic/bug.h"
+#include "common/time/cyclic.h"
+#include "common/time/timing.h"
 #include "drivers/mtd/nand/raw/nand_defaults.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "common/startup/bug.h"
+#include "common/panic/bug.h"
 #include "drivers/mtd/nand/raw/bad_blocks/nand_bbt.h"
 #include "lib/mmio.h"
 

@@ -1,5 +1,5 @@
 // Erasing blocks of raw NAND flash, and which of them are bad.
-#include "common/events/cyclic.h"
+#include "common/time/cyclic.h"
 #include "drivers/mtd/nand/raw/bad_blocks/nand_bbt.h"
 #include "drivers/mtd/nand/raw/nand_die.h"
 #include "drivers/mtd/nand/raw/nand_mtd.h"

@@ -2,12 +2,12 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/events/cyclic.h"
+#include "common/time/cyclic.h"
+#include "common/time/timing.h"
 #include "drivers/mtd/nand/raw/ecc/nand_spare.h"
 #include "drivers/mtd/nand/raw/nand_die.h"
 #include "drivers/mtd/nand/raw/nand_mtd.h"
 #include "lib/error_codes.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

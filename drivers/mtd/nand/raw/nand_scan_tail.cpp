@@ -4,8 +4,8 @@
 #include <span>
 
 #include "common/console/log.h"
-#include "common/memory/heap.h"
-#include "common/startup/bug.h"
+#include "common/heap/heap.h"
+#include "common/panic/bug.h"
 #include "drivers/mtd/nand/raw/ecc/nand_page.h"
 #include "drivers/mtd/nand/raw/nand_defaults.h"
 #include "drivers/mtd/nand/raw/nand_mtd.h"

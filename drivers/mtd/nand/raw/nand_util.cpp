@@ -4,12 +4,12 @@
 #include <cstring>
 
 #include "common/console/console.h"
-#include "common/events/cyclic.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "common/time/cyclic.h"
 #include "drivers/mtd/nand/raw/nand_chip.h"
 #include "drivers/mtd/nand/raw/nand_mtd.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
 
 namespace tarn {
 namespace {

@@ -4,12 +4,12 @@
 #include <cstring>
 
 #include "common/console/log.h"
-#include "common/startup/bug.h"
+#include "common/heap/owner.h"
+#include "common/panic/bug.h"
+#include "common/text/format.h"
+#include "common/time/timing.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
-#include "lib/text/format.h"
-#include "lib/timing.h"
 
 #define spinand_log(spinand, level, format, ...)                                                  \
   log_message(UCLASS_MTD, level, "spi-nand: %s %s: " format, (spinand)->slave->dev->driver->name, \

@@ -3,10 +3,10 @@
 #include <bit>
 #include <cstring>
 
-#include "common/events/cyclic.h"
+#include "common/time/cyclic.h"
+#include "common/time/timing.h"
 #include "drivers/mtd/nand/spi/spinand.h"
 #include "lib/error_codes.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

@@ -1,5 +1,5 @@
 // Toshiba's serial NAND chips.
-#include "common/startup/bug.h"
+#include "common/panic/bug.h"
 #include "spinand_tables.h"
 
 namespace tarn {

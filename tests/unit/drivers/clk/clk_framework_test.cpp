@@ -1,8 +1,8 @@
 // Dividers, multiplexers and composites over registers in memory.
+#include "common/heap/owner.h"
 #include "driver_model.h"
 #include "drivers/clk/clk_provider.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 #include "platform.h"
 
 namespace tarn {

@@ -3,9 +3,9 @@
 
 #include <map>
 
-#include "common/shell/command.h"
 #include "driver_model.h"
 #include "lib/error_codes.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

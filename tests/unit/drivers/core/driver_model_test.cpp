@@ -5,12 +5,12 @@
 #include <regex>
 #include <sstream>
 
-#include "common/global_data.h"
-#include "common/shell/command.h"
+#include "arch/global_data.h"
+#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
 #include "drivers/core/dm_dump.h"
-#include "drivers/core/ofnode.h"
 #include "lib/error_codes.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

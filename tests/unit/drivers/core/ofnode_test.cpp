@@ -1,4 +1,4 @@
-#include "drivers/core/ofnode.h"
+#include "devicetree/ofnode.h"
 
 #include <cstring>
 #include <random>
@@ -7,11 +7,11 @@
 #include <libfdt.h>
 #include <sanitizer/lsan_interface.h>
 
-#include "common/device_tree/fdtdec.h"
-#include "common/global_data.h"
-#include "common/memory/heap.h"
+#include "arch/global_data.h"
+#include "common/heap/heap.h"
 #include "device_tree.h"
-#include "drivers/core/live_tree/live_tree.h"
+#include "devicetree/fdtdec.h"
+#include "devicetree/live_tree/live_tree.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

@@ -1,6 +1,6 @@
 // Register maps over ordinary memory, and the system controllers that own them.
+#include "devicetree/ofnode.h"
 #include "driver_model.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/core/syscon.h"
 #include "lib/error_codes.h"
 

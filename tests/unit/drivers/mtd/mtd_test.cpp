@@ -3,15 +3,15 @@
 #include <deque>
 #include <sstream>
 
-#include "common/global_data.h"
-#include "common/shell/command.h"
+#include "arch/global_data.h"
+#include "devicetree/ofnode.h"
 #include "driver_model.h"
-#include "drivers/core/ofnode.h"
 #include "drivers/mtd/mtd_partitions.h"
 #include "env/env.h"
 #include "env/env_table.h"
 #include "fake_flash.h"
 #include "lib/error_codes.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {

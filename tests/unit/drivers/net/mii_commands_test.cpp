@@ -1,8 +1,8 @@
 // The commands "mii" and "mdio" on two PHYs that are tables of registers.
-#include "common/shell/cli.h"
 #include "driver_model.h"
 #include "fake_phy.h"
 #include "platform.h"
+#include "shell/cli.h"
 
 namespace tarn {
 namespace {

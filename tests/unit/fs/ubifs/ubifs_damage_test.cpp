@@ -7,11 +7,11 @@
 
 #include <gtest/gtest.h>
 
+#include "common/hash/checksum.h"
 #include "fs/ubifs/index/lprops.h"
 #include "fs/ubifs/mount.h"
 #include "fs/ubifs/node_io.h"
 #include "fs/ubifs/ubifs.h"
-#include "lib/checksum.h"
 #include "platform.h"
 #include "ubifs_volume.h"
 

@@ -6,8 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include "common/hash/hash.h"
 #include "fs/ubifs/node_io.h"
-#include "lib/hash/hash.h"
 #include "platform.h"
 #include "ubifs_volume.h"
 

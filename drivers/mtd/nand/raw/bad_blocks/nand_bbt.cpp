@@ -5,9 +5,9 @@
 #include <cstring>
 
 #include "common/console/log.h"
-#include "common/events/cyclic.h"
-#include "common/memory/heap.h"
-#include "common/startup/bug.h"
+#include "common/heap/heap.h"
+#include "common/panic/bug.h"
+#include "common/time/cyclic.h"
 #include "drivers/mtd/nand/raw/bad_blocks/nand_bad_marks.h"
 #include "drivers/mtd/nand/raw/bad_blocks/nand_bbt_storage.h"
 #include "lib/error_codes.h"

@@ -3,9 +3,9 @@
 #include <cstring>
 
 #include "common/console/log.h"
+#include "common/heap/owner.h"
 #include "drivers/mtd/nand/raw/nand_die.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 
 namespace tarn {
 namespace {

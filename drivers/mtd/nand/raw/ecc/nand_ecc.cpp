@@ -6,7 +6,7 @@
 #include <cstring>
 
 #include "common/console/log.h"
-#include "common/startup/bug.h"
+#include "common/panic/bug.h"
 #include "drivers/mtd/nand/raw/nand_chip.h"
 #include "lib/error_codes.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/startup/bug.h"
+#include "common/panic/bug.h"
 
 namespace tarn {
 namespace {

@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "common/console/log.h"
-#include "common/memory/heap.h"
-#include "drivers/core/ofnode.h"
+#include "common/heap/heap.h"
+#include "devicetree/ofnode.h"
 #include "drivers/mtd/nand/raw/identify/nand_ids.h"
 #include "drivers/mtd/nand/raw/identify/nand_parameter_page.h"
 #include "drivers/mtd/nand/raw/nand_defaults.h"

@@ -6,9 +6,9 @@
 #include <cstring>
 
 #include "common/console/log.h"
+#include "common/heap/owner.h"
 #include "drivers/mtd/nand/raw/nand_defaults.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 #include "lib/text/text.h"
 
 namespace tarn {

@@ -2,10 +2,10 @@
 #include <algorithm>
 
 #include "common/console/log.h"
-#include "common/events/cyclic.h"
+#include "common/time/cyclic.h"
+#include "common/time/timing.h"
 #include "drivers/mtd/nand/raw/vexa_fmc2/vexa_fmc2_nand.h"
 #include "lib/error_codes.h"
-#include "lib/timing.h"
 
 namespace tarn {
 namespace {

@@ -5,11 +5,11 @@
 #include <memory>
 
 #include "common/console/log.h"
-#include "drivers/core/ofnode.h"
+#include "common/heap/owner.h"
+#include "devicetree/ofnode.h"
 #include "drivers/memory/vexa_fmc2.h"
 #include "drivers/mtd/nand/raw/nand.h"
 #include "lib/error_codes.h"
-#include "lib/owner.h"
 
 namespace tarn {
 namespace {

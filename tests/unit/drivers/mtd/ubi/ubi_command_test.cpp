@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/text/format.h"
 #include "env/env.h"
 #include "fs/ubifs/ubifs.h"
 #include "host_tools.h"
 #include "lib/error_codes.h"
-#include "lib/text/format.h"
 #include "ubi_flash.h"
 
 namespace tarn {

@@ -6,11 +6,11 @@
 #include <iostream>
 #include <random>
 
-#include "common/global_data.h"
-#include "common/shell/cli.h"
+#include "arch/global_data.h"
 #include "env/env.h"
 #include "env/env_table.h"
 #include "host_tools.h"
+#include "shell/cli.h"
 
 namespace tarn {
 

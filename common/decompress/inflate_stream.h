@@ -1,0 +1,40 @@
+// A raw deflate stream. The decoder comes from a library that may neither use our heap nor our global data, so it works
+// in memory set aside for it beforehand.
+#pragma once
+
+#include <zlib.h>
+
+#include "common/heap/owner.h"
+#include "lib/types.h"
+
+namespace tarn {
+
+class InflateStream {
+ public:
+  // The result is zlib's: Z_OK when the stream is ready.
+  int begin(const u8 *input, u64 length);
+  ~InflateStream();
+
+  // Decodes into `output` until it is full, the stream ends or nothing more can be done.
+  int decode(u8 *output, size_t room, size_t *produced);
+  u64 input_left() const { return input_left_ + stream_.avail_in; }
+
+ private:
+  static voidpf allocate(voidpf self, uInt items, uInt size);
+  static void release(voidpf, voidpf) {}
+
+  z_stream stream_{};
+  HeapPtr<u8> memory_;
+  size_t memory_used_ = 0;
+  u64 input_left_ = 0;  // behind what the stream's 32-bit counter covers
+  bool ready_ = false;
+};
+
+// Where the deflate data of a gzip file begins.
+enum class GzipHeaderError { none, bad, too_short };
+GzipHeaderError skip_gzip_header(const u8 *data, ulong length, size_t *offset);
+
+// Reports a result of `decode` that is an error, and returns -1.
+int inflate_failed(int ret);
+
+}  // namespace tarn

@@ -1,0 +1,69 @@
+// LZ4 frames of independent blocks.
+#include <lz4.h>
+
+#include "common/decompress/decompress.h"
+#include "common/time/cyclic.h"
+#include "lib/bytes.h"
+#include "lib/error_codes.h"
+#include "lib/foreign_call.h"
+
+namespace tarn {
+namespace {
+
+constexpr u32 kMagic = 0x184d2204;
+constexpr u8 kVersionMask = 0xc0, kVersion = 0x40, kIndependentBlocks = 0x20, kBlockChecksums = 0x10,
+             kContentSize = 0x08, kReservedFlags = 0x03;
+constexpr u8 kReservedDescriptor = 0x8f;
+constexpr u32 kStoredBlock = 1u << 31;
+constexpr size_t kLargestInt = 0x7fffffff;
+
+struct FrameHeader {
+  le32 magic;
+  u8 flags, descriptor;
+};
+
+int check_header(const FrameHeader &header) {
+  if (header.magic != kMagic || (header.flags & kVersionMask) != kVersion) return -EPROTONOSUPPORT;
+  if (header.flags & kReservedFlags || header.descriptor & kReservedDescriptor) return -EINVAL;
+  return header.flags & kIndependentBlocks ? 0 : -EPROTONOSUPPORT;
+}
+
+}  // namespace
+
+int ulz4fn(const void *src, size_t srcn, void *dst, size_t *dstn) {
+  size_t room = *dstn, &produced = *dstn;
+  produced = 0;
+  Reader in{bytes_at(src, within_memory(src, srcn))};
+  auto header = in.take<FrameHeader>();
+  if (!header || !in.left()) return -EINVAL;
+  if (header->flags & kContentSize && srcn < 15) return -EINVAL;
+  if (int ret = check_header(*header)) return ret;
+  in.skip((header->flags & kContentSize ? 8 : 0) + 1);
+
+  for (;;) {
+    auto block = in.take<le32>();
+    if (!block) return -EINVAL;
+    size_t size = *block & ~kStoredBlock;
+    if (!size) return 0;
+    auto data = in.take(size);
+    if (!data) return -EINVAL;
+
+    schedule();
+    char *to = static_cast<char *>(dst) + produced;
+    size_t left = room - produced;
+    if (*block & kStoredBlock) {
+      size_t copied = size < left ? size : left;
+      memcpy(to, data->data(), copied);
+      produced += copied;
+      if (copied < size) return -ENOBUFS;
+    } else {
+      int ret = call_foreign(LZ4_decompress_safe, reinterpret_cast<const char *>(data->data()), to, int(size),
+                             int(left < kLargestInt ? left : kLargestInt));
+      if (ret < 0) return -EPROTO;
+      produced += ret;
+    }
+    if (header->flags & kBlockChecksums && !in.skip(4)) return -EINVAL;
+  }
+}
+
+}  // namespace tarn

@@ -1,0 +1,44 @@
+// Fatal errors: a panic resets the board, a hang leaves it for the user to look at.
+#include "common/panic/panic.h"
+
+#include "common/console/console.h"
+#include "common/text/format.h"
+#include "common/time/bootstage.h"
+#include "drivers/sysreset/sysreset.h"
+
+namespace tarn {
+
+[[noreturn]] static void panic_finish() {
+  puts("\n");
+  flush();
+  do_reset(nullptr, 0, 0, nullptr);
+  for (;;) {
+  }
+}
+
+void panic(const char *format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  vprintf(format, arguments);
+  va_end(arguments);
+  panic_finish();
+}
+
+void panic_str(const char *text) {
+  puts(text);
+  panic_finish();
+}
+
+void hang() {
+  puts("### ERROR ### Please RESET the board ###\n");
+  bootstage_error_name(BOOTSTAGE_ID_NEED_RESET, "hang");
+  for (;;) {
+  }
+}
+
+}  // namespace tarn
+
+extern "C" [[noreturn]] void __assert_fail(const char *assertion, const char *file, unsigned line,
+                                           const char *function) noexcept {
+  tarn::panic("%s:%u: %s: Assertion `%s' failed.", file, line, function, assertion);
+}

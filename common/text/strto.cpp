@@ -1,0 +1,114 @@
+// Numbers and lists in text.
+#include <cstring>
+
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "lib/error_codes.h"
+#include "lib/text/text.h"
+
+namespace tarn {
+namespace {
+
+uint select_base(const char *&text, uint base) {
+  if (text[0] == '0' && (text[1] | 0x20) == 'x') {
+    text += 2;
+    return 16;
+  }
+  return base ? base : text[0] == '0' ? 8 : 10;
+}
+
+bool parse_hex(const char *text, ulong *number) {
+  char *end;
+  *number = hextoul(text, &end);
+  return *text && !*end;
+}
+
+}  // namespace
+
+ulong simple_strtoul(const char *text, char **end, uint base) {
+  base = select_base(text, base);
+  ulong result = 0;
+  for (int digit; (digit = hex_digit_value(*text)) >= 0 && uint(digit) < base; ++text)
+    result = result * base + uint(digit);
+  if (end) *end = const_cast<char *>(text);
+  return result;
+}
+
+unsigned long long simple_strtoull(const char *text, char **end, uint base) { return simple_strtoul(text, end, base); }
+ulong hextoul(const char *text, char **end) { return simple_strtoul(text, end, 16); }
+ulong dectoul(const char *text, char **end) { return simple_strtoul(text, end, 10); }
+
+long simple_strtol(const char *text, char **end, uint base) {
+  if (*text == '-') return long(-simple_strtoul(text + 1, end, base));
+  return long(simple_strtoul(text, end, base));
+}
+
+int strict_strtoul(const char *text, uint base, ulong *result) {
+  *result = 0;
+  char *end;
+  ulong value = simple_strtoul(text, &end, base);
+  // Behind a bare "0x" the parser has moved on without having seen a digit.
+  if (end == text || !is_hex_digit(end[-1])) return -EINVAL;
+  if (*end == '\n') ++end;
+  if (*end) return -EINVAL;
+  *result = value;
+  return 0;
+}
+
+ulong ustrtoul(const char *text, char **end, uint base) {
+  ulong result = simple_strtoul(text, end, base);
+  int shift = 0;
+  switch (**end | 0x20) {
+    case 'g': shift = 30; break;
+    case 'm': shift = 20; break;
+    case 'k': shift = 10; break;
+    default: return result;
+  }
+  ++*end;
+  if (**end == 'i') ++*end;
+  if (**end == 'B') ++*end;
+  return result << shift;
+}
+
+unsigned long long ustrtoull(const char *text, char **end, uint base) { return ustrtoul(text, end, base); }
+
+bool str2off(const char *text, u64 *number) { return parse_hex(text, number); }
+bool str2long(const char *text, ulong *number) { return parse_hex(text, number); }
+
+long trailing_strtoln_end(const char *text, const char *end, const char **digits) {
+  if (!end) end = text + strlen(text);
+  const char *first = end;
+  while (first > text && is_digit(first[-1])) --first;
+  if (first == text) first = end;
+  if (digits) *digits = first;
+  if (first == end) return -1;
+  ulong number = 0;
+  for (; first < end; ++first) number = number * 10 + ulong(*first - '0');
+  return long(number);
+}
+
+long trailing_strtoln(const char *text, const char *end) { return trailing_strtoln_end(text, end, nullptr); }
+long trailing_strtol(const char *text) { return trailing_strtoln(text, nullptr); }
+
+const char **str_to_list(const char *text) {
+  size_t count = *text ? 1 : 0;
+  for (const char *c = text; *c; ++c) count += *c == ' ';
+  auto list = HeapPtr<const char *>::zeroed(count + 1);
+  if (!list || !count) return list.release();
+  char *copy = strdup(text);
+  if (!copy) return nullptr;
+  for (size_t i = 0; i < count; ++i) {
+    list[i] = copy;
+    copy += strcspn(copy, " ");
+    *copy++ = 0;
+  }
+  return list.release();
+}
+
+void str_free_list(const char **list) {
+  if (!list) return;
+  free(const_cast<char *>(list[0]));
+  free(list);
+}
+
+}  // namespace tarn

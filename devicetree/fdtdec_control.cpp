@@ -1,0 +1,56 @@
+// The choice of the control tree, with which the loader describes its own hardware to itself.
+#include <libfdt.h>
+
+#include "arch/global_data.h"
+#include "arch/init.h"
+#include "common/text/format.h"
+#include "devicetree/fdtdec.h"
+#include "drivers/soc/soc.h"
+#include "env/env.h"
+#include "lib/error_codes.h"
+
+namespace tarn {
+
+int fdtdec_setup() {
+  gd->fdt_blob = _end;  // where a tree may be appended
+  gd->fdt_src = FDTSRC_SEPARATE;
+  int error;
+  gd->fdt_blob = board_fdt_blob_setup(&error);
+  if (error) return error;
+  gd->fdt_src = FDTSRC_BOARD;
+
+  if (ulong address = env_get_hex("fdtcontroladdr", 0)) {
+    gd->fdt_blob = reinterpret_cast<void *>(address);
+    gd->fdt_src = FDTSRC_ENV;
+  }
+
+  error = fdtdec_prepare_fdt();
+  if (!error) error = fdtdec_board_setup(gd->fdt_blob);
+  oftree_reset();
+  return error;
+}
+
+int fdtdec_prepare_fdt() {
+  const void *blob = gd->fdt_blob;
+  if (blob && reinterpret_cast<ulong>(blob) % 4 == 0 && !fdt_check_header(blob)) return 0;
+  printf("No valid device tree binary found at %p\n", blob);
+  return -ENOENT;
+}
+
+int fdtdec_board_setup(const void *blob) { return 0; }
+
+const char *fdtdec_get_srcname() {
+  static constexpr const char *kNames[] = {"separate", "fit", "board", "embed", "env"};
+  return kNames[gd->fdt_src];
+}
+
+int fdtdec_setup_mem_size_base() {
+  resource memory;
+  ofnode node = ofnode_path("/memory");
+  if (!ofnode_valid(node) || ofnode_read_resource(node, 0, &memory)) return -EINVAL;
+  gd->ram_size = resource_size(&memory);
+  gd->ram_base = memory.start;
+  return 0;
+}
+
+}  // namespace tarn

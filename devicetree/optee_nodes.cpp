@@ -1,0 +1,62 @@
+// Telling the operating system about the secure world (OP-TEE), as the control tree describes it.
+#include <cstring>
+
+#include <libfdt.h>
+
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "devicetree/fdt_support.h"
+#include "devicetree/fdtdec.h"
+#include "devicetree/ofnode.h"
+#include "lib/error_codes.h"
+
+namespace tarn {
+namespace {
+
+int add_firmware_node(void *blob, ofnode source) {
+  int firmware = fdt_path_offset(blob, "/firmware");
+  if (firmware < 0) firmware = fdt_add_subnode(blob, 0, "firmware");
+  if (firmware < 0) return firmware;
+  int node = fdt_add_subnode(blob, firmware, "optee");
+  if (node < 0) return node;
+  for (const char *name : {"compatible", "method"}) {
+    int length;
+    const void *value = ofnode_get_property(source, name, &length);
+    if (!value) return -EINVAL;
+    if (int error = fdt_setprop(blob, node, name, value, length)) return error;
+  }
+  return 0;
+}
+
+int add_reserved_memory(void *blob, ofnode region) {
+  const char *name = ofnode_get_name(region);
+  if (!name) return -EINVAL;
+  resource memory;
+  if (strncmp(name, "optee", 5) || ofnode_read_resource(region, 0, &memory)) return 0;
+  HeapPtr<char> base_name{strndup(name, strcspn(name, "@"))};
+  if (!base_name) return -ENOMEM;
+  fdt_memory carveout = {.start = memory.start, .end = memory.end};
+  return fdtdec_add_reserved_memory(blob, base_name.get(), &carveout, nullptr, 0, nullptr,
+                                    FDTDEC_RESERVED_MEMORY_NO_MAP);
+}
+
+}  // namespace
+
+int optee_copy_fdt_nodes(void *new_blob) {
+  if (fdt_check_header(new_blob)) return -EINVAL;
+  ofnode optee = ofnode_path("/firmware/optee");
+  if (!ofnode_valid(optee) || fdt_path_offset(new_blob, "/firmware/optee") >= 0) return 0;
+
+  if (int error = add_firmware_node(new_blob, optee)) {
+    printf("Failed to add OP-TEE firmware node\n");
+    return error;
+  }
+  ofnode reserved = ofnode_path("/reserved-memory");
+  if (!ofnode_valid(reserved)) return 0;
+  for (ofnode region : ofnode_subnodes(reserved)) {
+    if (int error = add_reserved_memory(new_blob, region)) return error;
+  }
+  return 0;
+}
+
+}  // namespace tarn

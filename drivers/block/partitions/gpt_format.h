@@ -1,0 +1,24 @@
+// Checks of table copies that reading and writing share.
+#pragma once
+
+#include "drivers/block/partitions/gpt.h"
+
+namespace tarn {
+
+enum class GptCopy { kDamaged, kSkipped, kGood };
+
+// Reads one copy by the block of its header. `table` is only filled by a good one; a primary header may also say that
+// it wants to be passed over.
+GptCopy read_gpt_copy(blk_desc *desc, u64 lba, GptTable *table);
+
+// Whether the header can stand in this block of the device.
+bool is_valid_gpt_header(const blk_desc *desc, u64 lba, ByteView block);
+u32 gpt_header_crc(const gpt_header &header, ByteView block);
+inline size_t gpt_entries_size(const gpt_header &header) {
+  return size_t(header.num_partition_entries) * GPT_ENTRY_SIZE;
+}
+inline lbaint_t gpt_entries_blocks(const blk_desc *desc, const gpt_header &header) {
+  return (gpt_entries_size(header) + desc->blksz - 1) / desc->blksz;
+}
+
+}  // namespace tarn

@@ -1,0 +1,121 @@
+// Partitions as devices of their own below their disk, for users that know nothing but block devices.
+#include <algorithm>
+
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "drivers/block/partitions/part.h"
+#include "drivers/core/device.h"
+#include "lib/error_codes.h"
+
+namespace tarn {
+namespace {
+
+constexpr size_t kDeviceNameSize = 32;
+
+// Runs a transfer of the disk's driver on the part of the range that lies within the partition.
+template <class Slot, class... Buffer>
+ulong transfer(udevice *dev, Slot slot, lbaint_t start, lbaint_t blkcnt, Buffer... buffer) {
+  udevice *disk = dev_get_parent(dev);
+  const auto *ops = driver_ops<blk_ops>(disk);
+  if (!ops || !(ops->*slot)) return -ENOSYS;
+  const disk_partition &partition = plat<disk_part>(dev)->gpt_part_info;
+  if (start >= partition.size) return 0;
+  // The table that names the partition lies in the card's main area.
+  if (int err = blk_select_hwpart(disk, 0)) return err;
+  return (ops->*slot)(disk, partition.start + start, std::min(blkcnt, partition.size - start), buffer...);
+}
+
+int create_device(udevice *disk, int part, const disk_partition &info) {
+  char text[kDeviceNameSize];
+  snprintf(text, sizeof text, "%s:%d", disk->name, part);
+  HeapPtr<char> name{strdup(text)};
+  if (!name) return -ENOMEM;
+  udevice *dev;
+  if (int err = device_bind_driver(disk, "blk_partition", name.get(), &dev)) return err;
+  name.release();
+  device_set_name_alloced(dev);
+  *plat<disk_part>(dev) = {part, info};
+  blk_probe_or_unbind(dev);
+  return 0;
+}
+
+}  // namespace
+
+int part_create_block_devices(udevice *blk_dev) {
+  if (device_get_uclass_id(blk_dev) != UCLASS_BLK) return 0;
+  auto *desc = uclass_plat<blk_desc>(blk_dev);
+  int err = 0;
+  for_each_partition(desc, [&](int part, const disk_partition &info) {
+    err = create_device(blk_dev, part, info);
+    return !err;
+  });
+  return err;
+}
+
+int part_remove_block_devices(udevice *blk_dev) {
+  for (udevice &child : children(blk_dev)) {
+    if (device_get_uclass_id(&child) != UCLASS_PARTITION) continue;
+    if (int err = device_remove(&child, DM_REMOVE_NORMAL)) return err;
+    if (int err = device_unbind(&child)) return err;
+  }
+  return 0;
+}
+
+int part_rescan(blk_desc *desc) {
+  desc->sig_type = SIG_TYPE_NONE;
+  part_init(desc);
+  if (!device_active(desc->bdev)) return 0;
+  if (int err = part_remove_block_devices(desc->bdev)) return err;
+  return desc->part_type == PART_TYPE_UNKNOWN ? 0 : part_create_block_devices(desc->bdev);
+}
+
+ulong part_blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer) {
+  return transfer(dev, &blk_ops::read, start, blkcnt, buffer);
+}
+
+ulong part_blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer) {
+  return transfer(dev, &blk_ops::write, start, blkcnt, buffer);
+}
+
+ulong part_blk_erase(udevice *dev, lbaint_t start, lbaint_t blkcnt) {
+  return transfer(dev, &blk_ops::erase, start, blkcnt);
+}
+
+blk_desc *dev_get_blk(udevice *dev) {
+  if (device_get_uclass_id(dev) != UCLASS_PARTITION) return nullptr;
+  return uclass_plat<blk_desc>(dev_get_parent(dev));
+}
+
+ulong disk_blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer) {
+  const blk_desc *disk = dev_get_blk(dev);
+  if (!disk) return -ENOSYS;
+  if (int err = blk_select_hwpart(disk->bdev, 0)) return err;  // before the cache is asked: it knows no such areas
+  const disk_partition &partition = plat<disk_part>(dev)->gpt_part_info;
+  if (start >= partition.size) return 0;
+  blkcnt = std::min(blkcnt, partition.size - start);  // the cache may hold what lies behind the partition
+  lbaint_t block = partition.start + start;
+  if (blkcache_read(disk->uclass_id, disk->devnum, block, blkcnt, disk->blksz, buffer)) return blkcnt;
+  ulong done = part_blk_read(dev, start, blkcnt, buffer);
+  if (done == blkcnt) blkcache_fill(disk->uclass_id, disk->devnum, block, blkcnt, disk->blksz, buffer);
+  return done;
+}
+
+ulong disk_blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer) {
+  const blk_desc *disk = dev_get_blk(dev);
+  if (!disk) return -ENOSYS;
+  blkcache_invalidate(disk->uclass_id, disk->devnum);
+  return part_blk_write(dev, start, blkcnt, buffer);
+}
+
+constexpr blk_ops blk_part_ops = {.read = part_blk_read, .write = part_blk_write, .erase = part_blk_erase};
+
+DRIVER(blk_partition) = {
+    .name = "blk_partition",
+    .id = UCLASS_PARTITION,
+    .plat_auto = sizeof(disk_part),
+    .ops = &blk_part_ops,
+};
+
+UCLASS_DRIVER(partition) = {.name = "partition", .id = UCLASS_PARTITION};
+
+}  // namespace tarn

@@ -1,0 +1,96 @@
+// Ethernet devices: what a driver implements, which device is the current one, and sending and receiving through it.
+//
+//   constexpr eth_ops kOps = {.start = start, .send = send, .recv = recv, .free_pkt = free_pkt, .stop = stop};
+//   DRIVER(my_mac) = {.id = UCLASS_ETH, .plat_auto = sizeof(eth_pdata), .ops = &kOps, .flags = DRVF_ACTIVE_DMA, ...};
+#pragma once
+
+#include "common/text/net_address.h"
+#include "drivers/core/device.h"
+#include "lib/types.h"
+
+namespace tarn {
+
+// The platform data of every Ethernet device; the driver declares its size. `enetaddr` is decided by the class after
+// the probe and written to the controller before the first start.
+struct eth_pdata {
+  phys_addr_t iobase;
+  u8 enetaddr[ARP_HLEN];
+  int phy_interface;
+  int max_speed;
+  void *priv_pdata;
+};
+
+enum eth_recv_flags : int {
+  ETH_RECV_CHECK_DEVICE = 1,  // the first poll of a burst
+};
+
+struct eth_ops {
+  int (*start)(udevice *dev);
+  int (*send)(udevice *dev, void *packet, int length);
+  // The length of a frame that waits in the driver's buffer at *packetp; 0 or -EAGAIN when there is none.
+  int (*recv)(udevice *dev, int flags, u8 **packetp);
+  // After every result of `recv` that is not negative.
+  int (*free_pkt)(udevice *dev, u8 *packet, int length);
+  void (*stop)(udevice *dev);
+  int (*mcast)(udevice *dev, const u8 *enetaddr, int join);
+  int (*write_hwaddr)(udevice *dev);     // -ENOSYS counts as success
+  int (*read_rom_hwaddr)(udevice *dev);  // fills `enetaddr`
+  int (*set_promisc)(udevice *dev, bool enable);
+  int (*get_sset_count)(udevice *dev);
+  void (*get_strings)(udevice *dev, u8 *data);  // ETH_GSTRING_LEN bytes for each name
+  void (*get_stats)(udevice *dev, u64 *data);
+};
+constexpr int ETH_GSTRING_LEN = 32;
+
+enum eth_state_t : int {
+  ETH_STATE_INIT,     // probed
+  ETH_STATE_PASSIVE,  // stopped
+  ETH_STATE_ACTIVE,   // started
+};
+
+// The class's record of each device.
+struct eth_device_priv {
+  eth_state_t state;
+  bool running;     // the driver's `start` succeeded and `stop` was not called since
+  u32 transitions;  // counts starts and stops
+};
+
+struct eth_uclass_priv {
+  udevice *current;
+  bool no_bootdevs;  // create no boot devices
+};
+
+// The current device. Without a choice it is the one with sequence 0, else the first.
+udevice *eth_get_dev();
+void eth_set_dev(udevice *dev);
+// By its name, or as "eth" and its sequence number. Devices that cannot be probed are passed over.
+udevice *eth_get_dev_by_name(const char *devname);
+int eth_get_dev_index();  // -1 without a device
+const char *eth_get_name();
+u8 *eth_get_ethaddr();
+extern int eth_errno;  // why there is no current device
+
+// The choice by the environment: "ethact", else "ethprime"; "ethrotate" allows to move on.
+void eth_set_current();
+void eth_current_changed();
+void eth_set_current_to_next();
+void eth_try_another(bool first_restart);
+
+// All on the current device; eth_init moves on to others when it does not start.
+int eth_init();
+void eth_halt();
+void eth_halt_state_only();
+bool eth_is_active(const udevice *dev);
+int eth_send(void *packet, int length);
+int eth_rx();  // one burst of frames to the network stack
+
+int eth_initialize();  // at start-up; returns the number of devices
+void eth_common_init();
+int eth_write_hwaddr(udevice *dev);
+
+// MAC addresses in the environment: "ethaddr", "eth1addr", ...
+int eth_env_get_enetaddr_by_index(const char *base_name, int index, u8 *enetaddr);
+int eth_env_set_enetaddr_by_index(const char *base_name, int index, const u8 *enetaddr);
+bool eth_mac_skip(int index);
+
+}  // namespace tarn

@@ -1,0 +1,82 @@
+// What the SoC code offers start-up, the board and the drivers: identification, the boot context left by the earlier
+// boot stage, and the firewall that decides which peripherals this processor may use.
+#pragma once
+
+#include "devicetree/ofnode_handle.h"
+#include "lib/types.h"
+
+namespace tarn {
+
+struct bd_info;
+struct udevice;
+
+// Steps of start-up.
+int arch_cpu_init();
+int mach_cpu_init();
+void enable_caches();
+int print_cpuinfo();
+int arch_misc_init();
+ulong get_vexor_bl2_dtb();
+void *board_fdt_blob_setup(int *err);
+int ft_system_setup(void *blob, bd_info *bd);
+
+// The boot context: controller kind and instance in one byte each nibble, and a boot mode forced for this run only.
+enum boot_device : u32 {
+  BOOT_FLASH_SD = 0x10,
+  BOOT_FLASH_EMMC = 0x20,
+  BOOT_FLASH_NAND = 0x30,
+  BOOT_FLASH_NOR = 0x40,
+  BOOT_SERIAL_UART = 0x50,
+  BOOT_SERIAL_USB = 0x60,
+  BOOT_FLASH_SPINAND = 0x70,
+  BOOT_FLASH_HYPERFLASH = 0x80,
+  BOOT_DEVICE_MASK = 0xf0,
+};
+enum forced_boot_mode : u32 {
+  BOOT_NORMAL = 0,
+  BOOT_FASTBOOT = 1,
+  BOOT_RECOVERY = 2,
+  BOOT_VEXAPROG = 3,
+  BOOT_UMS_MMC0 = 16,
+  BOOT_UMS_MMC1 = 17,
+  BOOT_UMS_MMC2 = 18,
+};
+u32 get_bootmode();  // device in bits 7..4, instance in bits 3..0
+inline u32 get_boot_device() { return get_bootmode() & BOOT_DEVICE_MASK; }
+inline u32 get_boot_instance() { return get_bootmode() & 0xf; }
+u32 get_forced_boot_mode();
+void set_forced_boot_mode(u32 mode);
+// The SD/eMMC controller of a boot instance (1 to 3) as its node is named, "mmc@48220000"; false for other instances.
+bool get_mmc_boot_name(u32 instance, char name[20]);
+
+// The registers that keep their contents over a reset; the earlier boot stage leaves its findings in them.
+constexpr ulong kBackupRegisters = 0x46010000;
+// The number by which the firewalls know this processor.
+constexpr u32 kOurCid = 1;
+constexpr ulong kSystemController = 1;  // driver data of the device with the SoC's miscellaneous registers
+
+// Identification.
+u32 get_cpu_dev();
+u32 get_cpu_type();
+u32 get_cpu_rev();
+u32 get_cpu_package();
+void get_soc_name(char name[20]);
+int get_eth_nb();
+int setup_mac_address();
+// The one-time-programmable words: a misc device. Where a transfer begins tells which of its spaces is meant.
+constexpr u32 kOtpShadow = 0, kOtpFuses = 0x80000000, kOtpLocks = 0xc0000000;
+int get_otp_device(udevice **devp);
+
+// Resource isolation: a peripheral is granted while a driver uses it.
+int vexa_rifsc_grant_access(ofnode device_node);
+void vexa_rifsc_release_access(ofnode device_node);
+int vexa_rifsc_grant_access(udevice *dev);
+void vexa_rifsc_release_access(udevice *dev);
+int vexa_rifsc_grant_access_by_id(ofnode device_node, u32 id);
+void vexa_rifsc_release_access_by_id(ofnode device_node, u32 id);
+// Whether a peripheral would be granted, without holding it: for who asks about many. `firewall` is the address that the
+// node's "access-controllers" leads to.
+ulong vexa_rifsc_address(ofnode device_node);
+int vexa_rifsc_check_access(ulong firewall, u32 id);
+
+}  // namespace tarn

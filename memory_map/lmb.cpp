@@ -1,0 +1,180 @@
+// Logical memory blocks: sorted lists of RAM and of what is taken in it.
+#include "memory_map/lmb.h"
+
+#include <algorithm>
+#include <iterator>
+#include <span>
+
+#include "arch/global_data.h"
+#include "arch/init.h"
+#include "common/text/format.h"
+
+namespace tarn {
+namespace {
+
+// Sizes come from images and trees: a range that would wrap around ends with the address space.
+bool wraps(phys_addr_t base, phys_size_t size) { return size && size - 1 > ~base; }
+phys_addr_t last_byte(phys_addr_t base, phys_size_t size) {
+  return wraps(base, size) ? ~phys_addr_t{} : base + size - 1;
+}
+phys_addr_t last_byte(const lmb_property &range) { return last_byte(range.base, range.size); }
+
+bool overlap(const lmb_property &range, phys_addr_t base, phys_size_t size) {
+  return base <= last_byte(range) && range.base <= last_byte(base, size);
+}
+
+bool holds(const lmb_property &range, phys_addr_t base, phys_size_t size) {
+  return range.base <= base && last_byte(base, size) <= last_byte(range);
+}
+
+std::span<lmb_property> entries(const lmb_region &region) { return {region.region, region.cnt}; }
+
+lmb_property *find_overlap(const lmb_region &region, phys_addr_t base, phys_size_t size) {
+  for (lmb_property &range : entries(region)) {
+    if (overlap(range, base, size)) return &range;
+  }
+  return nullptr;
+}
+
+void remove_entry(lmb_region &region, lmb_property *entry) {
+  std::copy(entry + 1, region.region + region.cnt, entry);
+  region.cnt--;
+}
+
+long add_range(lmb_region &region, phys_addr_t base, phys_size_t size, lmb_flags flags) {
+  if (size == 0) return 0;
+  if (wraps(base, size)) return -1;
+  if (const lmb_property *taken = find_overlap(region, base, size)) {
+    return holds(*taken, base, size) && taken->flags == flags ? 0 : -1;
+  }
+
+  lmb_property *end = region.region + region.cnt;
+  for (lmb_property &range : entries(region)) {
+    bool below = base + size == range.base, above = range.base + range.size == base;
+    if (range.flags != flags || (!below && !above)) continue;
+    if (below) range.base = base;
+    range.size += size;
+    lmb_property *next = &range + 1;
+    if (next == end || next->flags != flags || range.base + range.size != next->base) return 1;
+    range.size += next->size;
+    remove_entry(region, next);
+    return 2;
+  }
+
+  if (region.cnt == region.max) return -1;
+  lmb_property *place = std::find_if(region.region, end, [&](const lmb_property &range) { return range.base > base; });
+  std::copy_backward(place, end, end + 1);
+  *place = {base, size, flags};
+  region.cnt++;
+  return 0;
+}
+
+// The highest free place in one range of RAM, 0 without one.
+phys_addr_t find_place(const lmb &lmb, const lmb_property &ram, phys_size_t size, ulong align, phys_addr_t max_addr) {
+  if (ram.size < size || (max_addr && ram.base >= max_addr)) return 0;
+  phys_addr_t end = ram.base + ram.size;
+  if (max_addr) end = std::min(max_addr, end ? end : ~phys_addr_t{0});
+  if (end - ram.base < size) return 0;
+  phys_addr_t place = align_down(end - size, align);
+  while (place && place >= ram.base) {
+    const lmb_property *taken = find_overlap(lmb.reserved, place, size);
+    if (!taken) return place;
+    if (taken->base < size) return 0;
+    place = align_down(taken->base - size, align);
+  }
+  return 0;
+}
+
+void dump_region(const lmb_region &region, const char *name) {
+  printf(" %s.cnt = 0x%lx / max = 0x%lx\n", name, region.cnt, region.max);
+  int index = 0;
+  for (const lmb_property &range : entries(region)) {
+    printf(" %s[%d]\t[0x%llx-0x%llx], 0x%08llx bytes flags: %x\n", name, index++, range.base, last_byte(range),
+           range.size, uint(range.flags));
+  }
+}
+
+}  // namespace
+
+void lmb_init(lmb *lmb) {
+  lmb->memory = {0, std::size(lmb->memory_regions), lmb->memory_regions};
+  lmb->reserved = {0, std::size(lmb->reserved_regions), lmb->reserved_regions};
+}
+
+long lmb_add(lmb *lmb, phys_addr_t base, phys_size_t size) { return add_range(lmb->memory, base, size, LMB_NONE); }
+
+long lmb_reserve(lmb *lmb, phys_addr_t base, phys_size_t size) { return lmb_reserve_flags(lmb, base, size, LMB_NONE); }
+
+long lmb_reserve_flags(lmb *lmb, phys_addr_t base, phys_size_t size, lmb_flags flags) {
+  return add_range(lmb->reserved, base, size, flags);
+}
+
+long lmb_free(lmb *lmb, phys_addr_t base, phys_size_t size) {
+  if (size == 0) return 0;
+  lmb_region &reserved = lmb->reserved;
+  lmb_property *entry = find_overlap(reserved, base, size);
+  if (!entry || !holds(*entry, base, size)) return -1;
+
+  phys_size_t below = base - entry->base, above = entry->size - below - size;
+  if (!below && !above) {
+    remove_entry(reserved, entry);
+  } else if (!below) {
+    entry->base += size;
+    entry->size = above;
+  } else {
+    // Check first: a rest that found no place would silently lose its protection.
+    if (above && reserved.cnt == reserved.max) return -1;
+    entry->size = below;
+    return add_range(reserved, base + size, above, entry->flags);
+  }
+  return 0;
+}
+
+phys_addr_t lmb_alloc(lmb *lmb, phys_size_t size, ulong align) { return lmb_alloc_base(lmb, size, align, 0); }
+
+phys_addr_t lmb_alloc_base(lmb *lmb, phys_size_t size, ulong align, phys_addr_t max_addr) {
+  std::span ram = entries(lmb->memory);
+  for (auto range = ram.rbegin(); size && range != ram.rend(); ++range) {
+    phys_addr_t place = find_place(*lmb, *range, size, align, max_addr);
+    if (place && dram_make_usable(place, size) && lmb_reserve(lmb, place, size) >= 0) return place;
+  }
+  printf("ERROR: Failed to allocate 0x%lx bytes below 0x%lx.\n", ulong(size), ulong(max_addr));
+  return 0;
+}
+
+// Nothing may be taken yet: callers write to the range, and the running loader is a reservation like any other.
+phys_addr_t lmb_alloc_addr(lmb *lmb, phys_addr_t base, phys_size_t size) {
+  const lmb_property *ram = find_overlap(lmb->memory, base, size);
+  if (!ram || !holds(*ram, base, size) || find_overlap(lmb->reserved, base, size)) return 0;
+  if (!dram_make_usable(base, size)) return 0;
+  return lmb_reserve(lmb, base, size) < 0 ? 0 : base;
+}
+
+phys_size_t lmb_get_free_size(const lmb *lmb, phys_addr_t addr) {
+  const lmb_property *ram = find_overlap(lmb->memory, addr, 1);
+  if (!ram) return 0;
+  phys_size_t to_end = last_byte(*ram) - addr + 1;
+  for (const lmb_property &taken : entries(lmb->reserved)) {
+    if (addr < taken.base) return std::min(taken.base - addr, to_end);
+    if (addr <= last_byte(taken)) return 0;
+  }
+  return to_end;
+}
+
+void lmb_dump_all_force(const lmb *lmb) {
+  printf("lmb_dump_all:\n");
+  dump_region(lmb->memory, "memory");
+  dump_region(lmb->reserved, "reserved");
+}
+
+void lmb_dump_all(const lmb *lmb) {}
+
+void arch_lmb_reserve_generic(lmb *lmb, ulong sp, ulong end, ulong align) {
+  const auto &bank = gd->bd->bi_dram[0];
+  ulong start = sp - align;
+  if (!bank.size || start < bank.start || start > last_byte(bank.start, bank.size)) return;
+  ulong last = std::min<ulong>(last_byte(bank.start, bank.size), end - 1);
+  if (last >= start) lmb_reserve(lmb, start, last - start + 1);
+}
+
+}  // namespace tarn

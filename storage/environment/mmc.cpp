@@ -1,0 +1,260 @@
+// The environment on an SD card or eMMC: two copies at the end of a partition made for them, or at fixed places.
+#include "drivers/mmc/mmc.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string_view>
+
+#include "board/board.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "devicetree/ofnode.h"
+#include "drivers/block/blk.h"
+#include "drivers/block/partitions/part.h"
+#include "drivers/core/device.h"
+#include "env/env.h"
+#include "env_private.h"
+#include "fs/fs.h"
+#include "lib/error_codes.h"
+#include "lib/text/text.h"
+#include "lib/text/uuid.h"
+
+namespace tarn {
+namespace {
+
+constexpr char kPartitionType[] = "3de21764-95bd-54bd-a5c3-4abe786f38a8";
+
+struct FixedPlace {
+  const char *property;
+  int offset;  // negative: from the end of the device
+};
+constexpr FixedPlace kFixedPlaces[] = {{"q-tarn,mmc-env-offset", 0x480000},
+                                       {"q-tarn,mmc-env-offset-redundant", 0x4c0000}};
+
+u8 env_mmc_orig_hwpart;
+
+// The card with its user area selected, as long as this lives.
+struct EnvironmentCard {
+  mmc *card = nullptr;
+  blk_desc *desc = nullptr;
+
+  EnvironmentCard() = default;
+  EnvironmentCard(const EnvironmentCard &) = delete;
+  ~EnvironmentCard() {
+    if (desc) blk_dselect_hwpart(desc, env_mmc_orig_hwpart);
+  }
+  lbaint_t blocks() const { return (kEnvironmentSize + desc->blksz - 1) / desc->blksz; }
+};
+
+// Null when it succeeds.
+const char *init_mmc_for_env(EnvironmentCard *device) {
+  int number = mmc_get_env_dev();
+  device->card = find_mmc_device(number) ? init_mmc_device(number, false) : nullptr;
+  if (!device->card) return "No MMC card found";
+  udevice *bdev;
+  if (blk_get_from_parent(device->card->dev, &bdev)) return "No block device";
+  auto *desc = uclass_plat<blk_desc>(bdev);
+  env_mmc_orig_hwpart = desc->hwpart;
+  if (blk_select_hwpart_devnum(UCLASS_MMC, number, 0)) {
+    printf("MMC partition switch failed\n");
+    return "MMC partition switch failed";
+  }
+  device->desc = desc;
+  return nullptr;
+}
+
+// --- Where the copies are ---
+
+// The first partition that `wanted` accepts, or null.
+template <class Predicate>
+const disk_partition *find_partition(const blk_desc *desc, Predicate wanted) {
+  for (const udevice &child : children(desc->bdev)) {
+    if (device_get_uclass_id(&child) != UCLASS_PARTITION) continue;
+    const disk_partition &info = plat<disk_part>(&child)->gpt_part_info;
+    if (wanted(info)) return &info;
+  }
+  return nullptr;
+}
+
+const disk_partition *find_environment_partition(const blk_desc *desc) {
+  if (const char *name = ofnode_conf_read_str("q-tarn,mmc-env-partition")) {
+    auto is_named = [&](auto &part) { return !strncmp(part.name, name, sizeof part.name - 1); };
+    if (const disk_partition *part = find_partition(desc, is_named)) return part;
+  }
+  return find_partition(desc, [](auto &part) { return !strcasecmp(part.type_guid, kPartitionType); });
+}
+
+struct Places {
+  lbaint_t start[2];
+  bool reserved;  // for the environment, by the card's partition table or by the device tree
+};
+
+// Of a card without a partition table.
+bool holds_file_system(blk_desc *desc) {
+  if (fs_set_blk_dev_with_part(desc, 0)) return false;
+  fs_close();
+  return true;
+}
+
+bool is_free(const blk_desc *desc, lbaint_t start, lbaint_t count) {
+  return !find_partition(desc,
+                         [&](auto &part) { return start < part.start + part.size && part.start < start + count; });
+}
+
+// The first block of a copy, or a negative number when there is no such place on the card.
+s64 place_in_partition(const EnvironmentCard &device, const disk_partition &part, int copy) {
+  lbaint_t from_end = lbaint_t(copy + 1) * device.blocks();
+  return from_end <= part.size ? s64(part.start + part.size - from_end) : -1;
+}
+
+s64 fixed_place(const EnvironmentCard &device, int copy) {
+  s64 offset = ofnode_conf_read_int(kFixedPlaces[copy].property, kFixedPlaces[copy].offset);
+  if (offset == -1) return -1;
+  if (offset < 0) offset += s64(device.card->capacity);
+  return offset < 0 ? -1 : s64((offset + device.desc->blksz - 1) / device.desc->blksz);
+}
+
+int mmc_get_env_addr(const EnvironmentCard &device, Places *places) {
+  const disk_partition *part = find_environment_partition(device.desc);
+  for (int copy = 0; copy < 2; copy++) {
+    s64 start = part ? place_in_partition(device, *part, copy) : fixed_place(device, copy);
+    if (start < 0 || u64(start) + device.blocks() > device.desc->lba) {
+      printf("Invalid ENV offset in MMC, copy=%d\n", copy);
+      return -ENOENT;
+    }
+    places->start[copy] = lbaint_t(start);
+  }
+  bool configured = ofnode_read_bool(ofnode_path("/config"), kFixedPlaces[0].property);
+  places->reserved = part || configured;
+  return 0;
+}
+
+// --- The copies ---
+
+void read_copies(const EnvironmentCard &device, const Places &places, EnvironmentCopies *copies) {
+  copies->read([&](int copy, environment_s *block) {
+    return blk_dread(device.desc, places.start[copy], device.blocks(), block) == device.blocks();
+  });
+}
+
+// A card that is ready for a change, with what it holds now.
+struct Target : EnvironmentCard {
+  Places places;
+  EnvironmentCopies copies;
+};
+
+bool is_blank(const environment_s &block) {
+  auto *bytes = reinterpret_cast<const u8 *>(&block);
+  u8 first = bytes[0];
+  return (first == 0x00 || first == 0xff) && !memcmp(bytes, bytes + 1, sizeof block - 1);
+}
+
+// Also when a power cut has left the first blocks of a new copy and the last ones of an old one.
+bool are_settings(const environment_s &block) {
+  constexpr std::string_view kEnd{"\0", 2};
+  std::string_view text{block.data, sizeof block.data};
+  auto unusual = [](char c) { return u8(c) < ' ' && !std::string_view{"\0\t\n\r\x1b", 5}.contains(c); };
+  return text.find('=') < text.find('\0') && text.contains(kEnd) && std::ranges::none_of(text, unusual);
+}
+
+// The usual places may lie in a partition or file system of a card that knows nothing of us. What was an environment
+// once may hold somebody's file by now, so each place has to prove that it still is one, or nobody's.
+bool may_change(const Target &target, int copy) {
+  const environment_s *content = target.copies.readable[copy] ? target.copies.block[copy].get() : nullptr;
+  if (target.places.reserved || (content && are_settings(*content))) return true;
+  if (part_driver_lookup_type(target.desc)) return is_free(target.desc, target.places.start[copy], target.blocks());
+  return content && is_blank(*content) && !holds_file_system(target.desc);
+}
+
+bool prepare_change(Target *target) {
+  if (const char *error = init_mmc_for_env(target)) {
+    printf("%s\n", error);
+    return false;
+  }
+  if (!target->copies || mmc_get_env_addr(*target, &target->places)) return false;
+  read_copies(*target, target->places, &target->copies);
+  target->copies.follow();
+  if (may_change(*target, 0) && may_change(*target, 1)) return true;
+  printf("No partition for the environment, and its usual place belongs to somebody else\n");
+  return false;
+}
+
+// --- Hooks ---
+
+int load_from_card() {
+  EnvironmentCard device;
+  if (const char *error = init_mmc_for_env(&device)) {
+    env_set_default(error, 0);
+    return -EIO;
+  }
+  Places places;
+  EnvironmentCopies copies;
+  if (!copies || mmc_get_env_addr(device, &places)) {
+    env_set_default(nullptr, 0);
+    return -EIO;
+  }
+  read_copies(device, places, &copies);
+  return copies.import();
+}
+
+int env_mmc_load() {
+  mmc_initialize(nullptr);
+  return load_from_card();
+}
+
+int env_mmc_save() {
+  Target target;
+  if (!prepare_change(&target)) return 1;
+  bool second = EnvironmentCopies::saves_to_second();
+  environment_s *block = target.copies.block[second].get();
+  if (int ret = env_export(block)) return ret;
+  printf("Writing to %sMMC(%d)... ", second ? "redundant " : "", target.desc->devnum);
+  if (blk_dwrite(target.desc, target.places.start[second], target.blocks(), block) != target.blocks()) {
+    printf("failed\n");
+    return 1;
+  }
+  EnvironmentCopies::saved(second);
+  return 0;
+}
+
+// Cards erase whole groups. What else lies in the group is written back.
+bool erase_copy(const Target &target, lbaint_t start) {
+  blk_desc *desc = target.desc;
+  lbaint_t group = target.card->erase_grp_size, end = start + target.blocks();
+  lbaint_t first = start / group * group, count = (target.blocks() + group - 1) / group * group;
+  if (count > desc->lba - first) count = desc->lba - first;
+  if (end > first + count) end = first + count;
+
+  lbaint_t before = start - first, after = first + count - end;
+  HeapPtr<char> kept;
+  if (before || after) {
+    kept.reset(static_cast<char *>(malloc(count * desc->blksz)));
+    if (!kept || blk_dread(desc, first, count, kept.get()) != count) return false;
+  }
+  lbaint_t erased = blk_derase(desc, first, count);
+  bool good = erased == count;
+  if (before && blk_dwrite(desc, first, before, kept.get()) != before) good = false;
+  if (after && blk_dwrite(desc, end, after, kept.get() + (end - first) * desc->blksz) != after) good = false;
+  printf("%d blocks erased at 0x%x: %s\n", int(erased), uint(first), good ? "OK" : "ERROR");
+  return good;
+}
+
+int env_mmc_erase() {
+  Target target;
+  if (!prepare_change(&target)) return 1;
+  printf("\n");
+  bool first = erase_copy(target, target.places.start[0]), second = erase_copy(target, target.places.start[1]);
+  return first && second ? 0 : 1;
+}
+
+}  // namespace
+
+ENV_DRIVER(mmc) = {
+    .name = "MMC",
+    .location = ENVL_MMC,
+    .load = env_mmc_load,
+    .save = env_mmc_save,
+    .erase = env_mmc_erase,
+};
+
+}  // namespace tarn

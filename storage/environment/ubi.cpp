@@ -1,0 +1,78 @@
+// The environment on raw NAND flash: two copies, each an UBI volume.
+#include "drivers/mtd/ubi/ubi.h"
+
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "env/env.h"
+#include "env_private.h"
+#include "lib/error_codes.h"
+
+namespace tarn {
+namespace {
+
+constexpr char kPartition[] = "UBI";
+constexpr const char *kVolume[] = {"qtarn_config", "qtarn_config_r"};
+
+bool attach() {
+  if (!ubi_part(kPartition, nullptr)) return true;
+  printf("\n** Cannot find mtd partition \"%s\"\n", kPartition);
+  return false;
+}
+
+void read_copies(EnvironmentCopies *copies) {
+  copies->read([](int copy, environment_s *block) { return !ubi_volume_read(kVolume[copy], block, kEnvironmentSize); });
+}
+
+int env_ubi_load() {
+  EnvironmentCopies copies;
+  if (!copies || !attach()) {
+    env_set_default(nullptr, 0);
+    return -EIO;
+  }
+  read_copies(&copies);
+  if (!copies.readable[0]) printf("\n** Unable to read env from %s:%s **\n", kPartition, kVolume[0]);
+  if (!copies.readable[1]) printf("\n** Unable to read redundant env from %s:%s **\n", kPartition, kVolume[1]);
+  return copies.import();
+}
+
+int env_ubi_save() {
+  EnvironmentCopies copies;
+  if (!copies || !attach()) return 1;
+  read_copies(&copies);
+  copies.follow();
+  bool second = EnvironmentCopies::saves_to_second();
+  environment_s *block = copies.block[second].get();
+  if (int ret = env_export(block)) return ret;
+  printf(second ? "Writing to redundant UBI... " : "Writing to UBI... ");
+  if (ubi_volume_write(kVolume[second], block, kEnvironmentSize)) {
+    printf("\n** Unable to write env to %s:%s **\n", kPartition, kVolume[second]);
+    return 1;
+  }
+  printf("done\n");
+  EnvironmentCopies::saved(second);
+  return 0;
+}
+
+int env_ubi_erase() {
+  auto zeros = EnvironmentCopies::allocate();
+  if (!zeros || !attach()) return 1;
+  int result = 0;
+  for (const char *volume : kVolume) {
+    if (!ubi_volume_write(volume, zeros.get(), kEnvironmentSize)) continue;
+    printf("\n** Unable to erase env to %s:%s **\n", kPartition, volume);
+    result = 1;
+  }
+  return result;
+}
+
+}  // namespace
+
+ENV_DRIVER(ubi) = {
+    .name = "UBI",
+    .location = ENVL_UBI,
+    .load = env_ubi_load,
+    .save = env_ubi_save,
+    .erase = env_ubi_erase,
+};
+
+}  // namespace tarn

@@ -1,0 +1,131 @@
+// Unpacks a gzip file in memory straight onto a block device.
+#include "storage/gzwrite.h"
+
+#include <cstring>
+
+#include "common/console/console.h"
+#include "common/decompress/inflate_stream.h"
+#include "common/hash/checksum.h"
+#include "common/text/format.h"
+#include "common/time/cyclic.h"
+#include "drivers/block/blk.h"
+#include "lib/bytes.h"
+
+namespace tarn {
+namespace {
+
+struct GzipTrailer {
+  le32 crc, size;
+};
+
+// One gzip file on its way to a block device.
+class GzipWriter {
+ public:
+  GzipWriter(blk_desc *dev, u64 start, u64 expected) : dev_{dev}, block_{start}, expected_{expected} {}
+
+  int run(const u8 *data, u64 length, size_t buffer_size, const GzipTrailer &trailer);
+
+ private:
+  int write_all(InflateStream &stream, u8 *buffer, size_t buffer_size);
+  int write_buffer(u8 *buffer, size_t length);
+
+  blk_desc *dev_;
+  lbaint_t block_;
+  u64 expected_;
+  u64 total_ = 0;
+  u32 crc_ = 0;
+  uint buffers_ = 0;
+};
+
+int GzipWriter::write_buffer(u8 *buffer, size_t length) {
+  // Whatever follows the expected end on the device is not ours.
+  if (total_ + length > expected_) return -1;
+  crc_ = crc32(crc_, buffer, uint(length));
+  total_ += length;
+  size_t padded = align_up(length, dev_->blksz);
+  memset(buffer + length, 0, padded - length);
+  if (buffers_++ % 4 == 0) printf("%lu/%lu\r", ulong(total_), ulong(expected_));
+  lbaint_t count = padded / dev_->blksz;
+  if (blk_dwrite(dev_, block_, count, buffer) != count) return -1;
+  block_ += count;
+  if (ctrlc()) {
+    puts("abort\n");
+    return -1;
+  }
+  schedule();
+  return 0;
+}
+
+int GzipWriter::write_all(InflateStream &stream, u8 *buffer, size_t buffer_size) {
+  for (;;) {
+    size_t produced;
+    int ret = stream.decode(buffer, buffer_size, &produced);
+    if (produced && write_buffer(buffer, produced)) return -1;
+    if (ret == Z_STREAM_END) return 0;
+    if (ret == Z_BUF_ERROR && !stream.input_left()) {
+      printf("%s: weird termination with result %d\n", "gzwrite", 0);
+      return -1;
+    }
+    if (ret != Z_OK) return inflate_failed(ret);
+  }
+}
+
+int GzipWriter::run(const u8 *data, u64 length, size_t buffer_size, const GzipTrailer &trailer) {
+  puts("\n");
+  InflateStream stream;
+  if (int ret = stream.begin(data, length); ret != Z_OK) {
+    printf("Error: inflateInit2() returned %d\n", ret);
+    return -1;
+  }
+  constexpr size_t kDmaAlignment = 64;
+  HeapPtr<u8> buffer{static_cast<u8 *>(memalign(kDmaAlignment, align_up(buffer_size, kDmaAlignment)))};
+  if (!buffer) return -1;
+
+  int ret = write_all(stream, buffer.get(), buffer_size);
+  if (total_ != expected_ || crc_ != trailer.crc) ret = -1;
+  if (ret)
+    printf("\n\tuncompressed %lu of %lu\n\tcrcs == 0x%08x/0x%08x\n", ulong(total_), ulong(expected_), u32{trailer.crc},
+           crc_);
+  else printf("\n\t%lu bytes, crc 0x%08x\n", ulong(expected_), crc_);
+  return ret;
+}
+
+}  // namespace
+
+int gzwrite(const u8 *src, ulong len, blk_desc *dev, ulong szwritebuf, u64 startoffs, u64 szexpected) {
+  if (!szwritebuf || szwritebuf % dev->blksz) {
+    printf("%s: size %lu not a multiple of %lu\n", "gzwrite", szwritebuf, dev->blksz);
+    return -1;
+  }
+  if (startoffs % dev->blksz) {
+    printf("%s: start offset %lu not a multiple of %lu\n", "gzwrite", ulong(startoffs), dev->blksz);
+    return -1;
+  }
+  size_t offset = 0;
+  GzipHeaderError error = skip_gzip_header(src, len, &offset);
+  if (error == GzipHeaderError::bad) {
+    puts("Error: Bad gzipped data\n");
+    return -1;
+  }
+  if (error != GzipHeaderError::none || len < offset + sizeof(GzipTrailer) + 1) {
+    puts("Error: gunzip out of data in header");
+    return -1;
+  }
+
+  GzipTrailer trailer;
+  memcpy(&trailer, src + len - sizeof trailer, sizeof trailer);
+  if (!szexpected) {
+    szexpected = trailer.size;
+  } else if (u32(szexpected) != trailer.size) {
+    printf("size of %lx doesn't match trailer low bits %x\n", ulong(szexpected), u32{trailer.size});
+    return -1;
+  }
+  lbaint_t start = startoffs / dev->blksz;
+  if (start > dev->lba || (szexpected + dev->blksz - 1) / dev->blksz > dev->lba - start) {
+    printf("%s: uncompressed size %lu exceeds device size\n", "gzwrite", ulong(szexpected));
+    return -1;
+  }
+  return GzipWriter{dev, start, szexpected}.run(src + offset, len - offset, szwritebuf, trailer);
+}
+
+}  // namespace tarn

@@ -1,0 +1,151 @@
+// Streams come from the ordinary host tools; damaged ones must be refused without a byte written elsewhere.
+#include "common/decompress/decompress.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <functional>
+#include <random>
+#include <string>
+#include <unistd.h>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "fake_disk.h"
+#include "lib/error_codes.h"
+#include "storage/gzwrite.h"
+
+namespace tarn {
+namespace {
+
+using Bytes = std::vector<u8>;
+
+Bytes sample(size_t size) {
+  std::mt19937 random{7};
+  Bytes data(size);
+  for (size_t i = 0; i < size; i++) data[i] = random() % 4 ? u8("kernel image "[i % 13]) : u8(random());
+  return data;
+}
+
+// Feeds data through a shell command.
+Bytes through(const std::string &command, const Bytes &data) {
+  char name[] = "/tmp/decompressXXXXXX";
+  int file = mkstemp(name);
+  EXPECT_EQ(write(file, data.data(), data.size()), ssize_t(data.size()));
+  close(file);
+  FILE *pipe = popen((command + " < " + name).c_str(), "r");
+  Bytes result;
+  for (int c; (c = fgetc(pipe)) != EOF;) result.push_back(u8(c));
+  EXPECT_EQ(pclose(pipe), 0) << command;
+  unlink(name);
+  return result;
+}
+
+using Decoder = std::function<int(const Bytes &in, u8 *out, size_t *length)>;
+struct Format {
+  const char *name, *command;
+  Decoder decode;
+};
+
+const Format formats[] = {
+    {"gzip", "gzip -c",
+     [](const Bytes &in, u8 *out, size_t *length) {
+       ulong size = in.size(), room = *length;
+       int ret = gunzip(out, room, in.data(), &size);
+       *length = size;
+       return ret;
+     }},
+    {"lzma", "xz --format=lzma -c",
+     [](const Bytes &in, u8 *out, size_t *length) {
+       return lzmaBuffToBuffDecompress(out, length, in.data(), in.size());
+     }},
+    {"lzop", "lzop -c",
+     [](const Bytes &in, u8 *out, size_t *length) { return lzop_decompress(in.data(), in.size(), out, length); }},
+    {"lz4", "lz4 -q -c -B4 --content-size",
+     [](const Bytes &in, u8 *out, size_t *length) { return ulz4fn(in.data(), in.size(), out, length); }},
+};
+
+class Decompress : public testing::TestWithParam<Format> {};
+INSTANTIATE_TEST_SUITE_P(Formats, Decompress, testing::ValuesIn(formats),
+                         [](const auto &info) { return std::string{info.param.name}; });
+
+TEST_P(Decompress, GivesBackWhatTheHostPacked) {
+  for (size_t size : {size_t{1}, size_t{100}, size_t{3000000}}) {
+    Bytes data = sample(size), packed = through(GetParam().command, data), out(size), small;
+    size_t length = size;
+    ASSERT_EQ(GetParam().decode(packed, out.data(), &length), 0) << size;
+    EXPECT_EQ(length, size);
+    EXPECT_EQ(out, data);
+
+    small.reserve(size);  // an address even without room
+    small.resize(size - 1);
+    length = small.size();
+    EXPECT_NE(GetParam().decode(packed, small.data(), &length), 0) << "one byte too little room";
+    EXPECT_LE(length, small.size());
+  }
+}
+
+TEST_P(Decompress, DamagedStreamsStayInBounds) {
+  Bytes data = sample(20000), packed = through(GetParam().command, data);
+  std::mt19937 random{3};
+  for (int round = 0; round < 2000; round++) {
+    Bytes damaged = packed;
+    if (round % 2) damaged.resize(random() % damaged.size());
+    for (int i = random() % 4; i >= 0 && !damaged.empty(); i--)
+      damaged[random() % (random() % 2 ? damaged.size() : std::min<size_t>(damaged.size(), 40))] = u8(random());
+    Bytes out(data.size());
+    size_t length = out.size();
+    GetParam().decode(damaged, out.data(), &length);
+    ASSERT_LE(length, out.size());
+  }
+}
+
+TEST(Gunzip, TellsWhyAHeaderIsRefused) {
+  u8 reserved_flag[20] = {0x1f, 0x8b, 8, 0x20};
+  u8 endless_name[20] = {0x1f, 0x8b, 8, 0x08, 0, 0, 0, 0, 0, 3, 'x', 'x', 'x', 'x', 'x', 'x', 'x', 'x', 'x', 'x'};
+  EXPECT_EQ(gzip_parse_header(reserved_flag, sizeof reserved_flag), -1);
+  EXPECT_EQ(gzip_parse_header(endless_name, sizeof endless_name), -1);
+  EXPECT_EQ(gzip_parse_header(reserved_flag, 3), -1);
+}
+
+class GzWrite : public testing::Test {
+ protected:
+  static constexpr size_t kBlock = 512, kBlocks = 200;
+  void SetUp() override { std::ranges::fill(disk.data, 0xee); }
+  FakeDisk disk{"mmc", 0, kBlocks};
+  Bytes content = sample(30 * kBlock + 100), packed = through("gzip -c", content);
+};
+
+TEST_F(GzWrite, FillsTheLastBlockWithZerosAndTouchesNothingElse) {
+  ASSERT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 8 * kBlock, 2 * kBlock, 0), 0);
+  Bytes expected(kBlock * kBlocks, 0xee);
+  std::copy(content.begin(), content.end(), expected.begin() + 2 * kBlock);
+  std::fill(expected.begin() + 2 * kBlock + content.size(), expected.begin() + 33 * kBlock, 0);
+  EXPECT_EQ(disk.data, expected);
+}
+
+TEST_F(GzWrite, ReportsWhatWentWrong) {
+  disk.good_blocks = 20;
+  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 8 * kBlock, 0, 0), -1) << "short write";
+  disk.good_blocks = kBlocks;
+  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 0x300, 0, 0), -1) << "buffer not in blocks";
+  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 8 * kBlock, 100, 0), -1) << "offset not in blocks";
+  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 8 * kBlock, 190 * kBlock, 0), -1) << "too large";
+  EXPECT_EQ(gzwrite(packed.data(), 12, &disk.device, 8 * kBlock, 0, 0), -1) << "shorter than its trailer";
+  Bytes wrong_crc = packed;
+  wrong_crc[wrong_crc.size() - 8] ^= 1;
+  EXPECT_EQ(gzwrite(wrong_crc.data(), wrong_crc.size(), &disk.device, 8 * kBlock, 0, 0), -1);
+}
+
+TEST_F(GzWrite, NeverWritesBehindTheExpectedSize) {
+  Bytes lying = packed;
+  u32 claimed = 4 * kBlock;
+  memcpy(&lying[lying.size() - 4], &claimed, 4);
+  EXPECT_EQ(gzwrite(lying.data(), lying.size(), &disk.device, kBlock, 0, 0), -1);
+  EXPECT_EQ(disk.data[4 * kBlock], 0xee);
+}
+
+}  // namespace
+}  // namespace tarn

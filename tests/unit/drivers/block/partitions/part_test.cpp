@@ -1,0 +1,165 @@
+// Device texts, the tables of PCs and CDs, and partitions as devices.
+#include "drivers/block/partitions/part.h"
+
+#include <cstring>
+
+#include "disk_test.h"
+#include "drivers/core/device.h"
+#include "lib/bytes.h"
+#include "lib/error_codes.h"
+
+namespace tarn {
+namespace {
+
+struct Part : DiskTest {
+  std::string list(blk_desc *desc) {
+    std::string found;
+    for_each_partition(desc, [&](int part, const disk_partition &info) {
+      found += std::to_string(part) + ":" + std::to_string(info.start) + "+" + std::to_string(info.size) + " ";
+      return true;
+    });
+    return found;
+  }
+};
+
+TEST_F(Part, TextsNameDevicesAndPartitions) {
+  FakeDisk bare{"mmc", 1, 100}, stick{"usb", 0, 4 * 2048};
+  host("sgdisk --new=2:2048:2148 --new=3:4096:4196 --change-name=3:root --new=10:6144:6200 $disk");
+  host("sgdisk --new=2:2048:2148 --new=3:4096:4196 --typecode=3:ef00 $disk", stick);
+  struct {
+    const char *interface, *text;
+    bool whole_allowed;
+    int result;
+    const char *message = "";
+  } cases[] = {
+      {"mmc", "0:2", false, 2},
+      {"mmc", ":2", false, 2},
+      {"mmc", "0:a", false, 10},
+      {"mmc", "0:auto", false, 2},
+      {"usb", "0:auto", false, 3},
+      {"mmc", "0:0", true, 0},
+      {"mmc", "0:0", false, -ENOENT, "** Bad partition specification mmc 0:0 **\n"},
+      {"mmc", "0:x", true, -ENOENT, "** Bad partition specification mmc 0:x **\n"},
+      {"mmc", "0", true, -ENOENT, "** Invalid partition 1 **\n"},
+      {"mmc", "100000000:2", true, -EINVAL, "** Bad device specification mmc 100000000 **\n"},
+      {"mmc", "0.x:2", true, -EINVAL, "** Bad HW partition specification mmc x **\n"},
+      {"mmc", "0.2:2", true, -ENODEV, "** Bad device specification mmc 0.2 **\n"},
+      {"mmc", "7", true, -ENODEV, "** Bad device specification mmc 7 **\n"},
+      {"floppy", "0", true, -ENODEV, "** Bad device specification floppy 0 **\n"},
+      {"mmc", "1", true, 0},
+      {"mmc", "1:auto", true, 0},
+      {"mmc", "1", false, -EPROTONOSUPPORT, "** No partition table - mmc 1 **\n"},
+      {"mmc", "1:1", true, -EPROTONOSUPPORT, "** No partition table - mmc 1 **\n"},
+      {"mmc", "-", true, -ENODEV, "** No device specified **\n"},
+      {"mmc", nullptr, true, -ENODEV, "** No device specified **\n"},
+      {"ubi", "0", true, -EINVAL, "UBIFS not mounted"},
+      {"mmc", "0#root", true, 3},
+      {"mmc", "0#roo", true, -EINVAL, "Could not find \"roo\" partition\n"},
+  };
+  for (auto &row : cases) {
+    blk_desc *desc;
+    disk_partition info;
+    console_output.clear();
+    int result = part_get_info_by_dev_and_name_or_num(row.interface, row.text, &desc, &info, row.whole_allowed);
+    SCOPED_TRACE(std::string(row.interface) + " " + (row.text ? row.text : "(none)"));
+    EXPECT_EQ(result, row.result);
+    EXPECT_NE(console_output.find(row.message), std::string::npos) << console_output;
+    if (result >= 0) EXPECT_EQ(console_output, "");
+  }
+  env_set("bootdevice", "0:3");
+  blk_desc *desc;
+  disk_partition info;
+  EXPECT_EQ(blk_get_device_part_str("mmc", "", &desc, &info, 0), 3);
+  EXPECT_STREQ(info.name, "root");
+}
+
+TEST_F(Part, DosTablesAreReadAsLinuxDoes) {
+  host("printf '2048,512\\n2560,512,ef\\n4096,3072,E\\n\\n5120,512,c,*\\n6144,512\\n' | sfdisk $disk");
+  EXPECT_EQ(list(&disk.device), "1:2048+512 2:2560+512 3:4096+3072 5:5120+512 6:6144+512 ");
+  EXPECT_EQ(part_get_bootable(&disk.device), 2);
+  std::string id = host("sfdisk --disk-id $disk").substr(2, 8);
+  run("part uuid mmc 0:5");
+  EXPECT_EQ(output, id + "-05\n");
+  run("part list mmc 0");
+  EXPECT_NE(output.find("  3\t4096      \t3072      \t" + id + "-03\t05 Extd\n  5\t5120      \t512       \t" + id +
+                        "-05\t0c Boot\n"),
+            output.npos)
+      << output;
+}
+
+TEST_F(Part, CirclesOfRecordsEnd) {
+  auto entry = [&](lbaint_t sector, int slot, u8 type, u32 start) {
+    u8 *record = &disk.data[sector * 512];
+    record[510] = 0x55;
+    record[511] = 0xaa;
+    record[446 + 16 * slot + 4] = type;
+    le32 stored = start;
+    memcpy(&record[446 + 16 * slot + 8], static_cast<const void *>(&stored), 4);
+  };
+  entry(0, 0, 5, 100);
+  for (int slot = 0; slot < 4; slot++) entry(100, slot, 5, 0);
+  part_init(&disk.device);
+  disk_partition info;
+  EXPECT_EQ(part_get_info(&disk.device, 5, &info), -ENOENT);
+  EXPECT_EQ(console_output, "** Nested DOS partitions detected, stopping **\n");
+  run("part list mmc 0");
+  EXPECT_NE(output.find("** Nested DOS partitions detected, stopping **\n"), output.npos);
+  EXPECT_LT(output.size(), 300u) << output;
+}
+
+TEST_F(Part, FileSystemsWithoutATableAreUsedWhole) {
+  host("mkfs.vfat $disk");
+  blk_desc *desc;
+  disk_partition info;
+  EXPECT_EQ(blk_get_device_part_str("mmc", "0", &desc, &info, 1), 0);
+  EXPECT_EQ(info.size, kBlocks);
+}
+
+TEST_F(Part, BootImagesOfACdArePartitions) {
+  constexpr char kMake[] =
+      "d=$(mktemp -d); head -c 8192 /dev/urandom > $d/boot.img; "
+      "xorriso -as mkisofs -quiet -o $d/cd -b boot.img -no-emul-boot -boot-load-size 16 $d/boot.img; "
+      "dd if=$d/cd of=$disk conv=notrunc; cp $d/boot.img $disk.boot; rm -r $d";
+  host(kMake);
+  EXPECT_EQ(disk.device.part_type, PART_TYPE_ISO);
+  disk_partition info;
+  ASSERT_EQ(part_get_info(&disk.device, 1, &info), 0);
+  EXPECT_EQ(info.size, 16u);
+  host("cmp --bytes=8192 --ignore-initial=" + std::to_string(info.start * 512) +
+       ":0 $disk $disk.boot || "
+       "dd if=/dev/zero of=$disk count=128 conv=notrunc; rm $disk.boot");
+  EXPECT_EQ(disk.device.part_type, PART_TYPE_ISO) << "another image";
+  FakeDisk cd{"usb", 0, kBlocks / 4, 2048};
+  cd.data = disk.data;
+  part_init(&cd.device);
+  EXPECT_EQ(list(&cd.device), "1:" + std::to_string(info.start / 4) + "+4 ");
+}
+
+TEST_F(Part, PartitionsAreDevicesOfTheirOwn) {
+  host("sgdisk --new=1:2048:2057 --new=3:4096:4196 $disk");
+  ASSERT_TRUE(blk_get_dev("mmc", 0));
+  udevice *part = nullptr;
+  ASSERT_EQ(device_find_first_child(disk.device.bdev, &part), 0);
+  EXPECT_STREQ(part->name, "fake_disk:1");
+  EXPECT_EQ(dev_get_blk(part), &disk.device);
+
+  std::vector<u8> block(512 * 12, 0x11);
+  EXPECT_EQ(blk_select_hwpart(disk.device.bdev, 1), 0);
+  EXPECT_EQ(disk_blk_write(part, 9, 1, block.data()), 1u) << "the table's own area is selected again";
+  EXPECT_EQ(disk.data[2057 * 512], 0x11);
+  EXPECT_EQ(disk_blk_write(part, 8, 3, block.data()), 2u) << "cut at the partition's end";
+  EXPECT_EQ(disk.data[2058 * 512], 0);
+  EXPECT_EQ(disk_blk_read(part, 10, 1, block.data()), 0u);
+  EXPECT_EQ(disk_blk_read(part, ~0ull, 1, block.data()), 0u);
+  EXPECT_EQ(blk_read(disk.device.bdev, 2056, 8, block.data()), 8u);
+  EXPECT_EQ(disk_blk_read(part, 8, 8, block.data()), 2u) << "although the cache has more";
+
+  run("gpt write mmc 0 'name=only,size=1M'");
+  EXPECT_EQ(device_get_decendent_count(disk.device.bdev), 2) << "the disk and its new partition";
+  EXPECT_EQ(device_remove(disk.device.bdev, DM_REMOVE_NORMAL), 0);
+  EXPECT_EQ(device_probe(disk.device.bdev), 0);
+  EXPECT_EQ(device_get_decendent_count(disk.device.bdev), 2);
+}
+
+}  // namespace
+}  // namespace tarn

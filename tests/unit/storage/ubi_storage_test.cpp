@@ -1,0 +1,57 @@
+// The environment in UBI volumes, on flash whose power fails before any single write or erase.
+#include <algorithm>
+
+#include "arch/global_data.h"
+#include "drivers/mtd/ubi/ubi_flash.h"
+#include "env/env.h"
+#include "env/env_table.h"
+
+namespace tarn {
+namespace {
+
+struct UbiStorage : UbiTest {
+  UbiStorage() : UbiTest{{.blocks = 16}} {
+    run("ubi part UBI");
+    run("ubi create qtarn_config 2000; ubi create qtarn_config_r 2000 static");
+    driver = std::ranges::find(env_driver_entries(), ENVL_UBI, &env_driver::location).base();
+  }
+  ~UbiStorage() override { gd->env_valid = ENV_INVALID; }
+  std::string loaded_version() {
+    ubi_detach();
+    hdestroy_r(&env_htab);
+    gd->env_valid = ENV_INVALID;
+    driver->load();
+    const char *version = env_get("version");
+    return version ? version : "(default)";
+  }
+  int save(const char *version) {
+    env_set("version", version);
+    return driver->save();
+  }
+  const env_driver *driver;
+};
+
+TEST_F(UbiStorage, APowerCutLeavesOldOrNewSettings) {
+  EXPECT_EQ(loaded_version(), "(default)");
+  ASSERT_EQ(save("1"), 0);
+  ASSERT_EQ(save("2"), 0);
+  const auto before = flash.data;
+  flash.operations = 0;
+  ASSERT_EQ(save("3"), 0);
+  const long operations = flash.operations;
+  EXPECT_EQ(loaded_version(), "3");
+  for (long cut = 0; cut < operations; cut++) {
+    flash.data = before;
+    EXPECT_EQ(loaded_version(), "2");
+    flash.operations_left = cut;
+    save("3");
+    flash.operations_left = -1;
+    std::string version = loaded_version();
+    EXPECT_TRUE(version == "2" || version == "3") << version << " after " << cut;
+    ASSERT_EQ(save("later"), 0);
+    EXPECT_EQ(loaded_version(), "later");
+  }
+}
+
+}  // namespace
+}  // namespace tarn
