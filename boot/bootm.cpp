@@ -17,7 +17,7 @@
 #include "common/time/bootstage.h"
 #include "devicetree/fdt_support.h"
 #include "drivers/sysreset/sysreset.h"
-#include "drivers/usb/usb.h"
+#include "drivers/usb/host/usb_host.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
 

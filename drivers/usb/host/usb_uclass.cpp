@@ -1,5 +1,5 @@
 // The USB host stack. No controller is driven yet.
-#include "drivers/usb/usb.h"
+#include "drivers/usb/host/usb_host.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
