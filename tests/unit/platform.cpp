@@ -72,13 +72,19 @@ struct FreshConsole : testing::EmptyTestEventListener {
   void OnTestStart(const testing::TestInfo &) override {
     console_input.clear();
     on_idle_console = nullptr;
+    on_cache_maintenance = nullptr;
     clear_ctrlc();
   }
 };
 static const bool consoles_are_fresh = (testing::UnitTest::GetInstance()->listeners().Append(new FreshConsole), true);
 
-void flush_dcache_range(ulong, ulong) {}
-void invalidate_dcache_range(ulong, ulong) {}
+void (*on_cache_maintenance)(ulong start, ulong stop, bool fresh);
+void flush_dcache_range(ulong start, ulong stop) {
+  if (on_cache_maintenance) on_cache_maintenance(start, stop, false);
+}
+void invalidate_dcache_range(ulong start, ulong stop) {
+  if (on_cache_maintenance) on_cache_maintenance(start, stop, true);
+}
 
 ulong get_tbclk() { return 1'000'000; }
 unsigned long long get_ticks() { return ++clock_us; }
