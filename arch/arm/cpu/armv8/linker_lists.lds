@@ -55,3 +55,7 @@ q_tarn_list_optee_service_end = .;
 q_tarn_list_phy_driver_start = .;
 KEEP(*(SORT(.q_tarn_list.phy_driver.*)))
 q_tarn_list_phy_driver_end = .;
+. = ALIGN(8);
+q_tarn_list_g_dnl_bind_callbacks_start = .;
+KEEP(*(SORT(.q_tarn_list.g_dnl_bind_callbacks.*)))
+q_tarn_list_g_dnl_bind_callbacks_end = .;

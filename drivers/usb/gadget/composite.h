@@ -1,0 +1,128 @@
+// A gadget made of functions: configurations hold functions, functions bring interfaces and endpoints. The composite
+// layer answers the standard control requests from their descriptors, and passes the others to the function concerned.
+#pragma once
+
+#include "drivers/usb/gadget/gadget.h"
+
+namespace tarn {
+
+struct usb_composite_dev;
+struct usb_configuration;
+
+struct usb_string {
+  u8 id;          // given out by usb_string_id()
+  const char *s;  // UTF-8
+};
+
+struct usb_gadget_strings {
+  u16 language;         // LANGID
+  usb_string *strings;  // ended by an entry without text
+};
+
+// A list of descriptors, ended by a null pointer.
+using usb_descriptor_list = const usb_descriptor_header *const *;
+
+struct usb_function {
+  const char *name;
+  usb_gadget_strings *const *strings;  // ended by a null pointer; may be null
+  // For each speed: the interface, its endpoints, and so on. Null: not for this speed.
+  usb_descriptor_list descriptors;  // full speed
+  usb_descriptor_list hs_descriptors;
+  usb_descriptor_list ss_descriptors;
+  usb_configuration *config;
+  // 0 or a negative error. `set_alt` and `disable` are required.
+  int (*bind)(usb_configuration *config, usb_function *f);
+  void (*unbind)(usb_configuration *config, usb_function *f);
+  int (*set_alt)(usb_function *f, uint interface, uint alt);  // the host chose the configuration or a setting
+  int (*get_alt)(usb_function *f, uint interface);
+  void (*disable)(usb_function *f);
+  int (*setup)(usb_function *f, const devrequest *ctrl);
+  void (*suspend)(usb_function *f);
+  void (*resume)(usb_function *f);
+  list_head list;
+  u32 endpoints;  // bit n: OUT endpoint n, bit 16 + n: IN endpoint n
+};
+
+constexpr int MAX_CONFIG_INTERFACES = 16;
+
+struct usb_configuration {
+  const char *label;
+  usb_gadget_strings *const *strings;
+  usb_descriptor_list descriptors;  // put before those of the functions
+  int (*bind)(usb_configuration *config);
+  void (*unbind)(usb_configuration *config);
+  int (*setup)(usb_configuration *config, const devrequest *ctrl);
+  u8 bConfigurationValue, iConfiguration, bmAttributes, bMaxPower;
+  usb_composite_dev *cdev;
+  list_head list;
+  list_head functions;
+  u8 next_interface_id;
+  // Some function has descriptors for this speed.
+  bool highspeed : 1;
+  bool fullspeed : 1;
+  bool superspeed : 1;
+  usb_function *interface[MAX_CONFIG_INTERFACES];
+};
+
+struct usb_composite_driver {
+  const char *name;
+  const usb_device_descriptor *dev;
+  usb_gadget_strings *const *strings;
+  usb_device_speed max_speed;
+  int (*bind)(usb_composite_dev *cdev);
+  int (*unbind)(usb_composite_dev *cdev);
+  void (*disconnect)(usb_composite_dev *cdev);
+  void (*suspend)(usb_composite_dev *cdev);
+  void (*resume)(usb_composite_dev *cdev);
+};
+
+// The gadget while it is bound to a controller.
+struct usb_composite_dev {
+  usb_gadget *gadget;
+  // For the answers of endpoint 0: `buf` holds `bufsiz` bytes. Its completion, `zero` and `length` are set anew before
+  // each control request is handled.
+  usb_request *req;
+  u32 bufsiz;
+  usb_configuration *config;  // chosen by the host, or null
+  le16 qw_sign[7];
+  u8 b_vendor_code;
+  usb_configuration *os_desc_config;
+  bool use_os_string : 1;
+  bool suspended : 1;
+  usb_device_descriptor desc;
+  list_head configs;
+  usb_composite_driver *driver;
+  u8 next_string_id;
+  uint deactivations;
+};
+
+int usb_composite_register(usb_composite_driver *driver);
+void usb_composite_unregister(usb_composite_driver *driver);
+
+// --- While binding ---
+
+int usb_add_config(usb_composite_dev *cdev, usb_configuration *config);
+int usb_add_function(usb_configuration *config, usb_function *f);
+// These give out the next number, or -ENODEV when there is none left.
+int usb_interface_id(usb_configuration *config, usb_function *f);
+int usb_string_id(usb_composite_dev *cdev);
+// A free endpoint that suits the full-speed descriptor, whose address and packet size are completed. Null when there is
+// none. It is yours once you set its `driver_data`.
+usb_ep *usb_ep_autoconfig(usb_gadget *gadget, usb_endpoint_descriptor *desc);
+void usb_ep_autoconfig_reset(usb_gadget *gadget);
+
+// --- Descriptors ---
+
+// Bytes copied, or -EINVAL when they don't fit.
+int usb_descriptor_fillbuf(ByteSpan buf, usb_descriptor_list src);
+// A copy in one block of heap memory; null when it is exhausted.
+const usb_descriptor_header **usb_copy_descriptors(usb_descriptor_list src);
+// The string descriptor's length, or -EINVAL. Id 0 gives the table's language. `buf` holds 256 bytes.
+int usb_gadget_get_string(const usb_gadget_strings *table, int id, u8 *buf);
+
+template <class Descriptor>
+const usb_descriptor_header *as_header(const Descriptor &descriptor) {
+  return reinterpret_cast<const usb_descriptor_header *>(&descriptor);
+}
+
+}  // namespace tarn

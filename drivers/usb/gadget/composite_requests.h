@@ -1,0 +1,33 @@
+// What the files of the composite layer share.
+#pragma once
+
+#include "drivers/usb/gadget/composite.h"
+
+namespace tarn {
+
+int composite_setup(usb_gadget *gadget, const devrequest *ctrl);
+// Sends min(wLength, length) bytes that lie in the control request's buffer.
+int composite_answer(usb_composite_dev *cdev, const devrequest *ctrl, int length);
+// The completion of the control request while nobody has set another.
+void composite_setup_complete(usb_ep *ep, usb_request *req);
+
+// Takes up the configuration with that number; 0 leaves the present one.
+int set_config(usb_composite_dev *cdev, uint number);
+
+// These write into the control request's buffer and return the length of the answer or a negative error.
+int get_descriptor(usb_composite_dev *cdev, const devrequest *ctrl);
+int get_string(usb_composite_dev *cdev, u16 language, int id);
+
+inline auto functions(const usb_configuration *config) { return list_range<&usb_function::list>(&config->functions); }
+
+inline usb_descriptor_list function_descriptors(const usb_function *f, usb_device_speed speed) {
+  return speed >= USB_SPEED_SUPER ? f->ss_descriptors : speed == USB_SPEED_HIGH ? f->hs_descriptors : f->descriptors;
+}
+
+// The place of an endpoint in usb_function::endpoints.
+constexpr u32 endpoint_bit(u8 address) { return 1u << ((address & 0x80) >> 3 | (address & 0x0f)); }
+
+// A device must not claim that it needs no power at all.
+inline u8 power_units(const usb_configuration *config) { return config->bMaxPower ? config->bMaxPower : 1; }
+
+}  // namespace tarn
