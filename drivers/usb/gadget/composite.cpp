@@ -3,8 +3,7 @@
 
 #include <cstring>
 
-#include "arch/arm/cpu/armv8/cpu.h"
-#include "common/heap/owner.h"
+#include "common/dma/dma.h"
 #include "composite_requests.h"
 #include "lib/error_codes.h"
 
@@ -31,7 +30,7 @@ void forget_functions(usb_configuration *config) {
 
 int allocate_control_request(usb_composite_dev *cdev) {
   usb_ep *ep0 = cdev->gadget->ep0;
-  HeapPtr<u8> buffer{static_cast<u8 *>(memalign(kCacheLine, kControlBufferSize))};
+  HeapPtr<u8> buffer = dma_buffer(kControlBufferSize);
   usb_request *req = buffer ? ep0->ops->alloc_request(ep0) : nullptr;
   if (!req) return -ENOMEM;
   req->buf = buffer.release();

@@ -111,6 +111,11 @@ int usb_string_id(usb_composite_dev *cdev);
 usb_ep *usb_ep_autoconfig(usb_gadget *gadget, usb_endpoint_descriptor *desc);
 void usb_ep_autoconfig_reset(usb_gadget *gadget);
 
+// --- Answering control requests ---
+
+// Sends the first bytes of the control request's buffer, and no more than the host has asked for.
+int composite_answer(usb_composite_dev *cdev, const devrequest *ctrl, int length);
+
 // --- Descriptors ---
 
 // Bytes copied, or -EINVAL when they don't fit.

@@ -6,8 +6,6 @@
 namespace tarn {
 
 int composite_setup(usb_gadget *gadget, const devrequest *ctrl);
-// Sends min(wLength, length) bytes that lie in the control request's buffer.
-int composite_answer(usb_composite_dev *cdev, const devrequest *ctrl, int length);
 // The completion of the control request while nobody has set another.
 void composite_setup_complete(usb_ep *ep, usb_request *req);
 

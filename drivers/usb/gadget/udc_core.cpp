@@ -1,10 +1,9 @@
 // The device controllers, and which gadget driver each of them serves.
 #include <algorithm>
 
-#include "arch/arm/cpu/armv8/cpu.h"
 #include "common/console/console.h"
 #include "common/console/log.h"
-#include "common/heap/owner.h"
+#include "common/dma/dma.h"
 #include "drivers/usb/gadget/gadget.h"
 #include "lib/error_codes.h"
 
@@ -101,17 +100,14 @@ void usb_gadget_udc_reset(usb_gadget *gadget, usb_gadget_driver *driver) {
   usb_gadget_set_state(gadget, USB_STATE_DEFAULT);
 }
 
-int usb_gadget_map_request(usb_gadget *, usb_request *req, int is_in) {
-  if (!req->length) return 0;
+int usb_gadget_map_request(usb_gadget *, usb_request *req, int) {
   req->dma = ulong(req->buf);
-  ulong end = align_up(req->dma + req->length, kCacheLine);
-  if (is_in) flush_dcache_range(req->dma, end);
-  else invalidate_dcache_range(req->dma, end);
+  clean_for_device(req->buf, req->length);
   return 0;
 }
 
 void usb_gadget_unmap_request(usb_gadget *, usb_request *req, int is_in) {
-  if (req->length && !is_in) invalidate_dcache_range(req->dma, align_up(req->dma + req->length, kCacheLine));
+  if (!is_in) refresh_from_device(req->buf, req->length);
 }
 
 }  // namespace tarn

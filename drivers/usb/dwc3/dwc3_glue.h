@@ -1,0 +1,53 @@
+// A DWC3 controller sits in a wrapper that belongs to the SoC: clocks, resets, and a few bits that differ from maker to
+// maker.
+#pragma once
+
+#include "drivers/clk/clk.h"
+#include "drivers/gpio/gpio.h"
+#include "drivers/phy/generic_phy.h"
+#include "drivers/reset/reset.h"
+#include "drivers/usb/dwc3/dwc3.h"
+
+namespace tarn {
+
+// The wrapper's platform data.
+struct dwc3_glue_data {
+  clk_bulk clks;
+  reset_ctl_bulk resets;
+  ulong regs;
+  fdt_size_t size;
+};
+
+// What a SoC needs beyond that; any slot may be empty.
+struct dwc3_glue_ops {
+  // The node on which the controller is bound, when it is no subnode of the wrapper's.
+  int (*glue_get_ctrl_dev)(udevice *wrapper, ofnode *node);
+  void (*glue_configure)(udevice *wrapper, int index, usb_dr_mode mode);
+};
+void dwc3_vexa_glue_configure(udevice *wrapper, int index, usb_dr_mode mode);
+void dwc3_ti_glue_configure(udevice *wrapper, int index, usb_dr_mode mode);
+void dwc3_imx8mp_glue_configure(udevice *wrapper, int index, usb_dr_mode mode);
+int dwc3_rk_glue_get_ctrl_dev(udevice *wrapper, ofnode *node);
+
+struct dwc3_generic_plat {
+  fdt_addr_t base;
+  usb_device_speed maximum_speed;
+  usb_dr_mode dr_mode;
+};
+
+struct dwc3_generic_priv {
+  dwc3 dwc;
+  phy_bulk phys;
+  gpio_desc *ulpi_reset;  // of one SoC family only
+};
+
+// The controller below a wrapper, whichever role it plays: its node says which, or else the wrapper's.
+usb_dr_mode dwc3_dr_mode(const udevice *dev);
+int dwc3_generic_of_to_plat(udevice *dev);
+int dwc3_generic_probe(udevice *dev, dwc3_generic_priv *priv);
+int dwc3_generic_remove(udevice *dev, dwc3_generic_priv *priv);
+
+int dwc3_setup_phy(udevice *dev, phy_bulk *phys);
+int dwc3_shutdown_phy(udevice *dev, phy_bulk *phys);
+
+}  // namespace tarn
