@@ -267,7 +267,7 @@ int load_os(bootm_headers *images) {
     return ret;
   }
   os.image_len = load_end - os.load;
-  flush_dcache_range(align_down(os.load, kCacheLine), align_up(load_end, kCacheLine));
+  flush_cache(os.load, os.image_len);
   bootstage_mark_name(7, "bootm_load_os");
 
   if (!in_place && os.load < os.end && load_end > os.start) {

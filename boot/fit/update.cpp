@@ -56,7 +56,7 @@ bool download(const char *file, ulong address) {
   image_load_addr = address;
   copy_filename(net_boot_file_name, file, sizeof net_boot_file_name);
   int size = net_loop(TFTPGET);
-  if (size > 0) flush_dcache_range(align_down(address, kCacheLine), align_up(address + size, kCacheLine));
+  if (size > 0) flush_cache(address, ulong(size));
   return size >= 0;
 }
 

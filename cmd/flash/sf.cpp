@@ -6,6 +6,7 @@
 #include "cmd/memory_operand.h"
 #include "cmd/number_range.h"
 #include "common/console/console.h"
+#include "common/dma/dma.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "common/time/timing.h"
@@ -115,7 +116,7 @@ class Update {
 
  private:
   const char *update_sectors() {
-    sector_.reset(static_cast<u8 *>(memalign(64, flash->sector_size)));
+    sector_ = dma_buffer(flash->sector_size);
     if (!sector_) return "malloc";
     size_t piece;
     for (size_t done = 0; done < length_; done += piece) {

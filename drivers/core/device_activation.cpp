@@ -4,6 +4,7 @@
 
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "common/console/log.h"
+#include "common/dma/dma.h"
 #include "common/events/event.h"
 #include "common/heap/heap.h"
 #include "drivers/clk/clk.h"
@@ -22,13 +23,7 @@ int notify(event_t type, udevice *dev) {
 
 void *allocate_private_data(int size, u32 flags) {
   if (!(flags & DRVF_DMA_PRIV)) return calloc(1, size);
-  size = align_up(size, kCacheLine);
-  void *block = memalign(kCacheLine, size);
-  if (!block) return nullptr;
-  memset(block, 0, size);
-  // A dirty line written back later would overwrite what a device has transferred.
-  flush_dcache_range(ulong(block), ulong(block) + size);
-  return block;
+  return dma_zeroed(size).release();
 }
 
 struct PrivateBlock {

@@ -2,8 +2,7 @@
 #include <cstring>
 
 #include "common/console/log.h"
-#include "common/heap/heap.h"
-#include "common/heap/owner.h"
+#include "common/dma/dma.h"
 #include "common/text/format.h"
 #include "drivers/block/blk.h"
 #include "drivers/core/device.h"
@@ -16,14 +15,8 @@ namespace {
 constexpr int kBusyTimeoutMs = 1000;
 constexpr char kBeyondEnd[] = "MMC: block number 0x%llx exceeds max(0x%llx)\n";
 
-// Controllers move data by themselves, in whole cache lines and within the first 4 GiB.
-constexpr ulong kTransferAlignment = 64, kTransferLimit = 4 * GiB;
+// At most so many at once go through a buffer of their own, when the controller can't use the caller's.
 constexpr lbaint_t kBounceBlocks = 128;
-
-bool can_transfer(const void *buffer, u64 size) {
-  ulong start = reinterpret_cast<ulong>(buffer);
-  return start % kTransferAlignment == 0 && start < kTransferLimit && size <= kTransferLimit - start;
-}
 
 // The card of a block device when it is ready for transfers.
 mmc *ready_card(udevice *dev) {
@@ -39,7 +32,7 @@ uint address_of(const mmc *card, lbaint_t block, uint block_length) {
   return uint(card->high_capacity ? block : block * block_length);
 }
 
-bool read_blocks(mmc *card, lbaint_t start, uint count, char *destination) {
+bool transfer(mmc *card, lbaint_t start, uint count, char *destination) {
   mmc_cmd cmd = {.cmdidx = count > 1 ? READ_MULTIPLE_BLOCK : READ_SINGLE_BLOCK,
                  .resp_type = MMC_RSP_R1,
                  .cmdarg = address_of(card, start, card->read_bl_len)};
@@ -61,7 +54,7 @@ bool stop_writing(mmc *card) {
   return !(status & kStatusErrors);
 }
 
-bool write_blocks(mmc *card, lbaint_t start, uint count, const char *source) {
+bool transfer(mmc *card, lbaint_t start, uint count, const char *source) {
   mmc_cmd cmd = {.cmdidx = count > 1 ? WRITE_MULTIPLE_BLOCK : WRITE_BLOCK,
                  .resp_type = MMC_RSP_R1,
                  .cmdarg = address_of(card, start, card->write_bl_len)};
@@ -74,33 +67,14 @@ bool write_blocks(mmc *card, lbaint_t start, uint count, const char *source) {
   return !mmc_poll_for_busy(card, kBusyTimeoutMs) && stopped;
 }
 
-// The same by way of a buffer that the controller can reach, when there is one.
-bool transfer(mmc *card, lbaint_t start, uint count, char *destination, char *bounce) {
-  if (!bounce) return read_blocks(card, start, count, destination);
-  if (!read_blocks(card, start, count, bounce)) return false;
-  memcpy(destination, bounce, size_t{count} * card->read_bl_len);
-  return true;
-}
-
-bool transfer(mmc *card, lbaint_t start, uint count, const char *source, char *bounce) {
-  if (!bounce) return write_blocks(card, start, count, source);
-  memcpy(bounce, source, size_t{count} * card->write_bl_len);
-  return write_blocks(card, start, count, bounce);
-}
-
 // Moves all blocks, at most `most` with one command; `Byte` is constant for a write. The blocks done: all or none.
 template <class Byte>
 ulong transfer_all(mmc *card, lbaint_t start, lbaint_t count, Byte *buffer, uint length, lbaint_t most) {
   if (mmc_set_blocklen(card, int(length))) return 0;
-  HeapPtr<char> bounce;
-  if (!can_transfer(buffer, count * length)) {
-    most = count < kBounceBlocks ? count : kBounceBlocks;
-    bounce.reset(static_cast<char *>(memalign(kTransferAlignment, most * length)));
-    if (!bounce) return 0;
-  }
+  if (!DmaTransfer::goes_directly(buffer, count * length, kCardReach) && most > kBounceBlocks) most = kBounceBlocks;
   for (lbaint_t done = 0; done < count;) {
     uint piece = uint(count - done < most ? count - done : most);
-    if (!transfer(card, start + done, piece, buffer + done * length, bounce.get())) return 0;
+    if (!transfer(card, start + done, piece, buffer + done * length)) return 0;
     done += piece;
   }
   return count;

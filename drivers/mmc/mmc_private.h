@@ -1,10 +1,14 @@
 // What the files of this folder share: the cards' commands and registers, by the names of their standards.
 #pragma once
 
+#include "common/dma/dma.h"
 #include "drivers/mmc/ext_csd.h"
 #include "drivers/mmc/mmc.h"
 
 namespace tarn {
+
+// The controllers' own DMA moves the data; it takes whole words.
+constexpr DmaReach kCardReach{.end = 4 * GiB, .alignment = 4};
 
 // Some numbers mean different things to SD cards and MMC, and again after APP_CMD.
 enum card_command : u16 {

@@ -1,6 +1,7 @@
 // Driver of the SoC's SD and MMC host controllers. Their own DMA moves the data.
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "common/console/log.h"
+#include "common/dma/dma.h"
 #include "common/time/cyclic.h"
 #include "common/time/timing.h"
 #include "devicetree/ofnode.h"
@@ -74,10 +75,8 @@ struct vexa_sdmmc2_plat {
   void clear_status() const { base.write(Status::clear, Status::all); }
 };
 
-// The part of memory that one transfer touches, in whole cache lines.
 struct vexa_sdmmc2_ctx {
-  ulong cache_start = 0, cache_end = 0;
-  u32 data_length = 0;
+  DmaTransfer transfer;
   bool dpsm_abort = false;  // the data path waits for a STOP_TRANSMISSION
 };
 
@@ -92,17 +91,17 @@ void vexa_sdmmc2_reset(const vexa_sdmmc2_plat *host) {
 
 // --- Commands ---
 
-void start_data(const vexa_sdmmc2_plat *host, const mmc_data *data, vexa_sdmmc2_ctx *ctx) {
-  ulong buffer = reinterpret_cast<ulong>(data->dest);
-  ctx->data_length = data->blocks * data->blocksize;
-  ctx->cache_start = align_down(buffer, kCacheLine);
-  ctx->cache_end = align_up(buffer + ctx->data_length, kCacheLine);
-  host->base.write(Data::length, ctx->data_length);
+int start_data(const vexa_sdmmc2_plat *host, const mmc_data *data, vexa_sdmmc2_ctx *ctx) {
+  u32 length = data->blocks * data->blocksize;
+  ctx->transfer = data->flags & MMC_DATA_READ ? DmaTransfer::from_device(data->dest, length, kCardReach)
+                                              : DmaTransfer::to_device(data->src, length, kCardReach);
+  if (!ctx->transfer) return -ENOMEM;
+  host->base.write(Data::length, length);
   host->base.write(Data::control,
                    Data::block_size(__builtin_ctz(data->blocksize)) | Data::from_card(data->flags & MMC_DATA_READ));
-  flush_dcache_range(ctx->cache_start, ctx->cache_end);
-  host->base.write(Dma::buffer, u32(buffer));
+  host->base.write(Dma::buffer, u32(ctx->transfer.address()));
   host->base.write(Dma::control, Dma::enable);
+  return 0;
 }
 
 ResponseKind response_kind(const mmc_cmd *cmd) {
@@ -159,7 +158,7 @@ int end_data(const vexa_sdmmc2_plat *host, const mmc_data *data, vexa_sdmmc2_ctx
   constexpr u32 kErrors = Status::data_crc | Status::data_timeout | Status::dma_error;
   bool reading = data->flags & MMC_DATA_READ;
   u32 lost = reading ? Status::overrun : Status::underrun;
-  ulong limit_ms = ctx->data_length / 64;
+  ulong limit_ms = ctx->transfer.size() / 64;
   if (limit_ms < 5000) limit_ms = 5000;
 
   u32 status = 0;
@@ -169,7 +168,6 @@ int end_data(const vexa_sdmmc2_plat *host, const mmc_data *data, vexa_sdmmc2_ctx
     return bool(status & (Status::data_end | kErrors | lost));
   };
   wait_until(ended, limit_ms * 1000);
-  if (reading) invalidate_dcache_range(ctx->cache_start, ctx->cache_end);
 
   if (status & Status::data_crc) {
     // A card that was asked for several blocks goes on until it is stopped, even behind the last one.
@@ -193,12 +191,14 @@ void stop_data_path(const vexa_sdmmc2_plat *host) {
 
 int try_command(const vexa_sdmmc2_plat *host, mmc_cmd *cmd, mmc_data *data) {
   vexa_sdmmc2_ctx ctx;
-  if (data) start_data(host, data, &ctx);
+  if (data)
+    if (int ret = start_data(host, data, &ctx)) return ret;
   vexa_sdmmc2_start_cmd(host, cmd, data ? u32(Command::data) : 0);
   int ret = vexa_sdmmc2_end_cmd(host, cmd, &ctx);
   if (data && !ret) ret = end_data(host, data, &ctx);
   host->clear_status();
   if (data) host->base.write(Dma::control, 0);
+  if (!ret) ctx.transfer.finish();
   if (ctx.dpsm_abort && cmd->cmdidx != STOP_TRANSMISSION) stop_data_path(host);
   return ret;
 }
@@ -208,7 +208,7 @@ int vexa_sdmmc2_send_cmd(udevice *dev, mmc_cmd *cmd, mmc_data *data) {
   schedule();
   for (int attempts_left = 3;; attempts_left--) {
     int ret = try_command(host, cmd, data);
-    if (!ret || ret == -ETIMEDOUT || !attempts_left) return ret;
+    if (!ret || ret == -ETIMEDOUT || ret == -ENOMEM || !attempts_left) return ret;
     dev_err(dev, "cmd %d failed, retrying ...\n", cmd->cmdidx);
   }
 }

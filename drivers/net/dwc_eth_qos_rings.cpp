@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "common/dma/dma.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"
 
@@ -16,16 +17,9 @@ struct Descriptor3 {
 
 constexpr int next(int index) { return (index + 1) % eqos_rings::kDescriptors; }
 
-void flush(const void *start, ulong size) {
-  flush_dcache_range(align_down(ulong(start), kCacheLine), align_up(ulong(start) + size, kCacheLine));
-}
-void invalidate(const void *start, ulong size) {
-  invalidate_dcache_range(align_down(ulong(start), kCacheLine), align_up(ulong(start) + size, kCacheLine));
-}
-
 // What the controller last wrote there.
 u32 fresh_des3(const eqos_desc &desc) {
-  invalidate(&desc, sizeof desc);
+  refresh_from_device(&desc, sizeof desc);
   return desc.des3;
 }
 
@@ -43,18 +37,18 @@ void eqos_rings::start(uint slot_size) {
   slot_size_ = slot_size;
   tx_index_ = rx_index_ = 0;
   memset(tx_descs_, 0, sizeof tx_descs_);
-  flush(tx_descs_, sizeof tx_descs_);
-  invalidate(rx_buffers_, sizeof rx_buffers_);
+  clean_for_device(tx_descs_, sizeof tx_descs_);
+  refresh_from_device(rx_buffers_, sizeof rx_buffers_);
   for (int i = 0; i < kDescriptors; i++) hand_over(i);
-  flush(rx_descs_, sizeof rx_descs_);
+  clean_for_device(rx_descs_, sizeof rx_descs_);
 }
 
 ulong eqos_rings::send(const void *packet, uint length) {
   memcpy(tx_buffer_, packet, length);
-  flush(tx_buffer_, length);
+  clean_for_device(tx_buffer_, length);
   eqos_desc &desc = tx(tx_index_);
   fill(desc, tx_buffer_, length, Descriptor3::own | Descriptor3::first | Descriptor3::last | length);
-  flush(&desc, sizeof desc);
+  clean_for_device(&desc, sizeof desc);
   tx_index_ = next(tx_index_);
   return ulong(&tx(tx_index_));
 }
@@ -69,7 +63,7 @@ int eqos_rings::receive(u8 **packet) {
   *packet = rx_buffers_[rx_index_];
   uint length = des3 & Descriptor3::length;
   if (length > kBufferSize) return 0;
-  invalidate(*packet, length);
+  refresh_from_device(*packet, length);
   return int(length);
 }
 
@@ -80,12 +74,12 @@ void eqos_rings::hand_over(int index) {
 
 ulong eqos_rings::give_back(uint length) {
   // A line that the processor wrote must not land on the next frame.
-  invalidate(rx_buffers_[rx_index_], length);
+  refresh_from_device(rx_buffers_[rx_index_], length);
   const int shared = int(kCacheLine / slot_size_), last = rx_index_;
   rx_index_ = next(rx_index_);
   if (last % shared != shared - 1) return 0;
   for (int i = last - shared + 1; i <= last; i++) hand_over(i);
-  flush(&rx(last), sizeof(eqos_desc));
+  clean_for_device(&rx(last), sizeof(eqos_desc));
   return ulong(&rx(last));
 }
 

@@ -8,6 +8,7 @@
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/init.h"
 #include "common/console/log.h"
+#include "common/dma/dma.h"
 #include "drivers/remoteproc/remoteproc.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"
@@ -58,11 +59,6 @@ u8 *reach(udevice *dev, ulong address, ulong size) {
   return address_exists(reinterpret_cast<ulong>(target), size) ? static_cast<u8 *>(target) : nullptr;
 }
 
-void write_back(const u8 *start, ulong size) {
-  ulong address = reinterpret_cast<ulong>(start);
-  flush_dcache_range(align_down(address, kCacheLine), align_up(address + size, kCacheLine));
-}
-
 int check_segment(udevice *dev, const ElfFile &file, const Elf32_Phdr &segment) {
   if (segment.p_filesz > segment.p_memsz) return -EINVAL;
   if (segment.p_filesz && file.part(segment.p_offset, segment.p_filesz).empty()) return -ENOSPC;
@@ -74,7 +70,7 @@ int load_segment(udevice *dev, const ElfFile &file, const Elf32_Phdr &segment) {
   ByteView content = file.part(segment.p_offset, segment.p_filesz);
   if (!content.empty()) memcpy(target, content.data(), content.size());
   memset(target + content.size(), 0, segment.p_memsz - content.size());
-  write_back(target, segment.p_memsz);
+  clean_for_device(target, segment.p_memsz);
   return 0;
 }
 
@@ -150,7 +146,7 @@ int rproc_elf32_load_rsc_table(udevice *dev, ulong fw_addr, ulong fw_size, ulong
   u8 *target = reach(dev, section.sh_addr, section.sh_size);
   if (!target) return -EINVAL;
   memcpy(target, table.data(), table.size());
-  write_back(target, table.size());
+  clean_for_device(target, table.size());
   *rsc_addr = section.sh_addr;
   *rsc_size = section.sh_size;
   return 0;

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "arch/arm/cpu/armv8/cpu.h"
+#include "common/dma/dma.h"
 #include "common/heap/owner.h"
 #include "drivers/core/device.h"
 #include "drivers/tee/tee.h"
@@ -94,10 +95,7 @@ void tee_shm_free(tee_shm *shm) {
 }
 
 void tee_flush_all_shm_dcache(udevice *dev) {
-  for (tee_shm &shm : list_range<&tee_shm::link>(shared_buffers(dev))) {
-    ulong start = reinterpret_cast<ulong>(shm.addr);
-    flush_dcache_range(start & ~(kCacheLine - 1), align_up(start + shm.size, kCacheLine));
-  }
+  for (tee_shm &shm : list_range<&tee_shm::link>(shared_buffers(dev))) clean_for_device(shm.addr, shm.size);
 }
 
 void tee_optee_ta_uuid_to_octets(u8 *d, const tee_optee_ta_uuid *s) {

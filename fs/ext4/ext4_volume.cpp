@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/dma/dma.h"
 #include "common/heap/owner.h"
 #include "fs/ext4/journal/ext4_journal_replay.h"
 #include "fs/fs.h"
@@ -44,7 +45,7 @@ bool take_geometry(ext_filesystem &fs) {
 // The block through one of the caches; null when it can't be read.
 const u8 *cached_block(ext_block_cache &cache, u64 block) {
   if (cache.buf && cache.block == block) return cache.buf;
-  if (!cache.buf) cache.buf = static_cast<u8 *>(memalign(64, ext4fs_root->blksz));
+  if (!cache.buf) cache.buf = dma_buffer(ext4fs_root->blksz).release();
   if (!cache.buf) return nullptr;
   cache.block = block;
   if (ext4fs_read_block(block, cache.buf)) return cache.buf;

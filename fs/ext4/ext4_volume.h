@@ -1,6 +1,7 @@
 // The mounted volume: where things are on it, and reading them.
 #pragma once
 
+#include "common/dma/dma.h"
 #include "common/heap/heap.h"
 #include "drivers/block/partitions/part.h"
 #include "ext4_format.h"
@@ -10,7 +11,7 @@ namespace tarn {
 // Memory for file-system blocks, aligned for the transfers of the storage controllers.
 struct BlockBuffer {
   BlockBuffer() = default;
-  explicit BlockBuffer(size_t size) : data{static_cast<u8 *>(memalign(64, size))} {}
+  explicit BlockBuffer(size_t size) : data{dma_buffer(size).release()} {}
   BlockBuffer(BlockBuffer &&other) : data{other.data} { other.data = nullptr; }
   BlockBuffer &operator=(BlockBuffer &&other) {
     std::swap(data, other.data);

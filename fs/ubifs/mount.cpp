@@ -4,6 +4,7 @@
 #include <bit>
 #include <new>
 
+#include "common/dma/dma.h"
 #include "common/text/format.h"
 #include "files.h"
 #include "fs/ubifs/index/lprops.h"
@@ -115,7 +116,7 @@ int bring_up_to_date(ubifs_info *c) {
 int mount_ubifs(ubifs_info *c) {
   if (int err = init_constants_early(c)) return err;
   if (int err = check_volume_is_not_empty(c)) return err;
-  c->sbuf = HeapPtr<u8>{static_cast<u8 *>(memalign(64, size_t(c->leb_size)))};
+  c->sbuf = dma_buffer(size_t(c->leb_size));
   if (!c->sbuf) return -ENOMEM;
 
   c->mounting = true;

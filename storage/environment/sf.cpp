@@ -1,6 +1,7 @@
 // The environment on serial NOR flash: two copies, each at the beginning of an erase sector.
 #include "arch/global_data.h"
 #include "board/board.h"
+#include "common/dma/dma.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "drivers/mtd/spi_flash.h"
@@ -40,7 +41,7 @@ int env_sf_load() {
 
 // Puts the block at the beginning of a sector and leaves the rest of the sector as it was.
 int rewrite_sector(udevice *flash, u32 offset, const environment_s *block) {
-  HeapPtr rest{static_cast<char *>(memalign(64, kSectorRest))};
+  HeapPtr rest = dma_buffer<char>(kSectorRest);
   if (!rest) return -ENOMEM;
   u32 rest_offset = offset + u32(kEnvironmentSize);
   if (int ret = spi_flash_read_dm(flash, rest_offset, kSectorRest, rest.get())) return ret;

@@ -4,6 +4,7 @@
 #include "arch/global_data.h"
 #include "common/console/console.h"
 #include "common/console/log.h"
+#include "common/dma/dma.h"
 #include "common/hash/checksum.h"
 #include "common/text/format.h"
 #include "env/env.h"
@@ -68,11 +69,7 @@ env_valid env_current_copy(const environment_s *first, const environment_s *seco
   return use_second ? ENV_REDUND : ENV_VALID;
 }
 
-HeapPtr<environment_s> EnvironmentCopies::allocate() {
-  HeapPtr block{static_cast<environment_s *>(memalign(64, sizeof(environment_s)))};
-  if (block) memset(static_cast<void *>(block.get()), 0, sizeof(environment_s));
-  return block;
-}
+HeapPtr<environment_s> EnvironmentCopies::allocate() { return dma_zeroed<environment_s>(); }
 
 int EnvironmentCopies::import() const {
   auto text = [&](int copy) { return reinterpret_cast<const char *>(block[copy].get()); };

@@ -5,6 +5,7 @@
 #include "cmd/flash/nand/nand_command.h"
 #include "cmd/number_operand.h"
 #include "common/console/console.h"
+#include "common/dma/dma.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "drivers/mtd/nand/raw/nand_chip.h"
@@ -52,7 +53,7 @@ int nand_dump(mtd_info *mtd, int flag, int argc, char *const argv[]) {
   last = offset;
   offset -= mtd_mod_by_ws(offset, mtd);
 
-  HeapPtr<u8> buffer{static_cast<u8 *>(memalign(64, mtd->writesize + mtd->oobsize))};
+  HeapPtr<u8> buffer = dma_buffer(mtd->writesize + mtd->oobsize);
   if (!buffer) {
     puts("No memory for page buffer\n");
     return CMD_RET_FAILURE;
@@ -87,7 +88,7 @@ int nand_biterr(mtd_info *mtd, int argc, char *const argv[]) {
     puts("bit position 0 to 7 is allowed\n");
     return CMD_RET_FAILURE;
   }
-  HeapPtr<u8> buffer{static_cast<u8 *>(memalign(64, pages * pitch))};
+  HeapPtr<u8> buffer = dma_buffer(pages * pitch);
   if (!buffer) {
     puts("No memory for page buffer\n");
     return -ENOMEM;

@@ -106,7 +106,7 @@ void release(ubi_device *ubi) {
 
 int attach(ubi_device *ubi, int vid_hdr_offset, int max_beb_per1024) {
   if (int err = io_init(ubi, vid_hdr_offset, max_beb_per1024)) return err;
-  ubi->peb_buf = ubi_buffer(size_t(ubi->peb_size)).release();
+  ubi->peb_buf = dma_buffer(size_t(ubi->peb_size)).release();
   if (!ubi->peb_buf) return -ENOMEM;
   if (int err = ubi_attach(ubi)) {
     ubi_err_in(ubi, "ubi_attach_mtd_dev", "failed to attach mtd%d, error %d\n", ubi->mtd->index, err);

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "common/console/log.h"
+#include "common/dma/dma.h"
 #include "common/heap/owner.h"
 #include "drivers/mtd/mtd.h"
 #include "drivers/mtd/ubi/ubi.h"
@@ -100,14 +101,11 @@ struct ubi_device {
   log_err(::tarn::LOGC_NONE, "ubi%d error: %s: " format, (ubi)->ubi_num, operation __VA_OPT__(, ) __VA_ARGS__)
 #define ubi_err(ubi, ...) ubi_err_in(ubi, __func__, __VA_ARGS__)
 
-// Memory that flash is read into or written from.
-inline HeapPtr<u8> ubi_buffer(size_t size) { return HeapPtr<u8>{static_cast<u8 *>(memalign(64, align_up(size, 64)))}; }
-
 // A header together with the rest of its I/O unit, all zero at first.
 template <class Header>
 class UbiHeader {
  public:
-  UbiHeader(int size, int shift) : buffer_{ubi_buffer(size)}, shift_{shift} {
+  UbiHeader(int size, int shift) : buffer_{dma_buffer(size)}, shift_{shift} {
     if (buffer_) __builtin_memset(buffer_.get(), 0, size);
   }
   explicit operator bool() const { return bool(buffer_); }

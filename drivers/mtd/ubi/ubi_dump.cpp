@@ -26,7 +26,7 @@ void ubi_dump_bytes(const void *data, int length) {
 
 void ubi_dump_flash(const ubi_device *ubi, int pnum, int offset, int len) {
   len = std::min(len, kLongestDump);
-  auto buf = ubi_buffer(size_t(len));
+  auto buf = dma_buffer(size_t(len));
   if (!buf) return;
   size_t read = 0;
   int err = mtd_read(ubi->mtd, loff_t(pnum) * ubi->peb_size + offset, size_t(len), &read, buf.get());

@@ -56,7 +56,7 @@ int finish(ubi_device *ubi, ubi_volume *vol, s64 bytes) {
 
 int ubi_start_update(ubi_device *ubi, ubi_volume *vol, s64 bytes) {
   if (ubi->ro_mode) return -EROFS;
-  if (!vol->upd_buf) vol->upd_buf = ubi_buffer(size_t(ubi->leb_size)).release();
+  if (!vol->upd_buf) vol->upd_buf = dma_buffer(size_t(ubi->leb_size)).release();
   if (!vol->upd_buf) return -ENOMEM;
   vol->updating = false;
   if (int err = set_update_marker(ubi, vol)) return err;

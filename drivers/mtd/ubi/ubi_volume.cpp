@@ -180,7 +180,7 @@ int ubi_resize_volume(ubi_volume_desc *desc, int reserved_pebs) {
 int ubi_check_volume(ubi_device *ubi, int vol_id) {
   ubi_volume *vol = ubi->volumes[vol_id];
   if (vol->vol_type != UBI_STATIC_VOLUME) return 0;
-  auto buf = ubi_buffer(size_t(vol->usable_leb_size));
+  auto buf = dma_buffer(size_t(vol->usable_leb_size));
   if (!buf) return -ENOMEM;
   for (int lnum = 0; lnum < vol->used_ebs; lnum++) {
     schedule();

@@ -24,7 +24,7 @@ ubi_vtbl_record empty_record() {
 }
 
 Table new_table(const ubi_device *ubi) {
-  Table table{reinterpret_cast<ubi_vtbl_record *>(ubi_buffer(size_t(ubi->vtbl_size)).release())};
+  Table table{reinterpret_cast<ubi_vtbl_record *>(dma_buffer(size_t(ubi->vtbl_size)).release())};
   if (table) memset(static_cast<void *>(table.get()), 0, size_t(ubi->vtbl_size));
   return table;
 }

@@ -1,6 +1,7 @@
 // The conversation with the secure OS. A call ends when the OS says so; until then each answer may be a request of its
 // own, which is served here before the call is resumed.
 #include "arch/arm/cpu/armv8/cpu.h"
+#include "common/dma/dma.h"
 #include "drivers/core/device.h"
 #include "optee_private.h"
 
@@ -54,8 +55,7 @@ void serve(udevice *dev, Request request, Registers *next, PageList *pages) {
 // The secure world has its caches on: without ours, both sides meet in DRAM.
 void flush_shared_memory(udevice *dev, const tee_shm *message) {
   if (dcache_status()) return;
-  ulong start = reinterpret_cast<ulong>(message->addr);
-  flush_dcache_range(start & ~(kCacheLine - 1), align_up(start + message->size, kCacheLine));
+  clean_for_device(message->addr, message->size);
   tee_flush_all_shm_dcache(dev);
 }
 

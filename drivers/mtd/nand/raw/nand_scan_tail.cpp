@@ -4,6 +4,7 @@
 #include <span>
 
 #include "common/console/log.h"
+#include "common/dma/dma.h"
 #include "common/heap/heap.h"
 #include "common/panic/bug.h"
 #include "drivers/mtd/nand/raw/ecc/nand_page.h"
@@ -57,7 +58,7 @@ int allocate_buffers(nand_chip *chip) {
   if (!(chip->options & NAND_OPT_OWN_BUFFERS)) {
     size_t page = chip->mtd.writesize + chip->mtd.oobsize;
     chip->buffers = static_cast<nand_buffers *>(calloc(1, sizeof(nand_buffers)));
-    if (chip->buffers) chip->buffers->databuf = static_cast<u8 *>(memalign(64, page));
+    if (chip->buffers) chip->buffers->databuf = dma_buffer(page).release();
   }
   if (!chip->buffers || !chip->buffers->databuf) return -ENOMEM;
   chip->oob_poi = chip->buffers->databuf + chip->mtd.writesize;

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "common/console/console.h"
+#include "common/dma/dma.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "common/time/cyclic.h"
@@ -179,7 +180,7 @@ int nand_write_skip_bad(mtd_info *mtd, loff_t offset, size_t *length, size_t *ac
 }
 
 int nand_verify(mtd_info *mtd, loff_t ofs, size_t len, const u8 *buf) {
-  HeapPtr<u8> page{static_cast<u8 *>(memalign(64, mtd->writesize))};
+  HeapPtr<u8> page = dma_buffer(mtd->writesize);
   if (!page) return -ENOMEM;
   for (size_t done = 0; done < len; done += mtd->writesize) {
     size_t size = std::min<size_t>(mtd->writesize, len - done), moved;
@@ -190,7 +191,7 @@ int nand_verify(mtd_info *mtd, loff_t ofs, size_t len, const u8 *buf) {
 }
 
 int nand_verify_page_oob(mtd_info *mtd, const mtd_oob_ops *ops, loff_t ofs) {
-  HeapPtr<u8> page{static_cast<u8 *>(memalign(64, ops->len + ops->ooblen))};
+  HeapPtr<u8> page = dma_buffer(ops->len + ops->ooblen);
   if (!page) return -ENOMEM;
   mtd_oob_ops read = *ops;
   read.datbuf = page.get();
