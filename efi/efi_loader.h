@@ -1,34 +1,12 @@
 // The UEFI firmware interface as start-up, the boot commands and the crash dump see it.
 #pragma once
 
-#include "lib/types.h"
+#include "efi/api/memory.h"
+#include "efi/api/types.h"
 
 namespace tarn {
 
 struct cmd_tbl;
-
-constexpr efi_status_t EFI_SUCCESS = 0;
-constexpr efi_status_t EFI_ERROR_BIT = 1ull << 63;
-constexpr efi_status_t EFI_INVALID_PARAMETER = EFI_ERROR_BIT | 2;
-constexpr efi_status_t EFI_UNSUPPORTED = EFI_ERROR_BIT | 3;
-constexpr efi_status_t EFI_OUT_OF_RESOURCES = EFI_ERROR_BIT | 9;
-constexpr efi_status_t EFI_NOT_FOUND = EFI_ERROR_BIT | 14;
-
-constexpr int EFI_RESERVED_MEMORY_TYPE = 0;
-constexpr int EFI_CONVENTIONAL_MEMORY = 7;
-
-struct efi_guid_t {
-  u8 b[16];
-};
-
-struct efi_mem_desc {
-  u32 type;
-  u32 reserved;
-  u64 physical_start, virtual_start;
-  u64 num_pages;  // of 4 KiB
-  u64 attribute;
-};
-
 struct efi_device_path;
 
 // Start-up and crash handling. The reserved register may hold an application's value when an exception arrives.
@@ -44,12 +22,12 @@ void efi_add_known_memory();  // called back by efi_memory_init()
 efi_status_t efi_init_obj_list();
 efi_status_t efi_launch_capsules();
 efi_status_t efi_install_fdt(void *fdt);
-efi_status_t efi_run_image(void *source_buffer, u64 source_size);
+efi_status_t efi_run_image(void *source_buffer, size_t source_size);
 void efi_set_bootdev(const char *dev, const char *devnr, const char *path, void *buffer, size_t buffer_size);
 void efi_net_set_dhcp_ack(const void *pkt, int len);
-efi_status_t efi_get_memory_map_alloc(u64 *map_size, efi_mem_desc **memory_map);
+efi_status_t efi_get_memory_map_alloc(size_t *map_size, efi_mem_desc **memory_map);
 efi_status_t efi_free_pool(void *buffer);
-u16 *efi_dp_str(const efi_device_path *dp);
+char16_t *efi_dp_str(const efi_device_path *dp);
 
 int do_bootefi(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 int do_env_print_efi(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);

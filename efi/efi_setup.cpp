@@ -17,13 +17,11 @@ void efi_print_image_infos(void *pc) {}
 efi_status_t efi_add_memory_map(u64 start, u64 size, int memory_type) { return EFI_SUCCESS; }
 
 efi_status_t efi_init_obj_list() { return EFI_UNSUPPORTED; }
-efi_status_t efi_launch_capsules() { return EFI_UNSUPPORTED; }
 efi_status_t efi_install_fdt(void *fdt) { return EFI_UNSUPPORTED; }
-efi_status_t efi_run_image(void *source_buffer, u64 source_size) { return EFI_UNSUPPORTED; }
+efi_status_t efi_run_image(void *source_buffer, size_t source_size) { return EFI_UNSUPPORTED; }
 void efi_set_bootdev(const char *dev, const char *devnr, const char *path, void *buffer, size_t buffer_size) {}
-void efi_net_set_dhcp_ack(const void *pkt, int len) {}
 
-efi_status_t efi_get_memory_map_alloc(u64 *map_size, efi_mem_desc **memory_map) {
+efi_status_t efi_get_memory_map_alloc(size_t *map_size, efi_mem_desc **memory_map) {
   *map_size = 0;
   *memory_map = nullptr;
   return EFI_UNSUPPORTED;
@@ -34,7 +32,7 @@ efi_status_t efi_free_pool(void *buffer) {
   return EFI_INVALID_PARAMETER;
 }
 
-u16 *efi_dp_str(const efi_device_path *dp) { return nullptr; }
+char16_t *efi_dp_str(const efi_device_path *dp) { return nullptr; }
 
 static int unsupported() {
   printf("UEFI is not supported\n");

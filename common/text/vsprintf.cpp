@@ -182,7 +182,7 @@ int put_device_path(TextOutput &out, void *path, const Conversion &conversion) {
   }
   auto *text = efi_dp_str(static_cast<efi_device_path *>(path));
   if (!text) return -ENOMEM;
-  put_string16(out, reinterpret_cast<const char16_t *>(text), conversion);
+  put_string16(out, text, conversion);
   efi_free_pool(text);
   return 0;
 }

@@ -99,7 +99,7 @@ bool ram_is_free(phys_addr_t start, phys_size_t) { return start; }
 ulong timer_get_boot_us() { return ++clock_us; }
 
 // There is no memory for the text of a device path.
-[[gnu::weak]] u16 *efi_dp_str(const efi_device_path *) { return nullptr; }
+[[gnu::weak]] char16_t *efi_dp_str(const efi_device_path *) { return nullptr; }
 [[gnu::weak]] efi_status_t efi_free_pool(void *) { return EFI_SUCCESS; }
 
 }  // namespace tarn

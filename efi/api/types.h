@@ -1,0 +1,106 @@
+// The words of the UEFI standard: status codes, GUIDs, table headers, time. Names and layouts in this folder are the
+// standard's own; an application sees exactly these records.
+#pragma once
+
+#include <cstring>
+
+#include "lib/types.h"
+
+namespace tarn {
+
+constexpr efi_status_t EFI_SUCCESS = 0;
+constexpr efi_status_t EFI_ERROR_BIT = 1ull << 63;
+constexpr efi_status_t EFI_LOAD_ERROR = EFI_ERROR_BIT | 1;
+constexpr efi_status_t EFI_INVALID_PARAMETER = EFI_ERROR_BIT | 2;
+constexpr efi_status_t EFI_UNSUPPORTED = EFI_ERROR_BIT | 3;
+constexpr efi_status_t EFI_BAD_BUFFER_SIZE = EFI_ERROR_BIT | 4;
+constexpr efi_status_t EFI_BUFFER_TOO_SMALL = EFI_ERROR_BIT | 5;
+constexpr efi_status_t EFI_NOT_READY = EFI_ERROR_BIT | 6;
+constexpr efi_status_t EFI_DEVICE_ERROR = EFI_ERROR_BIT | 7;
+constexpr efi_status_t EFI_WRITE_PROTECTED = EFI_ERROR_BIT | 8;
+constexpr efi_status_t EFI_OUT_OF_RESOURCES = EFI_ERROR_BIT | 9;
+constexpr efi_status_t EFI_VOLUME_CORRUPTED = EFI_ERROR_BIT | 10;
+constexpr efi_status_t EFI_VOLUME_FULL = EFI_ERROR_BIT | 11;
+constexpr efi_status_t EFI_NO_MEDIA = EFI_ERROR_BIT | 12;
+constexpr efi_status_t EFI_MEDIA_CHANGED = EFI_ERROR_BIT | 13;
+constexpr efi_status_t EFI_NOT_FOUND = EFI_ERROR_BIT | 14;
+constexpr efi_status_t EFI_ACCESS_DENIED = EFI_ERROR_BIT | 15;
+constexpr efi_status_t EFI_NO_RESPONSE = EFI_ERROR_BIT | 16;
+constexpr efi_status_t EFI_NO_MAPPING = EFI_ERROR_BIT | 17;
+constexpr efi_status_t EFI_TIMEOUT = EFI_ERROR_BIT | 18;
+constexpr efi_status_t EFI_NOT_STARTED = EFI_ERROR_BIT | 19;
+constexpr efi_status_t EFI_ALREADY_STARTED = EFI_ERROR_BIT | 20;
+constexpr efi_status_t EFI_ABORTED = EFI_ERROR_BIT | 21;
+constexpr efi_status_t EFI_PROTOCOL_ERROR = EFI_ERROR_BIT | 24;
+constexpr efi_status_t EFI_INCOMPATIBLE_VERSION = EFI_ERROR_BIT | 25;
+constexpr efi_status_t EFI_SECURITY_VIOLATION = EFI_ERROR_BIT | 26;
+constexpr efi_status_t EFI_CRC_ERROR = EFI_ERROR_BIT | 27;
+constexpr efi_status_t EFI_END_OF_FILE = EFI_ERROR_BIT | 31;
+constexpr efi_status_t EFI_INVALID_LANGUAGE = EFI_ERROR_BIT | 32;
+constexpr efi_status_t EFI_WARN_DELETE_FAILURE = 2;
+
+// What messages show of a status: the number without the bit that says "error".
+constexpr ulong efi_error_number(efi_status_t status) { return status & ~EFI_ERROR_BIT; }
+
+struct efi_guid_t {
+  u8 b[16];
+
+  bool operator==(const efi_guid_t &other) const { return !memcmp(b, other.b, sizeof b); }
+};
+
+void not_a_guid();  // never defined: the compiler refuses a malformed text with this name
+// "5b1b31a1-9562-11d2-8e3f-00a0c969723b"_guid: the first three groups are stored little-endian.
+consteval efi_guid_t operator""_guid(const char *text, size_t length) {
+  constexpr u8 position[16] = {3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15};
+  efi_guid_t guid{};
+  int digits = 0;
+  for (size_t i = 0; i < length; ++i) {
+    if (text[i] == '-') continue;
+    int value = text[i] >= 'a' && text[i] <= 'f' ? text[i] - 'a' + 10 : text[i] - '0';
+    if (value < 0 || value > 15 || digits >= 32) not_a_guid();
+    u8 &byte = guid.b[position[digits++ / 2]];
+    byte = u8(byte << 4 | value);
+  }
+  if (digits != 32) not_a_guid();
+  return guid;
+}
+
+// A handle is the address of the object behind it.
+struct efi_object;
+using efi_handle_t = efi_object *;
+
+struct efi_table_hdr {
+  u64 signature;
+  u32 revision;
+  u32 headersize;
+  u32 crc32;
+  u32 reserved;
+};
+constexpr u32 EFI_SPECIFICATION_VERSION = 2 << 16 | 100;
+
+struct efi_time {
+  u16 year;
+  u8 month, day, hour, minute, second, pad1;
+  u32 nanosecond;
+  s16 timezone;  // minutes
+  u8 daylight, pad2;
+};
+constexpr s16 EFI_UNSPECIFIED_TIMEZONE = 2047;
+constexpr u8 EFI_TIME_ADJUST_DAYLIGHT = 1, EFI_TIME_IN_DAYLIGHT = 2;
+
+struct efi_time_cap {
+  u32 resolution, accuracy;
+  u8 sets_to_zero;
+};
+
+struct efi_mac_address {
+  u8 mac_addr[32];
+};
+struct efi_ip_address {
+  alignas(4) u8 ip_addr[16];
+};
+
+// Marks what is the loader's own: the first node of each of its device paths.
+inline constexpr efi_guid_t efi_q_tarn_guid = "6f5f1c6e-2d3a-4c0b-9a4e-7d1b0e5c83f2"_guid;
+
+}  // namespace tarn

@@ -1,0 +1,11 @@
+// The initial RAM disk that a boot option names, for the Linux kernel that is being started.
+#pragma once
+
+#include "efi/api/types.h"
+
+namespace tarn {
+
+efi_status_t efi_initrd_register();
+efi_status_t efi_initrd_deregister();
+
+}  // namespace tarn

@@ -1,0 +1,78 @@
+// The handle database: objects, the protocols installed on them, and who opened which protocol. These are the forms for
+// the loader's own code; boot_services.cpp has the doors for applications.
+#pragma once
+
+#include "efi/api/boot_services.h"
+#include "lib/containers/list.h"
+
+namespace tarn {
+
+struct udevice;
+
+enum efi_object_type : int {
+  EFI_OBJECT_TYPE_UNDEFINED,
+  EFI_OBJECT_TYPE_Q_TARN_FIRMWARE,
+  EFI_OBJECT_TYPE_LOADED_IMAGE,
+  EFI_OBJECT_TYPE_STARTED_IMAGE,
+};
+
+// A larger object has one as its first member, so that its address is the handle.
+struct efi_object {
+  list_head link;
+  list_head protocols;
+  efi_object_type type;
+  udevice *dev;
+};
+
+struct efi_handler {
+  list_head link;
+  efi_guid_t guid;
+  void *protocol_interface;
+  list_head open_infos;
+};
+
+struct efi_open_protocol_info_item {
+  list_head link;
+  efi_open_protocol_info_entry info;
+};
+
+extern list_head efi_obj_list;
+// The firmware's own handle, with the protocols that exist once.
+extern efi_handle_t efi_root;
+
+efi_status_t efi_create_handle(efi_handle_t *handle);
+void efi_add_handle(efi_handle_t handle);
+// The handle itself when it is one, else null.
+efi_handle_t efi_search_obj(efi_handle_t handle);
+// Uninstalls everything and releases the object, which must have come from the heap.
+efi_status_t efi_delete_handle(efi_handle_t handle);
+void efi_purge_handle(efi_handle_t handle);
+
+efi_status_t efi_search_protocol(efi_handle_t handle, const efi_guid_t *protocol, efi_handler **handler);
+efi_status_t efi_add_protocol(efi_handle_t handle, const efi_guid_t *protocol, void *interface);
+// `preserve` keeps the handle when its last protocol goes.
+efi_status_t efi_uninstall_protocol(efi_handle_t handle, const efi_guid_t *protocol, void *interface, bool preserve);
+// Pairs of GUID and interface, ended by a null GUID. All or nothing.
+efi_status_t efi_install_multiple_protocol_interfaces(efi_handle_t *handle, ...);
+efi_status_t efi_uninstall_multiple_protocol_interfaces(efi_handle_t handle, ...);
+
+efi_status_t efi_protocol_open(efi_handler *handler, void **interface, efi_handle_t agent, efi_handle_t controller,
+                               u32 attributes);
+efi_status_t efi_close_protocol(efi_handle_t handle, const efi_guid_t *protocol, efi_handle_t agent,
+                                efi_handle_t controller);
+
+efi_status_t efi_locate_handle(efi_locate_search_type type, const efi_guid_t *protocol, void *key, size_t *size,
+                               efi_handle_t *buffer);
+// The buffer is pool memory.
+efi_status_t efi_locate_handle_buffer_int(efi_locate_search_type type, const efi_guid_t *protocol, void *key,
+                                          size_t *count, efi_handle_t **buffer);
+
+// The interface of a protocol on a handle, without a record of the opening; null when there is none.
+template <class Interface>
+Interface *efi_interface(efi_handle_t handle, const efi_guid_t &protocol) {
+  efi_handler *handler;
+  if (efi_search_protocol(handle, &protocol, &handler) != EFI_SUCCESS) return nullptr;
+  return static_cast<Interface *>(handler->protocol_interface);
+}
+
+}  // namespace tarn

@@ -1,0 +1,57 @@
+// Device paths: building them for the loader's devices and files, taking them apart, finding who owns one, printing.
+// What is returned is pool memory for efi_free_pool(), null when memory runs out.
+#pragma once
+
+#include "efi/api/device_path.h"
+#include "efi/core/object.h"
+
+namespace tarn {
+
+struct blk_desc;
+struct efi_load_option;
+
+efi_device_path *efi_dp_from_part(blk_desc *desc, int part);
+efi_device_path *efi_dp_part_node(blk_desc *desc, int part);  // without an end node
+efi_device_path *efi_dp_from_file(const efi_device_path *dp, const char *path);
+efi_device_path *efi_dp_from_mem(u32 memory_type, u64 start, size_t length);
+efi_device_path *efi_dp_from_eth();
+efi_device_path *efi_dp_from_uart();
+efi_status_t efi_dp_from_name(const char *dev, const char *devnr, const char *path, efi_device_path **device,
+                              efi_device_path **file);
+efi_device_path *efi_dp_from_lo(const efi_load_option *lo, const efi_guid_t *guid);
+
+const efi_device_path *efi_dp_next(const efi_device_path *dp);
+inline efi_device_path *efi_dp_next(efi_device_path *dp) {
+  return const_cast<efi_device_path *>(efi_dp_next(const_cast<const efi_device_path *>(dp)));
+}
+const efi_device_path *efi_dp_last_node(const efi_device_path *dp);
+size_t efi_dp_instance_size(const efi_device_path *dp);
+size_t efi_dp_size(const efi_device_path *dp);  // without the last end node
+// For paths from outside: the whole size, or negative when it doesn't fit.
+ptrdiff_t efi_dp_check_length(const efi_device_path *dp, size_t maxlen);
+bool efi_dp_is_multi_instance(const efi_device_path *dp);
+inline bool efi_dp_is_end(const efi_device_path *dp) { return dp->type == DEVICE_PATH_TYPE_END; }
+inline bool efi_dp_is(const efi_device_path *dp, u8 type, u8 sub_type) {
+  return dp->type == type && dp->sub_type == sub_type;
+}
+
+efi_device_path *efi_dp_dup(const efi_device_path *dp);
+efi_device_path *efi_dp_append(const efi_device_path *dp1, const efi_device_path *dp2);
+efi_device_path *efi_dp_concat(const efi_device_path *dp1, const efi_device_path *dp2);  // both with their end nodes
+efi_device_path *efi_dp_append_node(const efi_device_path *dp, const efi_device_path *node);
+efi_device_path *efi_dp_append_instance(const efi_device_path *dp, const efi_device_path *instance);
+efi_device_path *efi_dp_get_next_instance(efi_device_path **dp, size_t *size);
+efi_device_path *efi_dp_create_device_node(u8 type, u8 sub_type, u16 length);
+efi_status_t efi_dp_split_file_path(const efi_device_path *full, efi_device_path **device, efi_device_path **file);
+const efi_device_path *efi_dp_shorten(const efi_device_path *dp);
+
+// The handle whose device path this is; with `remaining` the handle with the longest path that this one begins with.
+efi_handle_t efi_dp_find_obj(efi_device_path *dp, const efi_guid_t *guid, efi_device_path **remaining);
+
+char16_t *efi_dp_str(const efi_device_path *dp);
+char16_t *efi_str_to_u16(const char *text);
+
+extern const efi_device_path_to_text_protocol efi_device_path_to_text;
+extern const efi_device_path_utilities_protocol efi_device_path_utilities;
+
+}  // namespace tarn

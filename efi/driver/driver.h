@@ -1,0 +1,22 @@
+// Drivers of the loader that serve controllers which an application made.
+#pragma once
+
+#include "efi/api/driver_binding.h"
+
+namespace tarn {
+
+struct efi_driver_binding_extended_protocol;
+
+struct efi_driver_ops {
+  const efi_guid_t *protocol, *child_protocol;
+  efi_status_t (*init)(efi_driver_binding_extended_protocol *binding);
+  efi_status_t (*bind)(efi_driver_binding_extended_protocol *binding, efi_handle_t handle, void *interface);
+};
+struct efi_driver_binding_extended_protocol {
+  efi_driver_binding_protocol bp;
+  const efi_driver_ops *ops;
+};
+
+efi_status_t efi_driver_init();
+
+}  // namespace tarn

@@ -1,0 +1,11 @@
+// The display for applications.
+#pragma once
+
+#include "efi/api/graphics_output.h"
+
+namespace tarn {
+
+// Succeeds without a protocol when there is no display.
+efi_status_t efi_gop_register();
+
+}  // namespace tarn

@@ -1,0 +1,19 @@
+// Pieces of memory that are hashed in order as one message: what a signature covers.
+#pragma once
+
+#include "efi/api/types.h"
+
+namespace tarn {
+
+struct image_region {
+  const void *data;
+  int size;
+};
+struct efi_image_regions {
+  int max, num;
+  image_region reg[];
+};
+// `nocheck` appends; otherwise the regions are kept in ascending order and may not overlap.
+efi_status_t efi_image_region_add(efi_image_regions *regions, const void *start, const void *end, int nocheck);
+
+}  // namespace tarn

@@ -1,0 +1,13 @@
+// The network device for applications.
+#pragma once
+
+#include "efi/api/network.h"
+
+namespace tarn {
+
+// Succeeds without a protocol when there is no network device.
+efi_status_t efi_net_register();
+// The DHCP client's answer, which may arrive long before UEFI is set up.
+void efi_net_set_dhcp_ack(const void *pkt, int len);
+
+}  // namespace tarn

@@ -1,0 +1,26 @@
+// Secure boot: whether it is on, and what its signature databases say about a signed message or a digest.
+#pragma once
+
+#include "efi/api/signature.h"
+#include "efi/image/regions.h"
+
+namespace tarn {
+
+struct pkcs7_message;
+struct efi_signature_store;
+
+bool efi_secure_boot_enabled();
+
+// The database in a variable such as "db". A missing variable is an empty store; null: it can't be read.
+efi_signature_store *efi_sigstore_parse_sigdb(const char16_t *name);
+void efi_sigstore_free(efi_signature_store *sigstore);
+
+// `dbx` tells that the store lists what is forbidden.
+bool efi_signature_lookup_digest(efi_image_regions *regs, efi_signature_store *db, bool dbx);
+bool efi_signature_verify(efi_image_regions *regs, pkcs7_message *msg, efi_signature_store *db,
+                          efi_signature_store *dbx);
+bool efi_signature_check_signers(pkcs7_message *msg, efi_signature_store *dbx);
+// Hashes the regions in order; a null `*hash` gets heap memory.
+bool efi_hash_regions(image_region *regs, int count, void **hash, const char *hash_algo, int *len);
+
+}  // namespace tarn

@@ -1,0 +1,10 @@
+// A description of the hardware for operating systems.
+#pragma once
+
+#include "efi/api/types.h"
+
+namespace tarn {
+
+efi_status_t efi_smbios_register();
+
+}  // namespace tarn
