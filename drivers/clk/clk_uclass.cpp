@@ -286,7 +286,9 @@ int clk_disable(clk *clock) {
 int clk_enable_bulk(clk_bulk *bulk) {
   for (uint i = 0; i < bulk->count; ++i) {
     int err = clk_enable(&bulk->clks[i]);
-    if (err < 0 && err != -ENOSYS) return err;
+    if (err >= 0 || err == -ENOSYS) continue;
+    while (i--) clk_disable(&bulk->clks[i]);
+    return err;
   }
   return 0;
 }

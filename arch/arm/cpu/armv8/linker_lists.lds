@@ -59,3 +59,7 @@ q_tarn_list_phy_driver_end = .;
 q_tarn_list_g_dnl_bind_callbacks_start = .;
 KEEP(*(SORT(.q_tarn_list.g_dnl_bind_callbacks.*)))
 q_tarn_list_g_dnl_bind_callbacks_end = .;
+. = ALIGN(8);
+q_tarn_list_usb_driver_entry_start = .;
+KEEP(*(SORT(.q_tarn_list.usb_driver_entry.*)))
+q_tarn_list_usb_driver_entry_end = .;

@@ -1,0 +1,90 @@
+// See host_supplies.h.
+#include "host_supplies.h"
+
+#include "common/console/log.h"
+#include "common/heap/owner.h"
+#include "drivers/power/regulator/regulator.h"
+#include "lib/error_codes.h"
+
+namespace tarn {
+namespace {
+
+bool absent(int err) { return err == -ENOENT || err == -ENOSYS || err == -ENOTSUPP; }
+
+int start_clocks(udevice *dev, clk_bulk *clocks) {
+  int err = clk_get_bulk(dev, clocks);
+  if (err && !absent(err)) {
+    dev_err(dev, "Failed to get clocks (ret=%d)\n", err);
+    return err;
+  }
+  err = clk_enable_bulk(clocks);
+  if (!err) return 0;
+  dev_err(dev, "Failed to enable clocks (err=%d)\n", err);
+  free(clocks->clks);  // none of them is on
+  *clocks = {};
+  return err;
+}
+
+int leave_reset(udevice *dev, reset_ctl_bulk *resets) {
+  int err = reset_get_bulk(dev, resets);
+  if (err && !absent(err)) {
+    dev_err(dev, "Failed to get resets (err=%d)\n", err);
+    return err;
+  }
+  err = reset_deassert_bulk(resets);
+  if (err) dev_err(dev, "Failed to get deassert resets (err=%d)\n", err);
+  return err;
+}
+
+int power_bus(udevice *dev, udevice **supplyp) {
+  udevice *supply;
+  int err = device_get_supply_regulator(dev, "vbus-supply", &supply);
+  if (err) return err == -ENOENT ? 0 : err;
+  err = regulator_set_enable_if_allowed(supply, true);
+  if (err) dev_err(dev, "Error enabling VBUS supply (ret=%d)\n", err);
+  else *supplyp = supply;
+  return err;
+}
+
+int power_up(udevice *dev, usb_host_supplies *supplies) {
+  if (int err = start_clocks(dev, &supplies->clocks)) return err;
+  if (int err = leave_reset(dev, &supplies->resets)) return err;
+  if (int err = power_bus(dev, &supplies->vbus_supply)) return err;
+  if (int err = generic_setup_phy(dev, &supplies->phy, 0)) {
+    supplies->phy = {};
+    return err;
+  }
+  return generic_phy_set_mode(&supplies->phy, PHY_MODE_USB_HOST, 0);
+}
+
+}  // namespace
+
+int usb_host_power_up(udevice *dev, usb_host_supplies *supplies) {
+  *supplies = {};
+  int err = power_up(dev, supplies);
+  if (err) usb_host_power_down(dev, supplies);
+  return err;
+}
+
+int usb_host_power_down(udevice *dev, usb_host_supplies *supplies) {
+  int result = 0;
+  auto keep_first = [&result](int err) {
+    if (err && !result) result = err;
+    return err;
+  };
+  if (int err = keep_first(generic_shutdown_phy(&supplies->phy)))
+    dev_err(dev, "failed to shutdown usb phy (ret=%d)\n", err);
+  if (supplies->vbus_supply)
+    if (int err = keep_first(regulator_set_enable_if_allowed(supplies->vbus_supply, false)))
+      dev_err(dev, "failed to disable VBUS supply (ret=%d)\n", err);
+  if (int err = keep_first(reset_release_all(supplies->resets.resets, int(supplies->resets.count))))
+    dev_err(dev, "failed to release resets (ret=%d)\n", err);
+  if (int err = keep_first(clk_release_all(supplies->clocks.clks, int(supplies->clocks.count))))
+    dev_err(dev, "failed to release clocks (ret=%d)\n", err);
+  free(supplies->resets.resets);
+  free(supplies->clocks.clks);
+  *supplies = {};
+  return result;
+}
+
+}  // namespace tarn

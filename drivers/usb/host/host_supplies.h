@@ -1,0 +1,21 @@
+// What a host controller needs from the rest of the SoC before its first register access.
+#pragma once
+
+#include "drivers/clk/clk.h"
+#include "drivers/phy/generic_phy.h"
+#include "drivers/reset/reset.h"
+
+namespace tarn {
+
+struct usb_host_supplies {
+  clk_bulk clocks;
+  reset_ctl_bulk resets;
+  struct phy phy;
+  udevice *vbus_supply;  // power for the devices on the bus, or none
+};
+
+// After a failure everything is off again.
+int usb_host_power_up(udevice *dev, usb_host_supplies *supplies);
+int usb_host_power_down(udevice *dev, usb_host_supplies *supplies);  // all of it; the first error
+
+}  // namespace tarn

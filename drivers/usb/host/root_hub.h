@@ -1,0 +1,69 @@
+// The hub inside a host controller. It has no wire: the controller's driver answers the requests to it, so that it
+// looks like any other hub.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <span>
+
+#include "drivers/usb/host/usb_hub.h"
+
+namespace tarn {
+
+// Request type and request in one number, for a switch over both.
+constexpr u16 hub_request(u8 type, u8 request) { return u16(type << 8 | request); }
+inline u16 hub_request(const devrequest &setup) { return hub_request(setup.requesttype, setup.request); }
+
+// A string descriptor with its two bytes of header.
+template <size_t N>
+constexpr auto string_descriptor(const char (&text)[N]) {
+  std::array<u8, 2 * N> descriptor{u8(2 * N), USB_DT_STRING};
+  for (size_t i = 0; i + 1 < N; i++) descriptor[2 + 2 * i] = u8(text[i]);
+  return descriptor;
+}
+
+using Descriptor = std::span<const u8>;
+
+struct RootHubDescriptors {
+  Descriptor device, configuration;
+  std::array<Descriptor, 3> strings;  // empty: there is none
+
+  // Empty for what the hub doesn't have.
+  Descriptor find(u16 value) const {
+    switch (value >> 8) {
+      case USB_DT_DEVICE: return device;
+      case USB_DT_CONFIG: return configuration;
+      case USB_DT_STRING: return (value & 0xff) < strings.size() ? strings[value & 0xff] : Descriptor{};
+    }
+    return {};
+  }
+};
+
+// The answer to one request. Whoever doesn't know the request leaves it stalled.
+struct RootHubAnswer {
+  u8 data[64];
+  size_t size = 0;
+  bool stalled = false;
+
+  void set(Descriptor descriptor) {
+    size = std::min(descriptor.size(), sizeof data);
+    memcpy(data, descriptor.data(), size);
+    stalled = descriptor.empty();
+  }
+  template <class Record>
+  void set_record(const Record &record) {
+    set({reinterpret_cast<const u8 *>(&record), sizeof record});
+  }
+
+  // Returns 0, or -1 for a stall.
+  int deliver(usb_device *udev, const devrequest &setup, void *buffer, int length) const {
+    size_t count = stalled ? 0 : std::min({size, size_t{setup.length}, size_t(std::max(length, 0))});
+    if (count) memcpy(buffer, data, count);
+    udev->act_len = int(count);
+    udev->status = stalled ? ulong{USB_ST_STALLED} : 0;
+    return stalled ? -1 : 0;
+  }
+};
+
+}  // namespace tarn

@@ -1,0 +1,81 @@
+// The bulk-only transport: command, data and status follow each other on two bulk endpoints.
+#include <cstring>
+
+#include "common/time/timing.h"
+#include "storage_transport.h"
+
+namespace tarn {
+namespace {
+
+constinit u32 CBWTag = 0;
+
+// A stall ends a phase and is no failure once it is cleared.
+bool clear_stall(us_data *us, usb_pipe pipe) {
+  return us->pusb_dev->status & USB_ST_STALLED && usb_clear_halt(us->pusb_dev, pipe) >= 0;
+}
+
+bool send_command(const scsi_cmd &command, us_data *us, u32 tag) {
+  umass_bbb_cbw cbw = {
+      .dCBWSignature = umass_bbb_cbw::kSignature,
+      .dCBWTag = tag,
+      .dCBWDataTransferLength = command.datalen,
+      .bCBWFlags = command.in && command.datalen ? USB_DIR_IN : USB_DIR_OUT,
+      .bCBWLUN = lun_of(command),
+      .bCDBLength = scsi_cmd::kLength,
+  };
+  memcpy(cbw.CBWCDB, command.cmd, scsi_cmd::kLength);
+  int sent;
+  return !usb_bulk_msg(us->pusb_dev, usb_sndbulkpipe(us->pusb_dev, us->ep_out), &cbw, sizeof cbw, &sent,
+                       kStorageTimeout);
+}
+
+bool move_data(const scsi_cmd &command, us_data *us, int *moved) {
+  usb_pipe pipe = data_pipe(command, us);
+  return !usb_bulk_msg(us->pusb_dev, pipe, command.data, int(command.datalen), moved, kStorageTimeout) ||
+         clear_stall(us, pipe);
+}
+
+bool read_status(us_data *us, umass_bbb_csw *csw) {
+  usb_pipe pipe = usb_rcvbulkpipe(us->pusb_dev, us->ep_in);
+  int received = 0;
+  auto read = [&] {
+    return !usb_bulk_msg(us->pusb_dev, pipe, csw, sizeof *csw, &received, kStorageTimeout) && received == sizeof *csw;
+  };
+  return read() || (clear_stall(us, pipe) && read());
+}
+
+int give_up(us_data *us) {
+  usb_stor_BBB_reset(us);
+  return USB_STOR_TRANSPORT_FAILED;
+}
+
+}  // namespace
+
+int usb_stor_BBB_transport(const scsi_cmd &command, us_data *us) {
+  u32 tag = CBWTag++;
+  if (!send_command(command, us, tag)) return give_up(us);
+  if (!us->ready) mdelay(5);
+  int moved = 0;
+  if (command.datalen && !move_data(command, us, &moved)) return give_up(us);
+
+  umass_bbb_csw csw{};
+  if (!read_status(us, &csw)) return give_up(us);
+  if (csw.dCSWSignature != umass_bbb_csw::kSignature || csw.dCSWTag != tag || csw.bCSWStatus >= CSWSTATUS_PHASE)
+    return give_up(us);
+  bool complete = u32(moved) == command.datalen || !must_be_complete(command);
+  return csw.bCSWStatus == CSWSTATUS_GOOD && complete ? USB_STOR_TRANSPORT_GOOD : USB_STOR_TRANSPORT_FAILED;
+}
+
+int usb_stor_BBB_reset(us_data *us) {
+  constexpr int kRecovery = 150;  // in ms
+  usb_device *udev = us->pusb_dev;
+  if (class_request(us, US_BBB_RESET, nullptr, 0) < 0 && udev->status & USB_ST_STALLED) return -1;
+  mdelay(kRecovery);
+  usb_clear_halt(udev, usb_rcvbulkpipe(udev, us->ep_in));
+  mdelay(kRecovery);
+  usb_clear_halt(udev, usb_sndbulkpipe(udev, us->ep_out));
+  mdelay(kRecovery);
+  return 0;
+}
+
+}  // namespace tarn

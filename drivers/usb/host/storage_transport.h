@@ -1,0 +1,75 @@
+// How a command reaches a USB disk: by the bulk-only transport, or by the older ones that send it as a control request.
+#pragma once
+
+#include "common/heap/owner.h"
+#include "drivers/usb/host/usb_host.h"
+#include "drivers/usb/mass_storage.h"
+
+namespace tarn {
+
+struct scsi_cmd {
+  static constexpr u8 kLength = 12;  // in every transport
+  u8 cmd[16];
+  bool in;  // direction of the data
+  void *data;
+  u32 datalen;
+};
+
+// Sense data: why the last command has failed.
+struct scsi_sense {
+  static constexpr u8 kLength = 18;
+  u8 data[kLength];
+  u8 key() const { return data[2] & 0xf; }
+  u8 code() const { return data[12]; }
+  u8 qualifier() const { return data[13]; }
+};
+
+enum usb_storage_result : int {
+  USB_STOR_TRANSPORT_GOOD = 0,
+  USB_STOR_TRANSPORT_FAILED = -1,
+  USB_STOR_TRANSPORT_ERROR = -2
+};
+
+// One disk with all its units.
+struct us_data {
+  usb_device *pusb_dev;
+  bool ready;
+  u8 ifnum;
+  u8 ep_in, ep_out, ep_int;  // numbers; 0: none
+  u8 subclass, protocol;
+  usb_pipe irqpipe;
+  u8 irqmaxp, irqinterval;
+  int (*transport_reset)(us_data *us);
+  int (*transport)(const scsi_cmd &command, us_data *us);  // a usb_storage_result
+  u16 max_xfer_blk;                                        // of 512 bytes, in one command
+};
+
+int usb_stor_BBB_transport(const scsi_cmd &command, us_data *us);
+int usb_stor_BBB_reset(us_data *us);
+int usb_stor_CB_transport(const scsi_cmd &command, us_data *us);
+int usb_stor_CB_reset(us_data *us);
+
+constexpr int kStorageTimeout = 500;  // in ms
+
+inline scsi_cmd make_request_sense(u8 lun, scsi_sense *sense) {
+  return {.cmd = {SCSI_REQ_SENSE, u8(lun << 5), 0, 0, scsi_sense::kLength},
+          .in = true,
+          .data = sense,
+          .datalen = scsi_sense::kLength};
+}
+inline u8 lun_of(const scsi_cmd &command) { return command.cmd[1] >> 5; }
+
+// Blocks that did not arrive are stale memory; other answers may be short.
+inline bool must_be_complete(const scsi_cmd &command) {
+  return command.cmd[0] == SCSI_READ10 || command.cmd[0] == SCSI_WRITE10;
+}
+
+inline usb_pipe data_pipe(const scsi_cmd &command, const us_data *us) {
+  return command.in ? usb_rcvbulkpipe(us->pusb_dev, us->ep_in) : usb_sndbulkpipe(us->pusb_dev, us->ep_out);
+}
+inline int class_request(us_data *us, u8 request, void *data, u16 size) {
+  return usb_control_msg(us->pusb_dev, usb_sndctrlpipe(us->pusb_dev), request, USB_TYPE_CLASS | USB_RECIP_INTERFACE, 0,
+                         us->ifnum, data, size, kStorageTimeout);
+}
+
+}  // namespace tarn

@@ -1,0 +1,313 @@
+// USB disks: recognising them, asking each of their units what it is, and moving blocks.
+#include "drivers/usb/host/usb_storage.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "boot/standard/bootdev.h"
+#include "common/text/format.h"
+#include "common/time/timing.h"
+#include "drivers/block/blk.h"
+#include "lib/error_codes.h"
+#include "storage_transport.h"
+
+namespace tarn {
+namespace {
+
+constexpr int kMostBlocks = 240, kBlock = 512;
+
+constinit int usb_max_devs = 0;  // units found since the stack was started
+
+scsi_cmd make_command(const blk_desc *desc, scsi_opcode opcode, void *data = nullptr, u32 length = 0) {
+  return {.cmd = {opcode, u8(desc->lun << 5)}, .in = opcode != SCSI_WRITE10, .data = data, .datalen = length};
+}
+
+template <class T>
+void put(scsi_cmd &command, size_t offset, T value) {
+  memcpy(command.cmd + offset, &value, sizeof value);
+}
+
+// --- Is this a disk that we can speak to? ---
+
+bool select_transport(us_data *us) {
+  switch (us->protocol) {
+    case US_PR_CBI:
+    case US_PR_CB:
+      us->transport = usb_stor_CB_transport;
+      us->transport_reset = usb_stor_CB_reset;
+      return true;
+    case US_PR_BULK:
+      us->transport = usb_stor_BBB_transport;
+      us->transport_reset = usb_stor_BBB_reset;
+      return true;
+  }
+  printf("USB Storage Transport unknown / not yet implemented\n");
+  return false;
+}
+
+// Only those of the first setting, which is the one in use; the others follow them.
+void find_endpoints(const usb_interface &interface, us_data *us) {
+  int count = std::min(interface.no_of_ep, interface.desc.bNumEndpoints);
+  for (int i = 0; i < count; i++) {
+    const usb_endpoint_descriptor &ep = interface.ep_desc[i];
+    if (usb_endpoint_xfer_type(&ep) == USB_ENDPOINT_XFER_BULK) {
+      (usb_endpoint_dir_in(&ep) ? us->ep_in : us->ep_out) = usb_endpoint_num(&ep);
+    } else if (usb_endpoint_xfer_type(&ep) == USB_ENDPOINT_XFER_INT) {
+      us->ep_int = usb_endpoint_num(&ep);
+      us->irqinterval = ep.bInterval;
+    }
+  }
+}
+
+void limit_transfers(us_data *us) {
+  size_t limit;
+  us->max_xfer_blk = kMostBlocks;
+  if (!usb_get_max_xfer_size(us->pusb_dev, &limit) && limit < size_t{kMostBlocks} * kBlock)
+    us->max_xfer_blk = u16(limit / kBlock);
+}
+
+bool usb_storage_probe(usb_device *udev, int ifnum, us_data *us) {
+  const usb_interface &interface = udev->config.if_desc[ifnum];
+  const usb_interface_descriptor &desc = interface.desc;
+  if (udev->descriptor.bDeviceClass || desc.bInterfaceClass != USB_CLASS_MASS_STORAGE ||
+      desc.bInterfaceSubClass < US_SC_RBC || desc.bInterfaceSubClass > US_SC_SCSI)
+    return false;
+  *us = {.pusb_dev = udev,
+         .ifnum = desc.bInterfaceNumber,
+         .subclass = desc.bInterfaceSubClass,
+         .protocol = desc.bInterfaceProtocol};
+  if (!select_transport(us)) return false;
+  find_endpoints(interface, us);
+  if (usb_set_interface(udev, desc.bInterfaceNumber, 0) || !us->ep_in || !us->ep_out ||
+      (us->protocol == US_PR_CBI && !us->ep_int))
+    return false;
+  if (us->subclass < US_SC_UFI) {
+    printf("Sorry, protocol %d not yet supported.\n", us->subclass);
+    return false;
+  }
+  if (us->ep_int) {
+    if (!us->irqinterval) us->irqinterval = 255;
+    us->irqpipe = usb_rcvintpipe(udev, us->ep_int);
+    us->irqmaxp = u8(std::min(usb_maxpacket(udev, us->irqpipe), 255));
+  }
+  limit_transfers(us);
+  udev->privptr = us;
+  return true;
+}
+
+// --- What is this unit? ---
+
+bool try_command(us_data *us, const scsi_cmd &command, int attempts) {
+  while (attempts--)
+    if (us->transport(command, us) == USB_STOR_TRANSPORT_GOOD) return true;
+  return false;
+}
+
+scsi_sense usb_request_sense(us_data *us, u8 lun) {
+  scsi_sense sense{};
+  us->transport(make_request_sense(lun, &sense), us);
+  return sense;
+}
+
+// Returns the type of unit, or a negative number when it doesn't tell.
+int inquire(us_data *us, blk_desc *desc) {
+  constexpr u8 kLength = 36;
+  constexpr u8 kRemovable = 0x80, kType = 0x1f;
+  u8 answer[kLength] = {};
+  scsi_cmd command = make_command(desc, SCSI_INQUIRY, answer, kLength);
+  command.cmd[4] = kLength;
+  if (!try_command(us, command, 5)) {
+    printf("error in inquiry\n");
+    return -1;
+  }
+  auto copy = [&](char *text, int offset, int length) {
+    memcpy(text, answer + offset, length);
+    text[length] = 0;
+  };
+  desc->removable = bool(answer[1] & kRemovable);
+  copy(desc->vendor, 8, 8);
+  copy(desc->product, 16, 16);
+  copy(desc->revision, 32, 4);
+  return answer[0] & kType;
+}
+
+bool wait_until_ready(us_data *us, const blk_desc *desc) {
+  constexpr int kMostAttempts = 11;
+  constexpr u8 kNoMedium = 0x3a;
+  scsi_sense sense{};
+  for (int attempt = 0; attempt < kMostAttempts; attempt++) {
+    if (us->transport(make_command(desc, SCSI_TST_U_RDY), us) == USB_STOR_TRANSPORT_GOOD) return us->ready = true;
+    sense = usb_request_sense(us, desc->lun);
+    if (sense.key() == SENSE_NOT_READY && sense.code() == kNoMedium) break;
+    mdelay(100);
+  }
+  printf("Device NOT ready\n   Request Sense returned %02X %02X %02X\n", sense.key(), sense.code(), sense.qualifier());
+  return false;
+}
+
+struct Capacity {
+  be32 last_block, block_size;
+  // The block layer keeps single blocks on the stack.
+  bool usable() const { return std::has_single_bit(u32{block_size}) && block_size >= 512 && block_size <= 65536; }
+};
+
+Capacity read_capacity(us_data *us, const blk_desc *desc) {
+  for (int attempt = 0; attempt < 4; attempt++) {
+    Capacity capacity{};
+    scsi_cmd command = make_command(desc, SCSI_RD_CAPAC, &capacity, sizeof capacity);
+    if (us->transport(command, us) == USB_STOR_TRANSPORT_GOOD && capacity.usable()) return capacity;
+  }
+  printf("READ_CAP ERROR\n");
+  us->ready = false;
+  return {2880, kBlock};
+}
+
+bool usb_stor_get_info(us_data *us, blk_desc *desc) {
+  constexpr int kUnknown = 0x1f, kEnclosure = 0x0d;
+  int type = inquire(us, desc);
+  if (type < 0 || type == kUnknown || type == kEnclosure) return false;
+  if (!wait_until_ready(us, desc)) {
+    if (desc->removable) desc->type = u8(type);
+    return false;
+  }
+  Capacity capacity = read_capacity(us, desc);
+  desc->lba = lbaint_t{capacity.last_block} + 1;
+  desc->blksz = capacity.block_size;
+  desc->log2blksz = std::countr_zero(u32{capacity.block_size});
+  desc->type = u8(type);
+  return true;
+}
+
+// --- The disk and its units as devices ---
+
+int usb_get_max_lun(us_data *us) {
+  constexpr u8 kMostOfTransport = 15;
+  u8 highest = 0;
+  int received =
+      usb_control_msg(us->pusb_dev, usb_rcvctrlpipe(us->pusb_dev), US_BBB_GET_MAX_LUN,
+                      USB_DIR_IN | USB_TYPE_CLASS | USB_RECIP_INTERFACE, 0, us->ifnum, &highest, 1, kStorageTimeout);
+  return received > 0 && highest <= kMostOfTransport ? highest : 0;
+}
+
+int create_unit(udevice *dev, us_data *us, int lun) {
+  char name[10];
+  snprintf(name, sizeof name, "lun%d", lun);
+  udevice *blk;
+  if (int err = blk_create_devicef(dev, "usb_storage_blk", name, UCLASS_USB, usb_max_devs, kBlock, 0, &blk)) return err;
+  auto *desc = uclass_plat<blk_desc>(blk);
+  desc->target = 0xff;
+  desc->lun = u8(lun);
+  if (!usb_stor_get_info(us, desc)) return device_unbind(blk);
+  usb_max_devs++;
+  if (int err = blk_probe_or_unbind(blk)) return err;
+  int err = bootdev_setup_for_sibling_blk(blk, "usb_bootdev");
+  if (!err) return 0;
+  device_remove(blk, DM_REMOVE_NORMAL);
+  device_unbind(blk);
+  return err;
+}
+
+int usb_mass_storage_probe(udevice *dev) {
+  auto *us = plat<us_data>(dev);
+  if (!usb_storage_probe(usb_device_of(dev), 0, us)) return 0;
+  usb_disable_asynch(true);
+  int err = 0, highest = usb_get_max_lun(us);
+  for (int lun = 0; lun <= highest && !err; lun++) err = create_unit(dev, us, lun);
+  usb_disable_asynch(false);
+  return err;
+}
+
+// --- Blocks ---
+
+bool move_chunk(us_data *us, const blk_desc *desc, scsi_opcode opcode, u32 start, u16 count, void *buffer) {
+  constexpr int kMostAttempts = 3;
+  scsi_cmd command = make_command(desc, opcode, buffer, u32(count * desc->blksz));
+  put<be32>(command, 2, start);
+  put<be16>(command, 7, count);
+  for (int attempt = 0; attempt < kMostAttempts; attempt++) {
+    if (us->transport(command, us) == USB_STOR_TRANSPORT_GOOD) return true;
+    us->ready = false;
+    usb_request_sense(us, desc->lun);
+  }
+  return false;
+}
+
+ulong move_blocks(udevice *dev, scsi_opcode opcode, lbaint_t start, lbaint_t count, u8 *buffer) {
+  constexpr lbaint_t kBeyondCommand = lbaint_t{1} << 32;
+  if (!count || start >= kBeyondCommand || count > kBeyondCommand - start) return 0;
+  const auto *desc = uclass_plat<blk_desc>(dev);
+  auto *us = plat<us_data>(dev->parent);
+  lbaint_t largest = std::clamp<lbaint_t>(us->max_xfer_blk * kBlock / desc->blksz, 1, kMostBlocks);
+
+  usb_disable_asynch(true);
+  usb_lock_async(us->pusb_dev, true);
+  lbaint_t done = 0;
+  while (done < count) {
+    auto chunk = u16(std::min(count - done, largest));
+    if (!move_chunk(us, desc, opcode, u32(start + done), chunk, buffer + done * desc->blksz)) break;
+    done += chunk;
+  }
+  usb_lock_async(us->pusb_dev, false);
+  usb_disable_asynch(false);
+  return done;
+}
+
+ulong usb_stor_read(udevice *dev, lbaint_t start, lbaint_t count, void *buffer) {
+  return move_blocks(dev, SCSI_READ10, start, count, static_cast<u8 *>(buffer));
+}
+
+ulong usb_stor_write(udevice *dev, lbaint_t start, lbaint_t count, const void *buffer) {
+  return move_blocks(dev, SCSI_WRITE10, start, count, static_cast<u8 *>(const_cast<void *>(buffer)));
+}
+
+constexpr blk_ops usb_storage_ops = {.read = usb_stor_read, .write = usb_stor_write};
+constexpr udevice_id usb_mass_storage_ids[] = {{"usb-mass-storage"}, {}};
+constexpr usb_device_id mass_storage_id_table[] = {
+    {.match_flags = USB_DEVICE_ID_MATCH_INT_CLASS, .bInterfaceClass = USB_CLASS_MASS_STORAGE},
+    {},
+};
+
+}  // namespace
+
+void usb_stor_reset() { usb_max_devs = 0; }
+
+int usb_stor_info() {
+  int count = 0;
+  udevice *blk;
+  for (blk_first_device(UCLASS_USB, &blk); blk; blk_next_device(&blk)) {
+    const auto *desc = uclass_plat<blk_desc>(blk);
+    printf("  Device %d: ", desc->devnum);
+    dev_print(desc);
+    count++;
+  }
+  if (count) return 0;
+  printf("No storage devices, perhaps not 'usb start'ed..?\n");
+  return 1;
+}
+
+int usb_stor_scan(int mode) {
+  if (mode == 1) printf("       scanning usb for storage devices... ");
+  printf("%d Storage Device(s) found\n", usb_max_devs);
+  return usb_max_devs ? 0 : -1;
+}
+
+UCLASS_DRIVER(usb_mass_storage) = {.name = "usb_mass_storage", .id = UCLASS_MASS_STORAGE};
+
+DRIVER(usb_mass_storage) = {
+    .name = "usb_mass_storage",
+    .id = UCLASS_MASS_STORAGE,
+    .of_match = usb_mass_storage_ids,
+    .probe = usb_mass_storage_probe,
+    .plat_auto = sizeof(us_data),
+};
+
+DRIVER(usb_storage_blk) = {
+    .name = "usb_storage_blk",
+    .id = UCLASS_BLK,
+    .ops = &usb_storage_ops,
+};
+
+USB_DEVICE_DRIVER(usb_mass_storage) = {DRIVER_GET(usb_mass_storage), mass_storage_id_table};
+
+}  // namespace tarn
