@@ -1,6 +1,7 @@
 // Owners of resources: what they hold is given back when they go out of scope, so that an error path is a plain return.
 #pragma once
 
+#include <new>
 #include <utility>
 
 #include "common/heap/heap.h"
@@ -34,6 +35,41 @@ class HeapPtr {
 
  private:
   T *block_ = nullptr;
+};
+
+// One record on the heap that owns things itself: they are given back with it.
+template <class T>
+class ObjectPtr {
+ public:
+  ObjectPtr() = default;
+  explicit ObjectPtr(T *object) : object_{object} {}
+  ObjectPtr(ObjectPtr &&other) : object_{other.release()} {}
+  ObjectPtr &operator=(ObjectPtr &&other) {
+    reset(other.release());
+    return *this;
+  }
+  ~ObjectPtr() { reset(); }
+
+  // Test it after creation: memory can be exhausted.
+  static ObjectPtr create() {
+    void *block = calloc(1, sizeof(T));
+    return ObjectPtr{block ? new (block) T{} : nullptr};
+  }
+
+  explicit operator bool() const { return object_; }
+  T *get() const { return object_; }
+  T *operator->() const { return object_; }
+  T &operator*() const { return *object_; }
+  T *release() { return std::exchange(object_, nullptr); }
+  void reset(T *object = nullptr) {
+    T *old = std::exchange(object_, object);
+    if (!old) return;
+    old->~T();
+    tarn::free(old);
+  }
+
+ private:
+  T *object_ = nullptr;
 };
 
 // Runs a piece of code at the end of the scope, unless dismissed.

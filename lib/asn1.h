@@ -1,0 +1,58 @@
+// ASN.1 values in their basic encoding (BER and its strict form DER), as certificates, keys and signatures use it.
+#pragma once
+
+#include <optional>
+
+#include "lib/bytes.h"
+
+namespace tarn {
+
+enum asn1_tag : u8 {
+  ASN1_BOOLEAN = 0x01,
+  ASN1_INTEGER = 0x02,
+  ASN1_BIT_STRING = 0x03,
+  ASN1_OCTET_STRING = 0x04,
+  ASN1_OID = 0x06,
+  ASN1_UTC_TIME = 0x17,
+  ASN1_GENERALIZED_TIME = 0x18,
+  ASN1_SEQUENCE = 0x30,
+  ASN1_SET = 0x31,
+};
+// Fields that carry their number: [0] as a single value, [0] around or in place of a structure.
+constexpr u8 asn1_field(u8 number) { return 0x80 | number; }
+constexpr u8 asn1_structured_field(u8 number) { return 0xa0 | number; }
+
+struct asn1_element {
+  u8 tag;
+  ByteView whole;  // with its header, and the end mark of an indefinite length
+  ByteView value;
+  size_t header_length() const { return size_t(value.data() - whole.data()); }
+};
+
+// A cursor over the elements of one structure. Nothing is returned when an element is damaged or not the one wanted;
+// the cursor then stays where it was.
+class Asn1Reader {
+ public:
+  static constexpr size_t kLargestInput = 0xffff;
+
+  explicit Asn1Reader(ByteView data) : in_{data} {}
+
+  bool at_end() const { return !in_.left(); }
+  bool next_is(u8 tag) const { return in_.left() && u8(in_.rest()[0]) == tag; }
+  ByteView rest() const { return in_.rest(); }
+
+  std::optional<asn1_element> take();
+  std::optional<asn1_element> take(u8 tag) { return next_is(tag) ? take() : std::nullopt; }
+  // The inside of a structure; refused below ten others.
+  std::optional<Asn1Reader> enter(u8 tag);
+  Asn1Reader inside(const asn1_element &element) const { return {element.value, depth_ + 1}; }
+
+ private:
+  static constexpr int kDeepest = 10;
+  Asn1Reader(ByteView data, int depth) : in_{data}, depth_{depth} {}
+
+  Reader in_;
+  int depth_ = 0;
+};
+
+}  // namespace tarn
