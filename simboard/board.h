@@ -41,6 +41,9 @@
 #include "simboard/soc/system/supply.h"
 #include "simboard/soc/system/syscfg.h"
 #include "simboard/soc/system/tamp.h"
+#include "simboard/soc/usb/machine.h"
+#include "simboard/soc/usb/transceiver.h"
+#include "simboard/soc/usb/usb_host.h"
 
 namespace tarn::simboard {
 
@@ -115,6 +118,10 @@ class Board {
   PowerSupply power;  // of the storage media; a cut stops the board
   Coprocessor coprocessor{bus};
   Spi spi{"spi1", 0x40230000, 100'000'000, clock, power};
+  UsbMachine usb{clock, memory, caches};  // what is plugged into the board's USB ports
+  UsbTransceiver usb_transceiver1{UsbTransceiver::kHost, rcc, syscfg};
+  UsbTransceiver usb_transceiver2{UsbTransceiver::kDualRole, rcc, syscfg};
+  UsbHost usb_host{0x482e0000, usb, usb_transceiver1};
   EthernetMac ethernet{"eth1", 0x482c0000, clock, bus, rcc, syscfg};
 
   Usart &console() { return usart(0x400e0000); }

@@ -84,6 +84,8 @@ void insert_media(Board &board, const Options &options) {
   }
   if (options.nand) board.connect(std::make_shared<RawNand>(*options.nand));
   if (options.emmc) board.emmc_slot().insert(std::make_shared<Emmc>(*options.emmc));
+  for (const std::filesystem::path &stick : options.usb_sticks)
+    board.usb.plug_in({.image = stick, .behind_hub = &stick != &options.usb_sticks.front()});
   if (options.nor) board.spi.connect(0, std::make_shared<SpiNor>(*options.nor));
 }
 

@@ -21,6 +21,8 @@ const char kUsage[] =
   --hyperflash FILE    fit a HyperFlash of 64 MiB; a new file is a blank one
   --spi-nand FILE      fit a SPI NAND of 128 MiB (W25N01GV), each page of 2048 bytes followed by its 64 spare ones
   --nand FILE          fit a raw NAND chip; the file's size tells which, a new one has 128 MiB with pages of 2048 + 64
+  --usb-stick FILE     plug in a USB stick with the contents of an image file, which is written to (repeatable; from the
+                       second on they are behind a hub)
   --boot-from MEDIUM   where the earlier boot stage says it came from: sd, emmc, nor, hyperflash, spi-nand, nand, usb or
                        none (default: the first of them that is there)
   --power-cut N        cut the power behind the N-th block written to a card, and end with 5
@@ -186,6 +188,8 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
       add_preset(options.board, value());
     } else if (is("--load")) {
       add_load(options.board, value());
+    } else if (is("--usb-stick")) {
+      options.usb_sticks.push_back(value());
     } else if (is("--boot-from")) {
       boot_medium = value();
     } else if (is("--power-cut")) {

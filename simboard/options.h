@@ -22,6 +22,7 @@ struct Options {
   std::optional<std::filesystem::path> sd, emmc, nor, hyperflash, spi_nand, nand;
   std::optional<uint64_t> power_cut;
   std::optional<std::filesystem::path> tftp, pcap;
+  std::vector<std::filesystem::path> usb_sticks;
   std::string boot_file, tap;
   std::optional<double> limit;
   bool real_time = false, reboot = true, help = false;

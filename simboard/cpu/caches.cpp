@@ -40,6 +40,21 @@ class OwnAccess {
   const bool before_;
 };
 
+// Around the maintenance of a line: its contents go to and fro between here and a master outside.
+class Caches::Exchange {
+ public:
+  Exchange(Caches &caches, uint64_t address) : caches_(caches), line_(address & ~(kLine - 1)) {
+    if (caches_.outside_) caches_.outside_->before_maintenance(line_);
+  }
+  ~Exchange() {
+    if (caches_.outside_) caches_.outside_->after_maintenance(line_, caches_.line(line_).dram);
+  }
+
+ private:
+  Caches &caches_;
+  const uint64_t line_;
+};
+
 Caches::Page &Caches::page(uint64_t address) {
   uint64_t number = address / kPage;
   if (latest_ && number == latest_number_) return *latest_;
@@ -154,6 +169,7 @@ void Caches::look() {
 void Caches::clean(uint64_t address) {
   OwnAccess own(maintained_);
   if (!memory_.contains(address, 1)) return;
+  Exchange exchange(*this, address);
   Line at = line(address);
   if (!at.stale()) return at.to_dram();
   if (!at.dirty()) return;
@@ -164,6 +180,7 @@ void Caches::clean(uint64_t address) {
 void Caches::clean_and_invalidate(uint64_t address) {
   OwnAccess own(maintained_);
   if (!memory_.contains(address, 1)) return;
+  Exchange exchange(*this, address);
   clean(address);
   Line at = line(address);
   if (at.stale()) at.from_dram();
@@ -173,6 +190,7 @@ void Caches::clean_and_invalidate(uint64_t address) {
 void Caches::invalidate(uint64_t address) {
   OwnAccess own(maintained_);
   if (!memory_.contains(address, 1)) return;
+  Exchange exchange(*this, address);
   Line at = line(address);
   if (!at.known()) {
     if (address % kLine && cpu_.is_cached(address))
@@ -204,6 +222,7 @@ void Caches::maintain_everything() {
   if (everything_maintained_at_ && now - everything_maintained_at_ < kSweep) return;
   everything_maintained_at_ = now;
   if (!cpu_.has_cache_on()) return forget_all();
+  if (outside_) for_each_known_line([this](uint64_t line, const std::byte *) { outside_->before_maintenance(line); });
   for (auto &[number, shared] : pages_)
     if (shared->stale)
       for (uint64_t address = number * kPage; address < (number + 1) * kPage; address += kLine)
@@ -216,6 +235,18 @@ void Caches::maintain_everything() {
       each.undefined = each.stale = 0;
     }
   });
+  if (outside_)
+    for_each_known_line([this](uint64_t line, const std::byte *dram) { outside_->after_maintenance(line, dram); });
+}
+
+void Caches::for_each_known_line(const std::function<void(uint64_t, const std::byte *)> &visit) const {
+  std::vector<uint64_t> numbers;  // the visitor may add pages
+  for (auto &[number, page] : pages_) numbers.push_back(number);
+  for (uint64_t number : numbers)
+    for (uint64_t offset = 0; offset < kPage; offset += kLine) {
+      const Page &page = *pages_.at(number);
+      if (page.known >> (offset / kLine) & 1) visit(number * kPage + offset, page.dram.data() + offset);
+    }
 }
 
 void Caches::forget(uint64_t address, uint64_t length) {

@@ -8,6 +8,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <unordered_map>
@@ -18,6 +19,15 @@
 #include "simboard/rules.h"
 
 namespace tarn::simboard {
+
+// A bus master that lives outside this process and keeps a copy of the DRAM chips' contents. It is asked around each
+// maintenance of a line.
+class OutsideMaster {
+ public:
+  virtual ~OutsideMaster() = default;
+  virtual void before_maintenance(uint64_t line) = 0;
+  virtual void after_maintenance(uint64_t line, const std::byte *dram) = 0;
+};
 
 class Caches : public CacheMaintenance {
  public:
@@ -41,6 +51,9 @@ class Caches : public CacheMaintenance {
   void go_on() override { watch_.begin(); }
   void pause() override { watch_.end(); }
 
+  void set_outside_master(OutsideMaster *master) { outside_ = master; }
+  void for_each_known_line(const std::function<void(uint64_t line, const std::byte *dram)> &visit) const;
+
   // Memory was filled by neither the processor nor a device: nothing is known about these lines any more.
   void forget(uint64_t address, uint64_t length);
   void forget_all() { pages_.clear(), latest_ = nullptr; }
@@ -63,6 +76,7 @@ class Caches : public CacheMaintenance {
 
  private:
   struct Line;
+  class Exchange;
   Page &page(uint64_t address);
   Line line(uint64_t address);
   void report(const char *what, uint64_t address);
@@ -76,6 +90,8 @@ class Caches : public CacheMaintenance {
   Page *latest_ = nullptr;  // not shared with a snapshot
   uint64_t latest_number_ = 0;
   uint64_t everything_maintained_at_ = 0;
+
+  OutsideMaster *outside_ = nullptr;
 
   // Pages that a device has written while the firmware runs.
   PageWatch watch_;

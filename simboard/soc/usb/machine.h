@@ -1,0 +1,73 @@
+// USB host controllers that nobody here wrote: those of a system emulator, with its hubs, sticks and disks. It is
+// started when the firmware first touches a controller, and ends with the board, a reset or the return to a saved
+// state.
+#pragma once
+
+#include <filesystem>
+#include <list>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "simboard/clock.h"
+#include "simboard/memory.h"
+#include "simboard/soc/usb/dram_copy.h"
+#include "simboard/soc/usb/emulator.h"
+
+namespace tarn::simboard {
+
+enum class UsbController { kEhci, kOhci, kXhci };
+
+// A stick or disk: of high speed at the host port, of super speed at the dual-role one, of full speed behind a hub.
+struct UsbDisk {
+  enum class Port { kHost, kDualRole };
+  std::filesystem::path image;  // is written to
+  Port port = Port::kHost;
+  bool behind_hub = false;
+  unsigned block_size = 512;
+  bool read_only = false;
+};
+
+class UsbMachine {
+ public:
+  static constexpr unsigned kSockets = 2;  // of each port; the hub goes into the last one
+
+  UsbMachine(Clock &clock, Memory &memory, Caches &caches) : clock_(clock), memory_(memory), caches_(caches) {}
+
+  // At any time. What is plugged in stays with saved states.
+  using Plugged = unsigned;
+  Plugged plug_in(UsbDisk disk);
+  void unplug(Plugged disk);
+  void unplug_all();
+
+  uint32_t read(UsbController controller, uint32_t offset, unsigned width);
+  void write(UsbController controller, uint32_t offset, unsigned width, uint32_t value);
+
+  // Lets the controllers catch up with the board's time; returns when to do so again.
+  Nanoseconds attend();
+  void stop();
+
+ private:
+  struct Device {
+    Plugged number;
+    UsbDisk disk;
+    std::string socket = {};  // in the emulator; empty while it is not there
+  };
+
+  void start();
+  void catch_up();
+  void add(Device &device);
+  std::string socket_for(const UsbDisk &disk, const std::string &bus);
+
+  Clock &clock_;
+  Memory &memory_;
+  Caches &caches_;
+  std::unique_ptr<Emulator> emulator_;
+  std::unique_ptr<DramCopy> copy_;
+  Nanoseconds reached_ = 0, last_write_ = 0;
+  std::list<Device> plugged_;
+  Plugged next_ = 1;
+  std::vector<std::string> hubs_;  // the busses that have one
+};
+
+}  // namespace tarn::simboard

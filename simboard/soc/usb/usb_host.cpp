@@ -1,0 +1,33 @@
+// See usb_host.h.
+#include "simboard/soc/usb/usb_host.h"
+
+namespace tarn::simboard {
+
+namespace {
+
+constexpr uint32_t kStructuralParameters = 4, kPorts = 0xf;  // EHCI
+
+}  // namespace
+
+bool UsbHost::reachable(uint32_t offset) {
+  std::string fault = transceiver_.fault();
+  if (!fault.empty()) violation("used although " + fault, offset);
+  return fault.empty();
+}
+
+uint32_t UsbHost::read(uint32_t offset, unsigned width) {
+  if (!reachable(offset)) return ~0u;
+  if (offset < kEhci) return machine_.read(UsbController::kOhci, offset, width);
+  uint32_t value = machine_.read(UsbController::kEhci, offset - kEhci, width);
+  // The emulator's has more ports, which nothing leads to.
+  if (offset == kEhci + kStructuralParameters) value = (value & ~kPorts) | UsbMachine::kSockets;
+  return value;
+}
+
+void UsbHost::write(uint32_t offset, unsigned width, uint32_t value) {
+  if (!reachable(offset)) return;
+  if (offset < kEhci) machine_.write(UsbController::kOhci, offset, width, value);
+  else machine_.write(UsbController::kEhci, offset - kEhci, width, value);
+}
+
+}  // namespace tarn::simboard

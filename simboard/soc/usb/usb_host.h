@@ -1,0 +1,33 @@
+// The USB host port: OHCI for devices of full and low speed, EHCI for those of high speed. The controllers themselves
+// are the emulator's (see machine.h); here is what ties them to this SoC.
+#pragma once
+
+#include "simboard/peripheral.h"
+#include "simboard/soc/usb/machine.h"
+#include "simboard/soc/usb/transceiver.h"
+
+namespace tarn::simboard {
+
+class UsbHost : public Peripheral {
+ public:
+  static constexpr uint32_t kEhci = 0x10000;  // behind OHCI
+
+  UsbHost(uint64_t base, UsbMachine &machine, const UsbTransceiver &transceiver)
+      : Peripheral("usb2", base, 0x20000), machine_(machine), transceiver_(transceiver) {}
+
+  uint32_t read(uint32_t offset, unsigned width) override;
+  void write(uint32_t offset, unsigned width, uint32_t value) override;
+  // The controllers' state is in another process. They return from a saved state as from a reset.
+  void reset(Reset) override { machine_.stop(); }
+  void reset_line() override { machine_.stop(); }
+  std::any save() const override { return {}; }
+  void restore(const std::any &) override { machine_.stop(); }
+
+ private:
+  bool reachable(uint32_t offset);
+
+  UsbMachine &machine_;
+  const UsbTransceiver &transceiver_;
+};
+
+}  // namespace tarn::simboard
