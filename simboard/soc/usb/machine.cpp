@@ -36,7 +36,7 @@ void UsbMachine::stop() {
 }
 
 void UsbMachine::catch_up() {
-  constexpr Nanoseconds kShortestStep = 2 * kMicrosecond;
+  constexpr Nanoseconds kShortestStep = 20 * kMicrosecond;
   const Nanoseconds now = clock_.now();
   if (now < reached_ + kShortestStep) return;
   emulator_->pass_time(std::min(now - reached_, kLongestStep));
@@ -62,7 +62,7 @@ void UsbMachine::write(UsbController controller, uint32_t offset, unsigned width
   catch_up();
   emulator_->write(slot(controller), offset, width, value);
   copy_->take_in_recent();
-  last_write_ = clock_.now();
+  last_write_ = reached_;
   clock_.alarm_changed();
 }
 
