@@ -1,14 +1,11 @@
 // Pieces of memory that are hashed in order as one message: what a signature covers.
 #pragma once
 
+#include "common/hash/hash.h"
 #include "efi/api/types.h"
 
 namespace tarn {
 
-struct image_region {
-  const void *data;
-  int size;
-};
 struct efi_image_regions {
   int max, num;
   image_region reg[];

@@ -1,0 +1,165 @@
+// Keeps the lasting variables in a file. Any system can write there, so nothing in it is believed unseen.
+#include "efi/variable/file.h"
+
+#include <algorithm>
+#include <expected>
+
+#include "common/console/log.h"
+#include "common/hash/checksum.h"
+#include "common/heap/owner.h"
+#include "common/text/charset.h"
+#include "common/text/format.h"
+#include "drivers/block/blk.h"
+#include "efi/api/capsule.h"
+#include "efi/disk/disk.h"
+#include "efi/security/auth_variable.h"
+#include "efi/variable/variable.h"
+#include "fs/fs.h"
+
+namespace tarn {
+namespace {
+
+constexpr char kFileName[] = "qtarnefi.var";
+constexpr efi_guid_t shim_lock_guid = "605dab50-e046-4300-abb6-3dd810dd8b23"_guid;
+
+u32 contents_crc(const efi_var_file *image) {
+  return crc32(0, reinterpret_cast<const u8 *>(image->var), image->length - sizeof(efi_var_file));
+}
+
+// The next entry; null at the end, an error when it isn't whole. The image is aligned like the store.
+std::expected<const efi_var_entry *, efi_status_t> take_entry(Reader &in) {
+  in.skip(std::min(in.left(), align_up(in.position(), 8) - in.position()));
+  if (!in.left()) return nullptr;
+  auto *entry = reinterpret_cast<const efi_var_entry *>(in.rest().data());
+  if (!in.skip(sizeof(efi_var_entry))) return std::unexpected(EFI_INVALID_PARAMETER);
+  for (;;) {
+    auto unit = in.take<char16_t>();
+    if (!unit) return std::unexpected(EFI_INVALID_PARAMETER);
+    if (!*unit) break;
+  }
+  if (!in.skip(entry->length)) return std::unexpected(EFI_INVALID_PARAMETER);
+  return entry;
+}
+
+bool is_whole(ByteView image) {
+  auto *header = reinterpret_cast<const efi_var_file *>(image.data());
+  if (image.size() < sizeof *header || header->length != image.size() || header->reserved ||
+      header->magic != EFI_VAR_FILE_MAGIC || header->crc32 != contents_crc(header))
+    return false;
+  Reader in{image};
+  in.skip(sizeof *header);
+  for (;;) {
+    auto entry = take_entry(in);
+    if (!entry || !*entry) return entry.has_value();
+  }
+}
+
+// What the firmware itself says at each start.
+struct OwnVariable {
+  const char16_t *name;
+  efi_guid_t guid;
+};
+constexpr OwnVariable own_variables[] = {
+    {u"SecureBoot", efi_global_variable_guid},       {u"SetupMode", efi_global_variable_guid},
+    {u"VendorKeys", efi_global_variable_guid},       {u"PlatformLangCodes", efi_global_variable_guid},
+    {u"SignatureSupport", efi_global_variable_guid}, {u"OsIndicationsSupported", efi_global_variable_guid},
+    {u"BootCurrent", efi_global_variable_guid},      {u"CapsuleMax", efi_guid_capsule_report},
+};
+
+// Keys and modes come from the one who holds the board, and only last until the reset.
+bool may_come_from_file(const efi_var_entry &entry) {
+  return entry.attr & EFI_VARIABLE_NON_VOLATILE && entry.guid != shim_lock_guid &&
+         efi_auth_var_get_type(entry.name, &entry.guid) == EFI_AUTH_VAR_NONE &&
+         std::ranges::none_of(own_variables, [&](const OwnVariable &own) {
+           return own.guid == entry.guid && !u16_strcmp(own.name, entry.name);
+         });
+}
+
+efi_status_t write_file(const efi_var_file *image, size_t length) {
+  if (efi_status_t status = efi_set_blk_dev_to_system_partition(); status != EFI_SUCCESS) return status;
+  loff_t written = 0;
+  int error = fs_write(kFileName, ulong(image), 0, loff_t(length), &written);
+  return error || written != loff_t(length) ? EFI_DEVICE_ERROR : EFI_SUCCESS;
+}
+
+}  // namespace
+
+efi_status_t efi_set_blk_dev_to_system_partition() {
+  if (efi_system_partition.uclass_id == UCLASS_INVALID) {
+    log_err(LOGC_EFI, "No EFI system partition\n");
+    return EFI_DEVICE_ERROR;
+  }
+  char name[32];
+  snprintf(name, sizeof name, "%x:%x", efi_system_partition.devnum, efi_system_partition.part);
+  if (!fs_set_blk_dev(blk_get_uclass_name(efi_system_partition.uclass_id), name, FS_TYPE_ANY)) return EFI_SUCCESS;
+  log_err(LOGC_EFI, "Cannot read EFI system partition\n");
+  return EFI_DEVICE_ERROR;
+}
+
+efi_status_t efi_var_collect(efi_var_file **bufp, size_t *lenp, u32 check_attr_mask) {
+  HeapPtr<efi_var_file> image{static_cast<efi_var_file *>(calloc(1, EFI_VAR_BUF_SIZE))};
+  if (!image) return EFI_OUT_OF_RESOURCES;
+  u8 *end = reinterpret_cast<u8 *>(image->var);
+  Reader in{bytes_at(efi_var_buf, efi_var_buf->length)};
+  in.skip(sizeof(efi_var_file));
+  for (;;) {
+    auto entry = take_entry(in);
+    if (!entry) return entry.error();
+    if (!*entry) break;
+    if (((*entry)->attr & check_attr_mask) != check_attr_mask) continue;
+    size_t size = size_t(reinterpret_cast<const u8 *>(in.rest().data()) - reinterpret_cast<const u8 *>(*entry));
+    memcpy(end, *entry, size);
+    end += align_up(size, 8);
+  }
+  image->magic = EFI_VAR_FILE_MAGIC;
+  image->length = u32(end - reinterpret_cast<u8 *>(image.get()));
+  image->crc32 = contents_crc(image.get());
+  *lenp = image->length;
+  *bufp = image.release();
+  return EFI_SUCCESS;
+}
+
+efi_status_t efi_var_to_file() {
+  efi_var_file *image = nullptr;
+  size_t length;
+  efi_status_t status = efi_var_collect(&image, &length, EFI_VARIABLE_NON_VOLATILE);
+  HeapPtr owner{image};
+  if (status == EFI_SUCCESS) status = write_file(image, length);
+  if (status != EFI_SUCCESS) log_err(LOGC_EFI, "Failed to persist EFI variables\n");
+  return status;
+}
+
+efi_status_t efi_var_restore(ByteView image, bool safe) {
+  if (!is_whole(image)) {
+    log_err(LOGC_EFI, "Invalid EFI variables file\n");
+    return EFI_INVALID_PARAMETER;
+  }
+  Reader in{image};
+  in.skip(sizeof(efi_var_file));
+  while (const efi_var_entry *entry = take_entry(in).value_or(nullptr)) {
+    if (!safe && !may_come_from_file(*entry)) continue;
+    if (!entry->length || !*entry->name || efi_var_mem_find(&entry->guid, entry->name, nullptr)) continue;
+    if (efi_var_mem_ins(entry->name, &entry->guid, entry->attr, entry->length, efi_var_data(entry), 0, nullptr,
+                        entry->time) != EFI_SUCCESS)
+      log_err(LOGC_EFI, "Failed to set EFI variable %ls\n", entry->name);
+  }
+  return EFI_SUCCESS;
+}
+
+efi_status_t efi_var_from_file() {
+  auto image = HeapPtr<u8>::zeroed(EFI_VAR_BUF_SIZE);
+  if (!image) {
+    log_err(LOGC_EFI, "Out of memory\n");
+    return EFI_OUT_OF_RESOURCES;
+  }
+  if (efi_set_blk_dev_to_system_partition() != EFI_SUCCESS) return EFI_SUCCESS;
+  loff_t length = 0;
+  if (fs_read(kFileName, ulong(image.get()), 0, EFI_VAR_BUF_SIZE, &length) || length < loff_t(sizeof(efi_var_file))) {
+    log_err(LOGC_EFI, "Failed to load EFI variables\n");
+    return EFI_SUCCESS;
+  }
+  efi_var_restore(bytes_at(image.get(), size_t(length)), false);
+  return EFI_SUCCESS;
+}
+
+}  // namespace tarn

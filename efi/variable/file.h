@@ -1,0 +1,19 @@
+// The variables that outlast the power: a file on the EFI system partition, laid out like the store.
+#pragma once
+
+#include "efi/variable/store.h"
+#include "lib/bytes.h"
+
+namespace tarn {
+
+// Selects the partition for one file operation.
+efi_status_t efi_set_blk_dev_to_system_partition();
+// An image of all variables whose attributes contain the mask, on the heap.
+efi_status_t efi_var_collect(efi_var_file **bufp, size_t *lenp, u32 check_attr_mask);
+// Adds the variables that the store lacks; `safe`: also those that decide about secure boot.
+efi_status_t efi_var_restore(ByteView image, bool safe);
+efi_status_t efi_var_to_file();
+// Succeeds without a usable file too.
+efi_status_t efi_var_from_file();
+
+}  // namespace tarn

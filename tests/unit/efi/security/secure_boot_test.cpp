@@ -1,0 +1,198 @@
+// Keys and signed changes made by the tools that owners of a board use.
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+#include <gtest/gtest.h>
+
+#include "driver_model.h"
+#include "efi/security/auth_variable.h"
+#include "efi/security/signature_store.h"
+#include "efi/variable/variable.h"
+#include "host_tools.h"
+#include "mutations.h"
+#include "platform.h"
+
+namespace tarn {
+namespace {
+
+using Bytes = std::vector<u8>;
+
+constexpr u32 kKey = EFI_VARIABLE_NON_VOLATILE | EFI_VARIABLE_BOOTSERVICE_ACCESS | EFI_VARIABLE_RUNTIME_ACCESS |
+                     EFI_VARIABLE_TIME_BASED_AUTHENTICATED_WRITE_ACCESS;
+
+class SecureBoot : public DriverModelTest {
+ protected:
+  static void SetUpTestSuite() {
+    char name[] = "/tmp/keysXXXXXX";
+    folder = mkdtemp(name);
+    for (std::string key : {"PK", "KEK", "db", "other"}) {
+      shell("openssl req -new -x509 -newkey rsa:2048 -nodes -sha256 -days 3650 -subj /CN=" + key + " -keyout " + key +
+            ".key -out " + key + ".crt");
+      shell("cert-to-efi-sig-list " + key + ".crt " + key + ".esl");
+    }
+    shell(": > empty.esl");
+  }
+  static void TearDownTestSuite() { std::filesystem::remove_all(folder); }
+  void SetUp() override {
+    start("");
+    ASSERT_EQ(efi_init_variables(), EFI_SUCCESS);
+  }
+
+  static void shell(const std::string &command) {
+    ASSERT_EQ(std::system(("cd " + folder + " && (" + command + ") >/dev/null 2>&1").c_str()), 0) << command;
+  }
+  // The new value with its signature, as it is given to SetVariable.
+  static Bytes sign(const std::string &variable, const std::string &list, const std::string &key, int second = 0,
+                    const std::string &options = "") {
+    shell("sign-efi-sig-list -t '2024-01-01 00:00:" + std::to_string(10 + second) + "' " + options + " -k " + key +
+          ".key -c " + key + ".crt " + variable + " " + list + ".esl signed");
+    std::ifstream file{folder + "/signed", std::ios::binary};
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+  static efi_status_t set(const std::u16string &variable, const Bytes &data, u32 attributes = kKey) {
+    return efi_set_variable(variable.c_str(), efi_auth_var_get_guid(variable.c_str()), attributes, data.size(),
+                            data.data());
+  }
+  static void enrol() {
+    ASSERT_EQ(set(u"db", sign("db", "db", "other")), EFI_SUCCESS);  // before there is a PK, nobody asks who signed
+    ASSERT_EQ(set(u"KEK", sign("KEK", "KEK", "other")), EFI_SUCCESS);
+    ASSERT_EQ(set(u"PK", sign("PK", "PK", "PK")), EFI_SUCCESS);
+    ASSERT_TRUE(efi_secure_boot_enabled());
+  }
+  static int mode(const char16_t *name) {
+    u8 value = 0xff;
+    size_t size = 1;
+    efi_get_variable(name, &efi_global_variable_guid, nullptr, &size, &value);
+    return value;
+  }
+  static std::string modes() {
+    std::string text;
+    for (auto *name : {u"SecureBoot", u"SetupMode", u"AuditMode", u"DeployedMode", u"VendorKeys"})
+      text += std::to_string(mode(name));
+    return text;
+  }
+
+  static inline std::string folder;
+};
+
+TEST_F(SecureBoot, ModesFollowThePlatformKey) {
+  EXPECT_EQ(modes(), "01000");
+  enrol();
+  EXPECT_EQ(modes(), "10000");
+  const u8 on = 1;
+  EXPECT_EQ(efi_set_variable(u"DeployedMode", &efi_global_variable_guid, 6, 1, &on), EFI_SUCCESS);
+  EXPECT_EQ(set(u"PK", sign("PK", "PK", "PK", 1)), EFI_SUCCESS);
+  EXPECT_EQ(modes(), "10010");
+  EXPECT_EQ(efi_set_variable(u"DeployedMode", &efi_global_variable_guid, 6, 1, &on), EFI_WRITE_PROTECTED);
+  EXPECT_EQ(set(u"PK", sign("PK", "empty", "PK", 2)), EFI_SUCCESS);
+  EXPECT_EQ(modes(), "01000");
+  EXPECT_FALSE(efi_secure_boot_enabled());
+}
+
+TEST_F(SecureBoot, OnlyTheRightKeysChangeKeys) {
+  enrol();
+  EXPECT_EQ(set(u"db", sign("db", "other", "KEK", 1)), EFI_SUCCESS);
+  EXPECT_EQ(set(u"db", sign("db", "other", "PK", 2)), EFI_SUCCESS);
+  EXPECT_EQ(set(u"KEK", sign("KEK", "other", "PK", 1)), EFI_SUCCESS);
+
+  const std::tuple<std::u16string, std::string, std::string> refused[] = {{u"PK", "PK", "KEK"},
+                                                                          {u"KEK", "KEK", "KEK"},
+                                                                          {u"db", "db", "db"},
+                                                                          {u"dbx", "dbx", "other2"},
+                                                                          {u"dbt", "dbt", "PK"}};
+  shell("cp db.key other2.key && cp db.crt other2.crt");
+  for (const auto &[variable, name, key] : refused)
+    EXPECT_EQ(set(variable, sign(name, "db", key, 5)), EFI_SECURITY_VIOLATION) << name;
+
+  EXPECT_EQ(set(u"db", sign("db", "db", "PK", 2)), EFI_SECURITY_VIOLATION);  // the same time again
+  Bytes good = sign("db", "db", "PK", 6);
+  EXPECT_EQ(set(u"dbx", good), EFI_SECURITY_VIOLATION);  // signed for another one
+  EXPECT_EQ(set(u"db", good, kKey & ~EFI_VARIABLE_TIME_BASED_AUTHENTICATED_WRITE_ACCESS), EFI_INVALID_PARAMETER);
+  EXPECT_EQ(set(u"db", {}, 0), EFI_INVALID_PARAMETER);
+  for (size_t at : {0ul, 5ul, 16ul, 24ul, 200ul, good.size() - 1}) {
+    Bytes changed = good;
+    changed[at] ^= 1;
+    EXPECT_EQ(set(u"db", changed), EFI_SECURITY_VIOLATION) << at;
+  }
+  EXPECT_EQ(set(u"db", good), EFI_SUCCESS);
+}
+
+// Whoever has any message that a key signed could otherwise put it in front of keys of his own.
+TEST_F(SecureBoot, AMessageWithItsOwnContentSignsNoKeys) {
+  enrol();
+  Bytes borrowed = through_tool("cd " + folder +
+                                " && echo harmless | openssl cms -sign -binary -nodetach -outform DER -md sha256 "
+                                "-signer PK.crt -inkey PK.key");
+  Bytes data = sign("db", "db", "PK", 3);
+  data.resize(40);
+  u32 length = u32(24 + borrowed.size());
+  memcpy(&data[16], &length, sizeof length);
+  data.insert(data.end(), borrowed.begin(), borrowed.end());
+  Bytes list = through_tool("cat " + folder + "/other.esl");
+  data.insert(data.end(), list.begin(), list.end());
+  EXPECT_EQ(set(u"db", data), EFI_SECURITY_VIOLATION);
+}
+
+TEST_F(SecureBoot, PrivateVariablesAreNotDeletedByTheBackDoor) {
+  const efi_guid_t vendor = "67029eb5-0af2-f6b1-da53-fcb566dd1ce6"_guid;
+  Bytes data = sign("mine", "db", "other");
+  ASSERT_EQ(efi_set_variable(u"mine", &vendor, kKey, data.size(), data.data()), EFI_SUCCESS);
+  enrol();
+  EXPECT_EQ(efi_set_variable(u"mine", &vendor, 7, 0, nullptr), EFI_SECURITY_VIOLATION);
+  EXPECT_EQ(efi_set_variable(u"mine", &vendor, 0, 0, nullptr), EFI_SECURITY_VIOLATION);
+}
+
+TEST_F(SecureBoot, AppendingKeepsTheDatabase) {
+  enrol();
+  auto size = [] {
+    size_t bytes;
+    free(efi_get_var(u"db", &efi_guid_image_security_database, &bytes));
+    return bytes;
+  };
+  size_t before = size();
+  // The signature covers the attributes without the request to append.
+  EXPECT_EQ(set(u"db", sign("db", "other", "KEK", 1), kKey | EFI_VARIABLE_APPEND_WRITE), EFI_SUCCESS);
+  size_t after = size();
+  EXPECT_GT(after, before + 700);
+  EXPECT_EQ(set(u"db", sign("db", "empty", "KEK", 2), kKey | EFI_VARIABLE_APPEND_WRITE), EFI_SUCCESS);
+  EXPECT_EQ(size(), after);
+}
+
+Bytes list(u32 list_size, u32 header_size, u32 entry_size, size_t data) {
+  Bytes bytes(28 + data);
+  memcpy(&bytes[0], &efi_guid_sha256, 16);
+  memcpy(&bytes[16], &list_size, 4);
+  memcpy(&bytes[20], &header_size, 4);
+  memcpy(&bytes[24], &entry_size, 4);
+  return bytes;
+}
+
+TEST(SignatureLists, DamagedOnesAreRefused) {
+  auto accepts = [](const Bytes &bytes) {
+    void *copy = malloc(bytes.size());
+    memcpy(copy, bytes.data(), bytes.size());
+    SignatureStore store{efi_build_signature_store(copy, bytes.size())};
+    return bool(store);
+  };
+  EXPECT_TRUE(accepts(list(28 + 96, 0, 48, 96)));
+  EXPECT_TRUE(accepts(list(28 + 100, 4, 48, 100)));
+  EXPECT_FALSE(accepts(list(28, 0, 48, 0)));
+  EXPECT_FALSE(accepts(list(28 + 4, 4, 48, 4)));
+  EXPECT_FALSE(accepts(list(28 + 97, 0, 48, 97)));
+  EXPECT_FALSE(accepts(list(28 + 96, 0, 0, 96)));
+  EXPECT_FALSE(accepts(list(28 + 96, 0, 15, 96)));
+  EXPECT_FALSE(accepts(list(28 + 96, 0xfffffff0, 48, 96)));
+  EXPECT_FALSE(accepts(list(28 + 97, 0, 48, 96)));
+  EXPECT_FALSE(accepts(Bytes(27)));
+  std::minstd_rand random{1};
+  for (int i = 0; i < 20000; i++) {
+    Bytes damaged = mutate(list(28 + 96, 0, 48, 96), random);
+    if (!damaged.empty()) accepts(damaged);
+  }
+}
+
+}  // namespace
+}  // namespace tarn

@@ -1,0 +1,265 @@
+// The variables: what the services answer, and what outlasts a loss of power.
+#include "efi/variable/variable.h"
+
+#include <cstring>
+#include <map>
+#include <random>
+#include <string>
+
+#include <gtest/gtest.h>
+
+#include "common/hash/checksum.h"
+#include "common/heap/owner.h"
+#include "efi/disk/disk.h"
+#include "efi/neighbours.h"
+#include "efi/runtime/runtime.h"
+#include "efi/variable/file.h"
+#include "fs/fat/fat_card.h"
+#include "mutations.h"
+#include "platform.h"
+
+namespace tarn {
+namespace {
+
+constexpr u32 kNv = EFI_VARIABLE_NON_VOLATILE, kBs = EFI_VARIABLE_BOOTSERVICE_ACCESS, kRt = EFI_VARIABLE_RUNTIME_ACCESS,
+              kAppend = EFI_VARIABLE_APPEND_WRITE, kLasting = kNv | kBs | kRt;
+constexpr efi_guid_t vendor = "67029eb5-0af2-f6b1-da53-fcb566dd1ce6"_guid;
+
+class Variables : public testing::Test {
+ protected:
+  Variables() { start(); }
+  ~Variables() override { efi_system_partition.uclass_id = UCLASS_INVALID; }
+  static void start() {
+    efi_notifications.clear();
+    EXPECT_EQ(efi_init_variables(), EFI_SUCCESS);
+    console_output.clear();
+  }
+  static efi_status_t set(const std::u16string &name, const std::string &value, u32 attributes = kBs | kRt,
+                          const efi_guid_t &guid = vendor) {
+    return efi_set_variable(name.c_str(), &guid, attributes, value.size(), value.data());
+  }
+  static std::string get(const std::u16string &name, const efi_guid_t &guid = vendor) {
+    char data[300];
+    size_t size = sizeof data;
+    efi_status_t status = efi_get_variable(name.c_str(), &guid, nullptr, &size, data);
+    return status == EFI_SUCCESS ? std::string(data, size) : "none";
+  }
+  static std::u16string names() {
+    std::u16string all;
+    char16_t name[30] = u"";
+    efi_guid_t guid;
+    for (size_t size = sizeof name; efi_get_next_variable_name(&size, name, &guid) == EFI_SUCCESS; size = sizeof name)
+      if (guid == vendor) all += name + std::u16string(u" ");
+    return all;
+  }
+};
+
+TEST_F(Variables, AreReplacedAppendedAndDeleted) {
+  EXPECT_EQ(set(u"a", "first"), EFI_SUCCESS);
+  EXPECT_EQ(set(u"b", "second"), EFI_SUCCESS);
+  EXPECT_EQ(set(u"a", "1st"), EFI_SUCCESS);
+  EXPECT_EQ(names(), u"b a ");
+  EXPECT_EQ(set(u"b", " and more", kBs | kRt | kAppend), EFI_SUCCESS);
+  EXPECT_EQ(get(u"b"), "second and more");
+  EXPECT_EQ(set(u"a", "", kBs | kRt | kAppend), EFI_SUCCESS);
+  EXPECT_EQ(get(u"a"), "1st");
+  EXPECT_EQ(names(), u"b a ");
+  EXPECT_EQ(get(u"A"), "none");
+  EXPECT_EQ(set(u"a", "other attributes", kBs), EFI_INVALID_PARAMETER);
+  EXPECT_EQ(set(u"a", "", kBs), EFI_SUCCESS);
+  EXPECT_EQ(set(u"b", "anything", 0), EFI_SUCCESS);
+  EXPECT_EQ(names(), u"");
+  EXPECT_EQ(set(u"b", ""), EFI_NOT_FOUND);
+  EXPECT_EQ(set(u"b", "x", kBs | kAppend), EFI_NOT_FOUND);
+}
+
+TEST_F(Variables, AttributesAreChecked) {
+  const std::map<u32, efi_status_t> answers{{kRt, EFI_INVALID_PARAMETER},
+                                            {kNv, EFI_INVALID_PARAMETER},
+                                            {kBs | EFI_VARIABLE_HARDWARE_ERROR_RECORD, EFI_INVALID_PARAMETER},
+                                            {kBs | EFI_VARIABLE_AUTHENTICATED_WRITE_ACCESS, EFI_UNSUPPORTED},
+                                            {kBs | 0x80, EFI_INVALID_PARAMETER},
+                                            {kBs | EFI_VARIABLE_READ_ONLY, EFI_INVALID_PARAMETER},
+                                            {kBs, EFI_SUCCESS}};
+  for (auto [attributes, status] : answers) {
+    EXPECT_EQ(set(u"x", "data", attributes), status) << attributes;
+    u64 a, b, c;
+    if (attributes & EFI_VARIABLE_HARDWARE_ERROR_RECORD) continue;  // the room for them can be asked in any case
+    EXPECT_EQ(efi_query_variable_info(attributes, &a, &b, &c), status) << attributes;
+  }
+  u32 attributes;
+  size_t size = 1;
+  u8 byte;
+  EXPECT_EQ(efi_get_variable(u"SecureBoot", &efi_global_variable_guid, &attributes, &size, &byte), EFI_SUCCESS);
+  EXPECT_EQ(attributes, kBs | kRt);
+  EXPECT_EQ(set(u"SecureBoot", "\1", kBs | kRt, efi_global_variable_guid), EFI_WRITE_PROTECTED);
+}
+
+TEST_F(Variables, ReadingTellsTheSizeItNeeds) {
+  set(u"long name", "value");
+  size_t size = 4;
+  char data[5];
+  EXPECT_EQ(efi_get_variable(u"long name", &vendor, nullptr, &size, data), EFI_BUFFER_TOO_SMALL);
+  EXPECT_EQ(size, 5);
+  EXPECT_EQ(efi_get_variable(u"long name", &vendor, nullptr, &size, nullptr), EFI_INVALID_PARAMETER);
+
+  char16_t name[] = {'S', 'e', 't'};  // without an end
+  efi_guid_t guid = efi_global_variable_guid;
+  EXPECT_EQ(efi_get_next_variable_name(&(size = sizeof name), name, &guid), EFI_INVALID_PARAMETER);
+  char16_t last[12] = u"VendorKeys";
+  EXPECT_EQ(efi_get_next_variable_name(&(size = 2), last, &guid), EFI_INVALID_PARAMETER);
+  EXPECT_EQ(efi_get_next_variable_name(&(size = 22 - 2), last, &guid), EFI_INVALID_PARAMETER);
+  EXPECT_EQ(efi_get_next_variable_name(&(size = sizeof last), last, &guid), EFI_SUCCESS);
+  EXPECT_EQ(size, 20);
+  EXPECT_EQ(efi_get_next_variable_name(&(size = sizeof last), last, &guid), EFI_NOT_FOUND);
+  char16_t missing[] = u"missing";
+  EXPECT_EQ(efi_get_next_variable_name(&(size = sizeof missing), missing, &guid), EFI_INVALID_PARAMETER);
+}
+
+TEST_F(Variables, AFullStoreKeepsWhatItHas) {
+  const std::string half(33000, 'x');
+  EXPECT_EQ(set(u"big", half), EFI_SUCCESS);
+  EXPECT_EQ(set(u"big", std::string(33000, 'y')), EFI_OUT_OF_RESOURCES);
+  size_t size = half.size();
+  std::string data(size, 0);
+  EXPECT_EQ(efi_get_variable(u"big", &vendor, nullptr, &size, data.data()), EFI_SUCCESS);
+  EXPECT_TRUE(data == half);
+  for (size_t size : {~size_t{0}, ~size_t{0} - 255, size_t{1} << 32})
+    EXPECT_EQ(efi_set_variable(u"huge", &vendor, kBs, size, half.data()), EFI_OUT_OF_RESOURCES);
+
+  u64 maximum, remaining, largest;
+  EXPECT_EQ(efi_query_variable_info(kBs, &maximum, &remaining, &largest), EFI_SUCCESS);
+  EXPECT_EQ(maximum, 65512);
+  EXPECT_EQ(largest, 65480);
+  EXPECT_EQ(set(u"rest", std::string(remaining - 10, 'z')), EFI_SUCCESS);  // to the last byte
+  EXPECT_EQ(efi_query_variable_info(kBs, &maximum, &remaining, &largest), EFI_SUCCESS);
+  EXPECT_EQ(remaining, 0);
+  EXPECT_EQ(set(u"", "", kBs), EFI_INVALID_PARAMETER);
+  EXPECT_EQ(set(u"c", "", kBs), EFI_NOT_FOUND);
+}
+
+TEST_F(Variables, OperatingSystemsReadWhatIsMeantForThem) {
+  set(u"boot", "time", kBs);
+  set(u"run", "time");
+  set(u"also", "boot time", kBs);
+  for (const EfiNotification &notification : efi_notifications)
+    if (notification.type == EVT_SIGNAL_EXIT_BOOT_SERVICES) notification.function(nullptr, nullptr);
+  efi_variables_boot_exit_notify();
+  EXPECT_EQ(names(), u"run ");
+  char data[4];
+  size_t size = sizeof data;
+  u32 attributes;
+  EXPECT_EQ(efi_runtime_services_table.get_variable(u"run", &vendor, &attributes, &size, data), EFI_SUCCESS);
+  EXPECT_EQ(efi_runtime_services_table.set_variable(u"run", &vendor, kBs | kRt, 1, "x"), EFI_UNSUPPORTED);
+  EXPECT_EQ(efi_runtime_services_table.query_variable_info(kBs, nullptr, nullptr, nullptr), EFI_UNSUPPORTED);
+}
+
+class StoredVariables : public Variables {
+ protected:
+  StoredVariables() {
+    efi_system_partition = {card.disk.device.uclass_id, card.disk.device.devnum, 1};
+    start();
+  }
+  // A file with one variable, made by somebody else.
+  static std::string file_with(const std::u16string &name, const efi_guid_t &guid, u32 attributes = kLasting) {
+    efi_var_file *image;
+    size_t length;
+    EXPECT_EQ(efi_var_mem_init(), EFI_SUCCESS);
+    EXPECT_EQ(efi_var_mem_ins(name.c_str(), &guid, attributes, 1, "\1", 0, nullptr, 0), EFI_SUCCESS);
+    EXPECT_EQ(efi_var_collect(&image, &length, 0), EFI_SUCCESS);
+    HeapPtr owner{image};
+    return {reinterpret_cast<char *>(image), length};
+  }
+  FatCard card{"-F 16 -s 1", 5000};
+};
+
+TEST_F(StoredVariables, SurviveARestart) {
+  set(u"keep", "me", kLasting);
+  set(u"forget", "me");
+  set(u"gone", "x", kLasting);
+  set(u"gone", "", 0);
+  start();
+  EXPECT_EQ(names(), u"keep ");
+  EXPECT_EQ(get(u"keep"), "me");
+}
+
+TEST_F(StoredVariables, SurviveAPowerCutAtAnyBlock) {
+  set(u"other", "value", kLasting);
+  set(u"changing", "old", kLasting);
+  const std::vector<u8> saved = card.disk.data;
+  bool done = false;
+  int old = 0;
+  for (ulong blocks = 0; !done; blocks++) {
+    card.restore(saved);
+    start();
+    card.disk.power_lasts = blocks;
+    console_output.clear();
+    set(u"changing", std::string(200, 'n'), kLasting);
+    done = console_output.empty();  // else it says that the file could not be written
+    card.disk.power_lasts = ~0ul;
+    start();
+    ASSERT_EQ(get(u"other"), "value") << blocks;
+    std::string now = get(u"changing");
+    ASSERT_TRUE(now == "old" || now == std::string(200, 'n')) << blocks;
+    old += now == "old";
+  }
+  EXPECT_GT(old, 2);
+  EXPECT_EQ(get(u"changing"), std::string(200, 'n'));
+}
+
+TEST_F(StoredVariables, KeysAndTheFirmwaresOwnWordsNeverComeFromTheFile) {
+  const std::pair<std::u16string, efi_guid_t> refused[] = {
+      {u"PK", efi_global_variable_guid},         {u"db", efi_guid_image_security_database},
+      {u"AuditMode", efi_global_variable_guid},  {u"MokList", "605dab50-e046-4300-abb6-3dd810dd8b23"_guid},
+      {u"SecureBoot", efi_global_variable_guid}, {u"SetupMode", efi_global_variable_guid},
+  };
+  for (const auto &[name, guid] : refused) {
+    card.write("qtarnefi.var", file_with(name, guid));
+    start();
+    std::string value = get(name, guid);
+    EXPECT_NE(value, name == u"SetupMode" ? std::string(1, 0) : "\1");
+  }
+  card.write("qtarnefi.var", file_with(u"volatile", vendor, kBs));
+  start();
+  EXPECT_EQ(get(u"volatile"), "none");
+  card.write("qtarnefi.var", file_with(u"PK", vendor));  // another one's
+  start();
+  EXPECT_EQ(get(u"PK"), "\1");
+}
+
+TEST_F(StoredVariables, DamagedFilesAreIgnoredWhole) {
+  for (int i = 0; i < 5; i++)
+    set(u"name" + std::u16string(size_t(i), u'x'), std::string(size_t(i) * 7 + 1, 'd'), kLasting);
+  std::string good = card.read("qtarnefi.var");
+  std::minstd_rand random{1};
+  int accepted = 0;
+  for (int i = 0; i < 20000; i++) {
+    std::vector<u8> data = mutate({good.begin(), good.end()}, random);
+    if (data.size() < sizeof(efi_var_file)) continue;
+    // Whoever makes such a file on purpose also makes its checksum right.
+    std::vector<u64> aligned(data.size() / 8 + 1);
+    memcpy(aligned.data(), data.data(), data.size());
+    auto *image = reinterpret_cast<efi_var_file *>(aligned.data());
+    image->length = u32(data.size());
+    image->magic = EFI_VAR_FILE_MAGIC;
+    image->crc32 = crc32(0, reinterpret_cast<u8 *>(image->var), uint(data.size() - sizeof *image));
+    ASSERT_EQ(efi_var_mem_init(), EFI_SUCCESS);
+    bool taken = efi_var_restore(bytes_at(image, data.size()), false) == EFI_SUCCESS;
+    accepted += taken;
+    if (!taken) ASSERT_EQ(efi_var_buf->length, sizeof(efi_var_file));
+    names();
+  }
+  EXPECT_GT(accepted, 1000);
+  console_output.clear();
+
+  for (size_t offset : {0, 8, 16, 20, 30}) {
+    std::string bad = good;
+    bad[offset]++;
+    card.write("qtarnefi.var", bad);
+    start();
+    EXPECT_EQ(names(), u"") << offset;
+  }
+}
+
+}  // namespace
+}  // namespace tarn
