@@ -6,6 +6,7 @@
 
 #include <libfdt.h>
 
+#include "boot/android/boot_image_header.h"
 #include "boot/image.h"
 #include "common/console/console.h"
 #include "common/heap/owner.h"
@@ -22,27 +23,6 @@ constexpr size_t kMagicSize = 8;
 constexpr u32 kRunInPlace = 0x10008000;  // the kernel address of images that don't care where the kernel runs
 constexpr u32 kLz4FrameMagic = 0x184d2204;
 constexpr ulong kPageV3 = 4096;
-
-struct andr_boot_img_hdr_v0 {
-  char magic[8];
-  le32 kernel_size, kernel_addr;
-  le32 ramdisk_size, ramdisk_addr;
-  le32 second_size, second_addr;
-  le32 tags_addr;
-  le32 page_size;
-  le32 header_version;
-  le32 os_version;
-  char name[16];
-  char cmdline[512];
-  le32 id[8];
-  char extra_cmdline[1024];
-  le32 recovery_dtbo_size;  // from version 1 on
-  le64 recovery_dtbo_offset;
-  le32 header_size;
-  le32 dtb_size;  // from version 2 on
-  le64 dtb_addr;
-};
-static_assert(sizeof(andr_boot_img_hdr_v0) == 1660);
 
 struct andr_boot_img_hdr_v3 {
   char magic[8];

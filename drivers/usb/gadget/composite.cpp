@@ -145,8 +145,8 @@ constinit usb_gadget_driver composite_driver = {
 u32 endpoint_bits(const usb_function *f, usb_device_speed speed) {
   u32 bits = 0;
   for (usb_descriptor_list list = function_descriptors(f, speed); list && *list; list++)
-    if ((*list)->bDescriptorType == USB_DT_ENDPOINT)
-      bits |= endpoint_bit(reinterpret_cast<const usb_endpoint_descriptor *>(*list)->bEndpointAddress);
+    if (header_of(*list)->bDescriptorType == USB_DT_ENDPOINT)
+      bits |= endpoint_bit(static_cast<const usb_endpoint_descriptor *>(*list)->bEndpointAddress);
   return bits;
 }
 

@@ -19,8 +19,11 @@ struct usb_gadget_strings {
   usb_string *strings;  // ended by an entry without text
 };
 
-// A list of descriptors, ended by a null pointer.
-using usb_descriptor_list = const usb_descriptor_header *const *;
+// A list of descriptors of whatever type, ended by a null pointer.
+using usb_descriptor_list = const void *const *;
+inline const usb_descriptor_header *header_of(const void *descriptor) {
+  return static_cast<const usb_descriptor_header *>(descriptor);
+}
 
 struct usb_function {
   const char *name;
@@ -120,14 +123,7 @@ int composite_answer(usb_composite_dev *cdev, const devrequest *ctrl, int length
 
 // Bytes copied, or -EINVAL when they don't fit.
 int usb_descriptor_fillbuf(ByteSpan buf, usb_descriptor_list src);
-// A copy in one block of heap memory; null when it is exhausted.
-const usb_descriptor_header **usb_copy_descriptors(usb_descriptor_list src);
 // The string descriptor's length, or -EINVAL. Id 0 gives the table's language. `buf` holds 256 bytes.
 int usb_gadget_get_string(const usb_gadget_strings *table, int id, u8 *buf);
-
-template <class Descriptor>
-const usb_descriptor_header *as_header(const Descriptor &descriptor) {
-  return reinterpret_cast<const usb_descriptor_header *>(&descriptor);
-}
 
 }  // namespace tarn

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/heap/heap.h"
 #include "composite_requests.h"
 #include "lib/error_codes.h"
 
@@ -186,28 +185,12 @@ int usb_descriptor_fillbuf(ByteSpan buf, usb_descriptor_list src) {
   if (!src) return -EINVAL;
   size_t length = 0;
   for (; *src; src++) {
-    size_t size = (*src)->bLength;
+    size_t size = header_of(*src)->bLength;
     if (size > buf.size() - length) return -EINVAL;
     memcpy(buf.data() + length, *src, size);
     length += size;
   }
   return int(length);
-}
-
-const usb_descriptor_header **usb_copy_descriptors(usb_descriptor_list src) {
-  size_t count = 0, bytes = 0;
-  for (; src[count]; count++) bytes += src[count]->bLength;
-  size_t pointers = (count + 1) * sizeof(*src);
-  auto **copy = static_cast<const usb_descriptor_header **>(malloc(pointers + bytes));
-  if (!copy) return nullptr;
-  u8 *place = reinterpret_cast<u8 *>(copy) + pointers;
-  for (size_t i = 0; i < count; i++) {
-    memcpy(place, src[i], src[i]->bLength);
-    copy[i] = reinterpret_cast<const usb_descriptor_header *>(place);
-    place += src[i]->bLength;
-  }
-  copy[count] = nullptr;
-  return copy;
 }
 
 }  // namespace tarn

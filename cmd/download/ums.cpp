@@ -1,0 +1,31 @@
+// The "ums" command: disks of the board as disks of the host.
+#include "download/mass_storage/ums.h"
+
+#include "common/text/format.h"
+#include "shell/command.h"
+
+namespace tarn {
+namespace {
+
+int do_usb_mass_storage(const cmd_tbl *, int, int argc, char *const argv[]) {
+  if (argc < 3) return CMD_RET_USAGE;
+  ulong controller;
+  if (strict_strtoul(argv[1], 0, &controller)) return CMD_RET_USAGE;
+  const char *devtype = argc > 3 ? argv[2] : "mmc";
+  return export_disks(int(controller), devtype, argv[argc - 1]) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
+}
+
+}  // namespace
+
+COMMAND(ums) = {
+    .name = "ums",
+    .maxargs = 4,
+    .cmd_rep = cmd_always_repeatable,
+    .cmd = do_usb_mass_storage,
+    .usage = "Use the UMS [USB Mass Storage]",
+    .help =
+        "<USB_controller> [<devtype>] <dev[:part]>  e.g. ums 0 mmc 0\n"
+        "    devtype defaults to mmc",
+};
+
+}  // namespace tarn

@@ -1,0 +1,114 @@
+// The variables that a host may ask for. An environment variable "fastboot.NAME" answers for any of them.
+#include <cstring>
+
+#include "common/text/format.h"
+#include "download/fastboot/fastboot.h"
+#include "download/fastboot/fb_mmc.h"
+#include "env/env.h"
+#include "fs/fs.h"
+#include "lib/text/text.h"
+#include "lib/version.h"
+
+namespace tarn {
+namespace {
+
+void answer_environment(const char *name, const char *failure, char *response) {
+  if (const char *value = env_get(name)) fastboot_okay(value, response);
+  else fastboot_fail(failure, response);
+}
+
+void getvar_version(const char *, char *response) { fastboot_okay("0.4", response); }
+void getvar_version_bootloader(const char *, char *response) { fastboot_okay("Q-Tarn " Q_TARN_RELEASE, response); }
+void getvar_downloadsize(const char *, char *response) {
+  fastboot_response("OKAY", response, "0x%08x", fastboot_buffer_size());
+}
+void getvar_serialno(const char *, char *response) { answer_environment("serial#", "Value not set", response); }
+void getvar_version_baseband(const char *, char *response) { fastboot_okay("N/A", response); }
+void getvar_product(const char *, char *response) { answer_environment("board", "Board not set", response); }
+void getvar_platform(const char *, char *response) { answer_environment("platform", "platform not set", response); }
+void getvar_current_slot(const char *, char *response) { fastboot_okay("a", response); }
+void getvar_is_userspace(const char *, char *response) { fastboot_okay("no", response); }
+
+void getvar_has_slot(const char *part_name, char *response) {
+  constexpr size_t kLongestName = 28;
+  if (!part_name || !*part_name) {
+    fastboot_fail("invalid partition name", response);
+    return;
+  }
+  char name[PART_NAME_LEN];
+  strlcpy(name, part_name, kLongestName + 1);
+  size_t length = strlen(name);
+  strlcat(name, "_a", sizeof(name));
+  blk_desc *desc;
+  disk_partition info;
+  if (fastboot_mmc_get_part_info(name, &desc, &info, response) >= 0) {
+    fastboot_okay("yes", response);
+    return;
+  }
+  name[length] = '\0';
+  if (fastboot_mmc_get_part_info(name, &desc, &info, response) >= 0) fastboot_okay("no", response);
+}
+
+void getvar_partition_type(const char *part_name, char *response) {
+  blk_desc *desc;
+  disk_partition info;
+  int part = fastboot_mmc_get_part_info(part_name, &desc, &info, response);
+  if (part < 0) return;
+  if (fs_set_blk_dev_with_part(desc, part)) {
+    fastboot_fail("failed to set partition", response);
+    return;
+  }
+  fastboot_okay(fs_get_type_name(), response);
+  fs_close();
+}
+
+void getvar_partition_size(const char *part_name, char *response) {
+  blk_desc *desc;
+  disk_partition info;
+  if (fastboot_mmc_get_part_info(part_name, &desc, &info, response) < 0) return;
+  fastboot_response("OKAY", response, "0x%016zx", size_t(info.size * info.blksz));
+}
+
+struct Variable {
+  const char *name;
+  void (*dispatch)(const char *argument, char *response);
+};
+constexpr Variable getvar_dispatch[] = {
+    {"version", getvar_version},
+    {"version-bootloader", getvar_version_bootloader},
+    {"downloadsize", getvar_downloadsize},
+    {"max-download-size", getvar_downloadsize},
+    {"serialno", getvar_serialno},
+    {"version-baseband", getvar_version_baseband},
+    {"product", getvar_product},
+    {"platform", getvar_platform},
+    {"current-slot", getvar_current_slot},
+    {"has-slot", getvar_has_slot},
+    {"partition-type", getvar_partition_type},
+    {"partition-size", getvar_partition_size},
+    {"is-userspace", getvar_is_userspace},
+};
+
+}  // namespace
+
+void fastboot_getvar(char *parameter, char *response) {
+  if (!parameter) {
+    fastboot_fail("missing var", response);
+    return;
+  }
+  char name[FASTBOOT_RESPONSE_LEN];
+  snprintf(name, sizeof(name), "fastboot.%s", parameter);
+  if (const char *value = env_get(name)) {
+    fastboot_okay(value, response);
+    return;
+  }
+  const char *variable = strsep(&parameter, ":");
+  for (const Variable &known : getvar_dispatch) {
+    if (strcmp(variable, known.name)) continue;
+    known.dispatch(parameter, response);
+    return;
+  }
+  fastboot_fail("Variable not implemented", response);
+}
+
+}  // namespace tarn

@@ -1,0 +1,78 @@
+// What a host may call a partition: its name in the partition table, a name or a raw area that the environment gives,
+// or a device text.
+#include <cstring>
+
+#include "common/console/log.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "download/fastboot/fb_mmc.h"
+#include "env/env.h"
+#include "lib/error_codes.h"
+#include "lib/text/text.h"
+
+namespace tarn {
+namespace {
+
+constexpr size_t kLongestPartitionName = 32;
+
+const char *variable_of(const char *prefix, const char *name) {
+  char variable[kLongestPartitionName + 26 + 1];
+  int length = snprintf(variable, sizeof(variable), "%s%s", prefix, name);
+  return length < int(sizeof(variable)) ? env_get(variable) : nullptr;
+}
+
+// "START SIZE [mmcpart NUMBER]", in blocks.
+bool raw_part_get_info_by_name(blk_desc *dev, const char *name, disk_partition *info) {
+  const char *value = variable_of("fastboot_raw_partition_", name);
+  HeapPtr<char> text{value ? strdup(value) : nullptr};
+  if (!text) return false;
+  char *rest = text.get();
+  auto next_word = [&] {
+    const char *word;
+    do word = strsep(&rest, " ");
+    while (word && !*word);
+    return word;
+  };
+  const char *start = next_word(), *size = next_word();
+  if (!size) {
+    log_err(LOGC_NONE, "Invalid number of arguments.\n");
+    return false;
+  }
+  *info = {.start = simple_strtoul(start, nullptr, 0), .size = simple_strtoul(size, nullptr, 0), .blksz = dev->blksz};
+  strlcpy(info->name, name, sizeof(info->name));
+  const char *option = next_word(), *number = next_word();
+  return !option || strcmp(option, "mmcpart") ||
+         (number && !blk_dselect_hwpart(dev, int(simple_strtoul(number, nullptr, 0))));
+}
+
+const char *reason_of(int error) {
+  switch (error) {
+    case -EPROTONOSUPPORT: return "unknown partition table type";
+    case -ENOSYS:
+    case -EINVAL: return "invalid partition or device";
+    case -ENODEV: return "no such device";
+    case -ENOENT: return "no such partition";
+    default: return "unanticipated error";
+  }
+}
+
+}  // namespace
+
+int fastboot_mmc_get_part_info(const char *name, blk_desc **dev_desc, disk_partition *part_info, char *response) {
+  if (!name || !*name) {
+    fastboot_fail("partition not given", response);
+    return -ENOENT;
+  }
+  if (const char *alias = variable_of("fastboot_partition_alias_", name)) name = alias;
+  *dev_desc = blk_get_dev("mmc", FASTBOOT_MMC_DEV);
+  if (*dev_desc) {
+    int part = part_get_info_by_name(*dev_desc, name, part_info);
+    if (part >= 0) return part;
+    if (raw_part_get_info_by_name(*dev_desc, name, part_info)) return 0;
+  }
+  int part = part_get_info_by_dev_and_name_or_num("mmc", name, dev_desc, part_info, 1);
+  if (part < 0) fastboot_fail(reason_of(part), response);
+  return part;
+}
+
+}  // namespace tarn

@@ -1,0 +1,176 @@
+#include "download/fastboot/image_sparse.h"
+
+#include <algorithm>
+
+#include "common/console/console.h"
+#include "common/dma/dma.h"
+#include "common/text/format.h"
+
+namespace tarn {
+namespace {
+
+struct sparse_header {
+  static constexpr u32 kMagic = 0xed26ff3a;
+  static constexpr u16 kMajorVersion = 1;
+  le32 magic;
+  le16 major_version, minor_version;
+  le16 file_hdr_sz, chunk_hdr_sz;
+  le32 blk_sz, total_blks, total_chunks, image_checksum;
+};
+static_assert(sizeof(sparse_header) == 28);
+
+struct chunk_header {
+  le16 chunk_type, reserved1;
+  le32 chunk_sz;  // in blocks of the image
+  le32 total_sz;  // bytes with this header
+};
+static_assert(sizeof(chunk_header) == 12);
+
+constexpr u16 kRaw = 0xcac1, kFill = 0xcac2, kDontCare = 0xcac3, kCrc32 = 0xcac4;
+constexpr u32 kFillBufferSize = 0x80000;
+constexpr lbaint_t kBounceBlocks = 16384;
+
+class SparseWriter {
+ public:
+  SparseWriter(sparse_storage *info, ByteView image, char *response)
+      : info_{info}, in_{image}, response_{response}, block_{info->start} {}
+
+  int write(const char *part_name);
+
+ private:
+  bool write_chunk();
+  bool write_raw(u64 size);
+  bool write_fill(u64 size);
+  bool skip_checksum();
+  bool write_blocks(const void *data, lbaint_t count);
+  bool fits(lbaint_t count);
+
+  // Reports why it cannot go on.
+  bool fail(const char *message) {
+    if (info_->mssg) info_->mssg(message, response_);
+    return false;
+  }
+  // What the chunk holds behind its header.
+  u64 payload() const { return u64(chunk_.total_sz) - header_.chunk_hdr_sz; }
+
+  sparse_storage *info_;
+  Reader in_;
+  char *response_;
+  sparse_header header_;
+  chunk_header chunk_;
+  lbaint_t block_;  // next to be written
+  u64 bytes_written_ = 0;
+};
+
+bool SparseWriter::fits(lbaint_t count) {
+  lbaint_t used = block_ - info_->start;
+  if (used <= info_->size && count <= info_->size - used) return true;
+  printf("%s: Request would exceed partition size!\n", "write_sparse_image");
+  return fail("Request would exceed partition size!");
+}
+
+bool SparseWriter::write_blocks(const void *data, lbaint_t count) {
+  lbaint_t done = info_->write(info_, block_, count, data);
+  if (done == count) {
+    block_ += count;
+    bytes_written_ += count * info_->blksz;
+    return true;
+  }
+  printf("%s: Write failed, block #%llu [%llu]\n", "write_sparse_image", u64(block_), u64(done));
+  return fail("flash write failure");
+}
+
+// The data lie at any address; disks want theirs on a cache line.
+bool SparseWriter::write_raw(u64 size) {
+  if (payload() != size) return fail("Bogus chunk size for chunk type Raw");
+  std::optional<ByteView> data = in_.take(size);
+  if (!data) return fail("Bogus chunk size for chunk type Raw");
+  lbaint_t count = size / info_->blksz;
+  if (!fits(count)) return false;
+  HeapPtr<u8> bounce = dma_buffer(std::min(count, kBounceBlocks) * info_->blksz);
+  if (!bounce) return fail("Malloc failed for: CHUNK_TYPE_RAW");
+  while (!data->empty()) {
+    size_t piece = std::min(data->size(), size_t(kBounceBlocks * info_->blksz));
+    memcpy(bounce.get(), data->data(), piece);
+    if (!write_blocks(bounce.get(), piece / info_->blksz)) return false;
+    data = data->subspan(piece);
+  }
+  return true;
+}
+
+bool SparseWriter::write_fill(u64 size) {
+  std::optional<u32> value = in_.take<u32>();
+  if (payload() != sizeof(u32) || !value) return fail("Bogus chunk size for chunk type FILL");
+  lbaint_t count = size / info_->blksz, in_buffer = kFillBufferSize / info_->blksz;
+  HeapPtr<u32> buffer = dma_buffer<u32>(kFillBufferSize / sizeof(u32));
+  if (!buffer) return fail("Malloc failed for: CHUNK_TYPE_FILL");
+  if (!fits(count)) return false;
+  std::fill_n(buffer.get(), kFillBufferSize / sizeof(u32), *value);
+  for (lbaint_t piece; count; count -= piece) {
+    piece = std::min(count, in_buffer);
+    if (!write_blocks(buffer.get(), piece)) return false;
+  }
+  return true;
+}
+
+// The checksum is not looked at; some writers leave it out.
+bool SparseWriter::skip_checksum() {
+  u64 announced = payload();
+  if (announced && announced != sizeof(u32)) return fail("Bogus chunk size for chunk type Dont Care");
+  return in_.skip(announced) || fail("sparse image write failure");
+}
+
+bool SparseWriter::write_chunk() {
+  std::optional<chunk_header> chunk = in_.take<chunk_header>();
+  size_t rest_of_header = std::max<size_t>(header_.chunk_hdr_sz, sizeof(chunk_header)) - sizeof(chunk_header);
+  if (!chunk || !in_.skip(rest_of_header)) return fail("sparse image write failure");
+  chunk_ = *chunk;
+  u64 size = u64(chunk_.chunk_sz) * header_.blk_sz;
+  switch (chunk_.chunk_type) {
+    case kRaw: return write_raw(size);
+    case kFill: return write_fill(size);
+    case kDontCare: block_ += info_->reserve(info_, block_, size / info_->blksz); return true;
+    case kCrc32: return skip_checksum();
+    default:
+      printf("%s: Unknown chunk type: %x\n", "write_sparse_image", uint(chunk_.chunk_type));
+      return fail("Unknown chunk type");
+  }
+}
+
+int SparseWriter::write(const char *part_name) {
+  std::optional<sparse_header> header = in_.take<sparse_header>();
+  if (!header || header->file_hdr_sz < sizeof(sparse_header) ||
+      !in_.skip(header->file_hdr_sz - sizeof(sparse_header))) {
+    fail("sparse image write failure");
+    return -1;
+  }
+  header_ = *header;
+  if (!header_.blk_sz || header_.blk_sz % info_->blksz) {
+    printf("%s: Sparse image block size issue [%u]\n", "write_sparse_image", u32(header_.blk_sz));
+    fail("sparse image block size issue");
+    return -1;
+  }
+  puts("Flashing Sparse Image\n");
+  u64 total_blocks = 0;
+  for (u32 chunk = 0; chunk < header_.total_chunks; chunk++) {
+    if (!write_chunk()) return -1;
+    total_blocks += chunk_.chunk_sz;
+  }
+  printf("........ wrote %llu bytes to '%s'\n", bytes_written_, part_name);
+  if (total_blocks == header_.total_blks) return 0;
+  fail("sparse image write failure");
+  return -1;
+}
+
+}  // namespace
+
+bool is_sparse_image(ByteView image) {
+  std::optional<sparse_header> header = Reader{image}.take<sparse_header>();
+  return header && header->magic == sparse_header::kMagic && header->major_version == sparse_header::kMajorVersion;
+}
+
+int write_sparse_image(sparse_storage *info, const char *part_name, ByteView image, char *response) {
+  return SparseWriter{info, image, response}.write(part_name);
+}
+
+}  // namespace tarn

@@ -1,0 +1,142 @@
+// What the files of the mass-storage function share: its state, and how buffers travel.
+#pragma once
+
+#include "download/mass_storage/ums.h"
+#include "drivers/usb/gadget/composite.h"
+
+namespace tarn {
+
+constexpr u32 FSG_BUFLEN = 128 * KiB;
+constexpr uint FSG_NUM_BUFFERS = 2;
+constexpr uint MAX_COMMAND_SIZE = 16;
+
+// Above idle are exceptions, which interrupt whatever the engine does; a higher one replaces a lower one.
+enum fsg_state : int {
+  FSG_STATE_COMMAND_PHASE = -10,
+  FSG_STATE_DATA_PHASE,
+  FSG_STATE_STATUS_PHASE,
+  FSG_STATE_IDLE = 0,
+  FSG_STATE_ABORT_BULK_OUT,
+  FSG_STATE_RESET,
+  FSG_STATE_CONFIG_CHANGE = 4,
+};
+
+enum data_direction { DATA_DIR_UNKNOWN, DATA_DIR_FROM_HOST, DATA_DIR_TO_HOST, DATA_DIR_NONE };
+
+// Sense key, additional code and its qualifier.
+enum sense_code : u32 {
+  SS_NO_SENSE = 0,
+  SS_WRITE_ERROR = 0x030c02,
+  SS_UNRECOVERED_READ_ERROR = 0x031100,
+  SS_COMMUNICATION_FAILURE = 0x040800,
+  SS_INVALID_COMMAND = 0x052000,
+  SS_LOGICAL_BLOCK_ADDRESS_OUT_OF_RANGE = 0x052100,
+  SS_INVALID_FIELD_IN_CDB = 0x052400,
+  SS_LOGICAL_UNIT_NOT_SUPPORTED = 0x052500,
+  SS_SAVING_PARAMETERS_NOT_SUPPORTED = 0x053900,
+};
+
+struct fsg_lun {
+  ums *unit;
+  bool prevent_medium_removal;
+  bool info_valid;
+  sense_code sense_data;
+
+  u32 num_sectors() const { return unit->num_sectors; }
+  // What went wrong with the medium or its data.
+  void fail(sense_code code) {
+    sense_data = code;
+    info_valid = true;
+  }
+};
+
+enum fsg_buffer_state { BUF_STATE_EMPTY, BUF_STATE_FULL, BUF_STATE_BUSY };
+
+struct fsg_common;
+
+struct fsg_buffhd {
+  fsg_common *common;
+  u8 *buf;
+  fsg_buffer_state state;
+  fsg_buffhd *next;
+  u32 bulk_out_intended_length;
+  usb_request *inreq, *outreq;  // both with this buffer
+  bool inreq_busy, outreq_busy;
+};
+
+struct fsg_common {
+  int controller;
+  usb_composite_dev *cdev;
+  usb_function function;
+  usb_ep *bulk_in, *bulk_out;
+  u8 interface_number;
+  bool new_fsg;  // the host has chosen the configuration; `running` follows in the engine's next step
+  bool running;
+  bool ignore_bulk_out;  // after a command wrapper that was none
+  u16 bulk_out_maxpacket;
+
+  fsg_buffhd buffhds[FSG_NUM_BUFFERS];
+  fsg_buffhd *next_buffhd_to_fill, *next_buffhd_to_drain;
+  bool thread_wakeup_needed;
+  uint idle_polls;
+  fsg_state state;
+
+  uint nluns;
+  fsg_lun luns[FSG_MAX_LUNS];
+
+  // The command in progress.
+  uint cmnd_size;
+  u8 cmnd[MAX_COMMAND_SIZE];
+  uint lun;
+  u32 tag;
+  data_direction data_dir;
+  u32 data_size;            // that the host expects to move
+  u32 data_size_from_cmnd;  // that the command moves
+  u32 residue;              // what the host expected and did not get, or was not used
+  u32 usb_amount_left;      // of the host's data, not requested yet
+  bool phase_error;
+  bool refused;  // whether or not there is a unit to tell why
+  bool short_packet_received;
+
+  fsg_lun *curlun() { return lun < nluns ? &luns[lun] : nullptr; }
+};
+
+// The next buffer to fill.
+inline fsg_buffhd *advance(fsg_buffhd *&place) { return place = place->next; }
+
+// --- The engine ---
+
+// Its record, with the units that fsg_init() was given; null when there is no memory for it or no unit.
+fsg_common *fsg_create();
+void fsg_forget();
+void raise_exception(fsg_common *common, fsg_state new_state);
+// Handles events until something has happened. -EPIPE and -EIO as in fsg_main_thread().
+int sleep_thread(fsg_common *common);
+// Waits until the buffer is in that state. -EINTR: an exception came first.
+int wait_for_buffer(fsg_common *common, const fsg_buffhd *bh, fsg_buffer_state state);
+
+// --- The USB function ---
+
+// Takes the endpoints into use, or gives them up.
+int do_set_interface(fsg_common *common, bool run);
+void start_in_transfer(fsg_common *common, fsg_buffhd *bh, u32 length);
+void start_out_transfer(fsg_common *common, fsg_buffhd *bh, u32 length);
+// Takes back what the controller still has.
+void dequeue_all(fsg_common *common);
+
+// --- SCSI ---
+
+// Runs the command. The result is the length of the data that it leaves in the next buffer to fill, the last of those
+// for the host; or a negative error when the engine was interrupted.
+int do_scsi_command(fsg_common *common);
+// The same for the commands that move blocks. -EINVAL: refused, the sense data tell why.
+int do_read(fsg_common *common);
+int do_write(fsg_common *common);
+int do_verify(fsg_common *common);
+
+template <class Int>
+u64 command_field(const fsg_common *common, uint offset) {
+  return *reinterpret_cast<const Int *>(common->cmnd + offset);
+}
+
+}  // namespace tarn
