@@ -82,6 +82,7 @@ void (*on_cache_maintenance)(ulong start, ulong stop, bool fresh);
 void flush_dcache_range(ulong start, ulong stop) {
   if (on_cache_maintenance) on_cache_maintenance(start, stop, false);
 }
+void flush_cache(ulong start, ulong size) { flush_dcache_range(start, start + size); }
 void invalidate_dcache_range(ulong start, ulong stop) {
   if (on_cache_maintenance) on_cache_maintenance(start, stop, true);
 }

@@ -15,6 +15,9 @@
 
 namespace tarn {
 
+// There is no file system on the card.
+[[gnu::weak]] const char *fs_get_type_name() { return nullptr; }
+
 constexpr uint kEraseGroup = 1024;
 mmc *find_mmc_device(int) {
   static mmc card;
