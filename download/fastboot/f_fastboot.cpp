@@ -29,18 +29,11 @@ constinit usb_interface_descriptor interface_desc = {
     .bInterfaceProtocol = 0x03,
 };
 
-constexpr usb_endpoint_descriptor bulk_endpoint(u8 direction, u16 packet) {
-  return {.bLength = sizeof(usb_endpoint_descriptor),
-          .bDescriptorType = USB_DT_ENDPOINT,
-          .bEndpointAddress = direction,
-          .bmAttributes = USB_ENDPOINT_XFER_BULK,
-          .wMaxPacketSize = packet};
-}
 // By speed: full, high and super.
-constinit usb_endpoint_descriptor ep_in[] = {bulk_endpoint(USB_DIR_IN, 64), bulk_endpoint(USB_DIR_IN, 512),
-                                             bulk_endpoint(USB_DIR_IN, 1024)};
-constinit usb_endpoint_descriptor ep_out[] = {bulk_endpoint(USB_DIR_OUT, 64), bulk_endpoint(USB_DIR_OUT, 512),
-                                              bulk_endpoint(USB_DIR_OUT, 1024)};
+constinit usb_endpoint_descriptor ep_in[] = {usb_bulk_endpoint(USB_DIR_IN, 64), usb_bulk_endpoint(USB_DIR_IN, 512),
+                                             usb_bulk_endpoint(USB_DIR_IN, 1024)};
+constinit usb_endpoint_descriptor ep_out[] = {usb_bulk_endpoint(USB_DIR_OUT, 64), usb_bulk_endpoint(USB_DIR_OUT, 512),
+                                              usb_bulk_endpoint(USB_DIR_OUT, 1024)};
 constexpr usb_ss_ep_comp_descriptor companion = {.bLength = sizeof(companion),
                                                  .bDescriptorType = USB_DT_SS_ENDPOINT_COMP};
 

@@ -22,18 +22,10 @@ constinit usb_interface_descriptor intf_desc = {
     .bInterfaceProtocol = kBulkOnly,
 };
 
-constexpr usb_endpoint_descriptor bulk_endpoint(u8 direction, u16 packet, u8 interval) {
-  return {.bLength = sizeof(usb_endpoint_descriptor),
-          .bDescriptorType = USB_DT_ENDPOINT,
-          .bEndpointAddress = direction,
-          .bmAttributes = USB_ENDPOINT_XFER_BULK,
-          .wMaxPacketSize = packet,
-          .bInterval = interval};
-}
-constinit usb_endpoint_descriptor fs_bulk_in = bulk_endpoint(USB_DIR_IN, 0, 0);
-constinit usb_endpoint_descriptor fs_bulk_out = bulk_endpoint(USB_DIR_OUT, 0, 0);
-constinit usb_endpoint_descriptor hs_bulk_in = bulk_endpoint(USB_DIR_IN, kHighSpeedPacket, 0);
-constinit usb_endpoint_descriptor hs_bulk_out = bulk_endpoint(USB_DIR_OUT, kHighSpeedPacket, 1);
+constinit usb_endpoint_descriptor fs_bulk_in = usb_bulk_endpoint(USB_DIR_IN, 0, 0);
+constinit usb_endpoint_descriptor fs_bulk_out = usb_bulk_endpoint(USB_DIR_OUT, 0, 0);
+constinit usb_endpoint_descriptor hs_bulk_in = usb_bulk_endpoint(USB_DIR_IN, kHighSpeedPacket, 0);
+constinit usb_endpoint_descriptor hs_bulk_out = usb_bulk_endpoint(USB_DIR_OUT, kHighSpeedPacket, 1);
 
 constexpr const void *fs_function[] = {&intf_desc, &fs_bulk_in, &fs_bulk_out, nullptr};
 constexpr const void *hs_function[] = {&intf_desc, &hs_bulk_in, &hs_bulk_out, nullptr};

@@ -25,6 +25,15 @@ inline const usb_descriptor_header *header_of(const void *descriptor) {
   return static_cast<const usb_descriptor_header *>(descriptor);
 }
 
+constexpr usb_endpoint_descriptor usb_bulk_endpoint(u8 direction, u16 packet, u8 interval = 0) {
+  return {.bLength = sizeof(usb_endpoint_descriptor),
+          .bDescriptorType = USB_DT_ENDPOINT,
+          .bEndpointAddress = direction,
+          .bmAttributes = USB_ENDPOINT_XFER_BULK,
+          .wMaxPacketSize = packet,
+          .bInterval = interval};
+}
+
 struct usb_function {
   const char *name;
   usb_gadget_strings *const *strings;  // ended by a null pointer; may be null
