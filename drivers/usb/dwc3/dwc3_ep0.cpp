@@ -28,6 +28,7 @@ dwc3_request *pending_request(const dwc3 *dwc) {
 int dwc3_ep0_start_trans(dwc3 *dwc, uint number, dwc3_trb_type type, std::span<const Piece> pieces) {
   dwc3_ep *dep = dwc->eps[number];
   if (dep->flags & EP_BUSY) return 0;
+  refresh_from_device(dwc->ep0_trb, kCacheLine);
   for (size_t i = 0; i < pieces.size(); i++) {
     const Piece &piece = pieces[i];
     u32 position = i + 1 == pieces.size() ? Dwc3Trb::last | Dwc3Trb::interrupt_on_completion : Dwc3Trb::chain;
