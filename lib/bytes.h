@@ -1,4 +1,4 @@
-// Outside data: integers whose type carries their byte order, and a reader that refuses to pass the end.
+// Outside data: integers whose type carries their byte order, a reader and a writer that refuse to pass the end.
 #pragma once
 
 #include <bit>
@@ -93,6 +93,51 @@ class Reader {
 
  private:
   ByteView data_;
+  size_t position_ = 0;
+};
+
+// A cursor over room for a message or record. A piece that doesn't fit is left out, and so is all that follows; it
+// still counts, so that position() tells in the end how much room it would have taken.
+class Writer {
+ public:
+  explicit Writer(ByteSpan room) : room_{room} {}
+
+  size_t left() const { return overflowed() ? 0 : room_.size() - position_; }
+  size_t position() const { return position_; }
+  bool overflowed() const { return position_ > room_.size(); }
+  // What was written; nothing after an overflow, since a part of a message is none.
+  ByteSpan written() const { return overflowed() ? ByteSpan{} : room_.first(position_); }
+
+  // These return false when there was no room.
+  bool put_bytes(const void *data, size_t size) {
+    ByteSpan place = skip(size);
+    if (place.size() != size) return false;
+    if (size) memcpy(place.data(), data, size);
+    return true;
+  }
+  bool put_bytes(ByteView data) { return put_bytes(data.data(), data.size()); }
+  template <class T>
+  bool put(const T &record) {
+    static_assert(std::is_trivially_copyable_v<T> && !std::is_pointer_v<T>);
+    return put_bytes(&record, sizeof record);
+  }
+  // With the zero byte that ends it.
+  bool put_string(std::string_view text) { return put_bytes(text.data(), text.size()) && put('\0'); }
+  bool fill(size_t size, u8 value = 0) {
+    ByteSpan place = skip(size);
+    if (!place.empty()) memset(place.data(), value, size);
+    return place.size() == size;
+  }
+  // Leaves these bytes as they are and returns their place, which is empty when there is no room.
+  ByteSpan skip(size_t size) {
+    size_t start = position_;
+    bool fits = size <= left() && !overflowed();
+    position_ = size > SIZE_MAX - position_ ? SIZE_MAX : position_ + size;
+    return fits ? room_.subspan(start, size) : ByteSpan{};
+  }
+
+ private:
+  ByteSpan room_;
   size_t position_ = 0;
 };
 

@@ -32,7 +32,7 @@ struct DhcpReply {
 ByteView dhcp_options(const bootp_hdr *bp, unsigned length);
 u8 dhcp_message_type(ByteView options);
 DhcpReply dhcp_packet_process_options(const bootp_hdr *bp, unsigned length);
-// Writes the vendor area and returns its length.
+// Writes the vendor area, for which `e` has the room of bp_vend, and returns its length.
 int dhcp_extended(u8 *e, int message_type, in_addr server_ip, in_addr requested_ip);
 
 }  // namespace tarn

@@ -15,7 +15,8 @@ namespace {
 
 constexpr u8 kMagicCookie[] = {99, 130, 83, 99};
 constexpr u16 kLongestMessage = 576, kDefaultArchitecture = 0x16;
-constexpr int kShortestVendorArea = 64;
+constexpr size_t kShortestVendorArea = 64;
+constexpr size_t kLongestVendorClass = 251;  // fills the vendor area when all other options are there
 
 enum Option : u8 {
   kPad = 0,
@@ -46,29 +47,25 @@ enum Option : u8 {
 
 class OptionWriter {
  public:
-  explicit OptionWriter(u8 *at) : start_{at}, at_{at} { append(kMagicCookie, sizeof kMagicCookie); }
+  explicit OptionWriter(ByteSpan room) : out_{room} { out_.put(kMagicCookie); }
 
   void add(Option code, const void *data, size_t size) {
-    *at_++ = code;
-    *at_++ = u8(size);
-    append(data, size);
+    out_.put(code);
+    out_.put(u8(size));
+    out_.put_bytes(data, size);
   }
   template <class T>
   void add(Option code, const T &data) {
     add(code, &data, sizeof data);
   }
-  int finish() {
-    *at_++ = kEnd;
-    while (at_ - start_ < kShortestVendorArea) *at_++ = 0;
-    return int(at_ - start_);
+  size_t finish() {
+    out_.put(kEnd);
+    if (out_.position() < kShortestVendorArea) out_.fill(kShortestVendorArea - out_.position());
+    return out_.written().size();
   }
 
  private:
-  void append(const void *data, size_t size) {
-    memcpy(at_, data, size);
-    at_ += size;
-  }
-  u8 *start_, *at_;
+  Writer out_;
 };
 
 void add_machine_id(OptionWriter &options) {
@@ -143,7 +140,7 @@ void dhcp_process_options(ByteView area, DhcpReply &reply) {
 }  // namespace
 
 int dhcp_extended(u8 *e, int message_type, in_addr server_ip, in_addr requested_ip) {
-  OptionWriter options{e};
+  OptionWriter options{bytes_at(e, sizeof bootp_hdr::bp_vend)};
   options.add(kMessageType, u8(message_type));
   options.add(kMaximumSize, be16{kLongestMessage});
   if (server_ip.s_addr) options.add(kServerIdentifier, server_ip);
@@ -155,10 +152,10 @@ int dhcp_extended(u8 *e, int message_type, in_addr server_ip, in_addr requested_
   add_machine_id(options);
   const char *vendor_class = env_get("bootp_vci");
   if (!vendor_class) vendor_class = "Q-Tarn.armv8";
-  options.add(kVendorClass, vendor_class, std::min<size_t>(strlen(vendor_class), 255));
+  options.add(kVendorClass, vendor_class, strnlen(vendor_class, kLongestVendorClass));
   constexpr u8 kWanted[] = {kSubnetMask, kRouter, kDnsServer, kHostName, kRootPath};
   options.add(kParameterRequest, kWanted);
-  return options.finish();
+  return int(options.finish());
 }
 
 ByteView dhcp_options(const bootp_hdr *bp, unsigned length) {

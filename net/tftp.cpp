@@ -67,24 +67,21 @@ class Message {
  public:
   explicit Message(Opcode opcode) { add(opcode); }
 
-  void add(u16 number) {
-    be16 stored{number};
-    memcpy(at_, &stored, sizeof stored);
-    at_ += sizeof stored;
-  }
-  void add(const char *text) { at_ = static_cast<u8 *>(memcpy(at_, text, strlen(text) + 1)) + strlen(text) + 1; }
+  void add(u16 number) { out_.put(be16{number}); }
+  void add(const char *text) { out_.put_string(text); }
   void add(const char *option, ulong value) {
+    char number[24];
+    snprintf(number, sizeof number, "%lu", value);
     add(option);
-    at_ += sprintf(reinterpret_cast<char *>(at_), "%lu", value) + 1;
+    add(number);
   }
   void send() {
     net_send_udp_packet(net_server_ethaddr, transfer.remote_ip, transfer.remote_port, transfer.our_port,
-                        int(at_ - payload()));
+                        int(out_.written().size()));
   }
 
  private:
-  static u8 *payload() { return net_tx_packet + net_eth_hdr_size() + sizeof(ip_udp_hdr); }
-  u8 *at_ = payload();
+  Writer out_{bytes_at(net_tx_packet, kPacketBufferSize).subspan(net_eth_hdr_size() + sizeof(ip_udp_hdr))};
 };
 
 void send_request() {

@@ -21,33 +21,18 @@ void *shell_allocate(size_t size) {
   return block;
 }
 
-void *shell_reallocate(void *block, size_t size) {
-  block = realloc(block, size);
-  if (!block) stop("ERROR : xrealloc failed\n");
-  return block;
-}
-
-Text::~Text() { free(data_); }
-
-void Text::reserve(size_t size) {
-  if (size < capacity_) return;
-  capacity_ = size + size / 2 + 32;
-  data_ = static_cast<char *>(shell_reallocate(data_, capacity_));
-}
-
 void Text::append(char c) { append(std::string_view{&c, 1}); }
 
 void Text::append(std::string_view text) {
-  reserve(size_ + text.size() + 1);
-  if (!text.empty()) memcpy(data_ + size_, text.data(), text.size());
-  size_ += text.size();
-  data_[size_] = 0;
+  if (!characters_.reserve(characters_.size() + text.size() + 1) || !characters_.append(text))
+    stop("ERROR : xrealloc failed\n");
+  *characters_.end() = 0;
 }
 
 void Text::cut(size_t size) {
-  if (size >= size_) return;
-  size_ = size;
-  data_[size_] = 0;
+  if (size >= characters_.size()) return;
+  characters_.cut(size);
+  *characters_.end() = 0;
 }
 
 Pool::~Pool() {

@@ -5,35 +5,27 @@
 #include <new>
 #include <string_view>
 
-#include "lib/types.h"
+#include "common/heap/growing_array.h"
 
 namespace tarn {
 
-// Both stop the loader when there is no memory.
+// Stops the loader when there is no memory.
 void *shell_allocate(size_t size);
-void *shell_reallocate(void *block, size_t size);
 
 class Text {
  public:
-  Text() = default;
-  Text(const Text &) = delete;
-  ~Text();
-
   void append(char c);
   void append(std::string_view text);
   void cut(size_t size);
   void clear() { cut(0); }
-  bool empty() const { return size_ == 0; }
-  size_t size() const { return size_; }
-  char &operator[](size_t index) { return data_[index]; }
-  const char *c_str() const { return data_ ? data_ : ""; }
-  std::string_view view() const { return {data_, size_}; }
+  bool empty() const { return characters_.empty(); }
+  size_t size() const { return characters_.size(); }
+  char &operator[](size_t index) { return characters_[index]; }
+  const char *c_str() const { return characters_.data() ? characters_.data() : ""; }
+  std::string_view view() const { return {characters_.data(), characters_.size()}; }
 
  private:
-  void reserve(size_t size);
-
-  char *data_ = nullptr;
-  size_t size_ = 0, capacity_ = 0;
+  GrowingArray<char> characters_;  // and behind them the zero that ends the text
 };
 
 class Pool {

@@ -46,40 +46,19 @@ class ArgumentText {
   size_t next_ = 1;
 };
 
-class ValueWriter {
- public:
-  explicit ValueWriter(ByteSpan buffer) : buffer_{buffer} {}
-  int length() const { return int(used_); }
-
-  // A null source keeps what the buffer holds.
-  bool put(const void *data, size_t size) {
-    if (size > buffer_.size() - used_) {
-      printf("The value doesn't fit in %d bytes!\n", int(buffer_.size()));
-      return false;
-    }
-    if (data) memcpy(buffer_.data() + used_, data, size);
-    used_ += size;
-    return true;
-  }
-
- private:
-  ByteSpan buffer_;
-  size_t used_ = 0;
-};
-
-int finish(const ArgumentText &in, char closing, const ValueWriter &out) {
-  if (in.peek() == closing) return out.length();
+int finish(const ArgumentText &in, char closing) {
+  if (in.peek() == closing) return 0;
   const char found[] = {in.peek(), 0};
   printf("Unexpected character '%s'\n", found);
   return -1;
 }
 
-int parse_cells(ArgumentText in, ValueWriter out) {
+int parse_cells(ArgumentText in, Writer &out) {
   in.skip();
   for (in.skip_blanks(); in.peek() && in.peek() != '>'; in.skip_blanks()) {
     if (in.peek() == '?') {
       in.skip();
-      if (!out.put(nullptr, 4)) return -1;
+      out.skip(4);  // as the buffer holds them
       continue;
     }
     ulong number;
@@ -87,14 +66,13 @@ int parse_cells(ArgumentText in, ValueWriter out) {
       printf("Sorry, I could not convert \"%s\"\n", in.text());
       return -1;
     }
-    be32 cell = u32(number);
-    if (!out.put(&cell, sizeof cell)) return -1;
+    out.put(be32{u32(number)});
   }
-  return finish(in, '>', out);
+  return finish(in, '>');
 }
 
 // One digit may stand alone; longer groups hold whole bytes.
-int parse_bytes(ArgumentText in, ValueWriter out) {
+int parse_bytes(ArgumentText in, Writer &out) {
   in.skip();
   for (in.skip_blanks(); isxdigit(u8(in.peek())); in.skip_blanks()) {
     if (in.peek() == '0' && (in.text()[1] == 'x' || in.text()[1] == 'X')) in.skip(2);
@@ -105,12 +83,11 @@ int parse_bytes(ArgumentText in, ValueWriter out) {
     }
     for (size_t i = 0; i < digits; i += 2) {
       const char text[] = {in.text()[0], digits > 1 ? in.text()[1] : '\0', '\0'};
-      u8 byte = u8(hextoul(text, nullptr));
-      if (!out.put(&byte, 1)) return -1;
+      out.put(u8(hextoul(text, nullptr)));
       in.skip(strlen(text));
     }
   }
-  return finish(in, ']', out);
+  return finish(in, ']');
 }
 
 // A payload in an image takes hours to print.
@@ -190,13 +167,16 @@ int store_property_value(ByteView value, const char *variable, int index) {
 }
 
 int parse_property_value(std::span<char *const> arguments, ByteSpan buffer) {
-  ValueWriter out{buffer};
-  if (arguments.front()[0] == '<') return parse_cells(ArgumentText{arguments}, out);
-  if (arguments.front()[0] == '[') return parse_bytes(ArgumentText{arguments}, out);
-  for (const char *text : arguments) {
-    if (!out.put(text, strlen(text) + 1)) return -1;
-  }
-  return out.length();
+  Writer out{buffer};
+  int err = 0;
+  if (arguments.front()[0] == '<') err = parse_cells(ArgumentText{arguments}, out);
+  else if (arguments.front()[0] == '[') err = parse_bytes(ArgumentText{arguments}, out);
+  else
+    for (const char *text : arguments) out.put_string(text);
+  if (err) return err;
+  if (!out.overflowed()) return int(out.position());
+  printf("The value doesn't fit in %d bytes!\n", int(buffer.size()));
+  return -1;
 }
 
 }  // namespace tarn

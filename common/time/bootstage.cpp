@@ -94,22 +94,6 @@ void print_total(const bootstage_record &record) {
   printf("  %s\n", StageName{record}.text);
 }
 
-// Writes what fits and counts everything, so that the caller learns whether the room was enough.
-class StashWriter {
- public:
-  StashWriter(void *base, size_t room) : base_{static_cast<char *>(base)}, room_{room} {}
-  void append(const void *data, size_t size) {
-    if (position_ + size <= room_) memcpy(base_ + position_, data, size);
-    position_ += size;
-  }
-  size_t position() const { return position_; }
-  bool overflowed() const { return position_ > room_; }
-
- private:
-  char *base_;
-  size_t room_, position_ = 0;
-};
-
 }  // namespace
 
 int bootstage_init(bool first) {
@@ -207,19 +191,19 @@ int bootstage_stash(void *base, int size) {
   bootstage_data *data = gd->bootstage;
   if (!data || size < int(sizeof(StashHeader))) return -ENOSPC;
   StashHeader header{.version = 0, .count = data->rec_count, .size = 0, .magic = kStashMagic, .next_id = data->next_id};
-  StashWriter out{base, size_t(size)};
-  out.append(&header, sizeof(header));
+  Writer out{bytes_at(base, size_t(size))};
+  out.put(header);
   for (const bootstage_record &record : data->records()) {
     StashRecord stored{.time_us = record.time_us,
                        .start_us = record.start_us,
                        .name = reinterpret_cast<ulong>(record.name),
                        .flags = u32(record.flags),
                        .id = u32(record.id)};
-    out.append(&stored, sizeof(stored));
+    out.put(stored);
   }
   for (const bootstage_record &record : data->records()) {
     StageName name{record};
-    out.append(name.text, strlen(name.text) + 1);
+    out.put_string(name.text);
   }
   if (out.overflowed()) return -ENOSPC;
   header.size = out.position();

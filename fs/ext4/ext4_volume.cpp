@@ -97,10 +97,10 @@ bool ext4fs_mount(blk_desc *device, const disk_partition &partition) {
   ext4fs_root = fs.release();
   if (ext4fs_root->sb.feature_incompat & INCOMPAT_RECOVER) {
     // The system before was interrupted: much of what it had stored is only in the journal. Reading changes nothing.
-    GrowingList<JournaledBlock> journaled = list_journaled_blocks();
+    GrowingArray<JournaledBlock> journaled = list_journaled_blocks();
     forget(ext4fs_root->descriptors);
     forget(ext4fs_root->inodes);
-    ext4fs_root->journaled = journaled;
+    ext4fs_root->journaled = journaled.release();
   }
   ext2_inode root;
   if (ext4fs_read_inode(EXT2_ROOT_INODE, &root) && inode_type(root) == MODE_DIRECTORY) return true;
@@ -112,15 +112,15 @@ void ext4fs_unmount() {
   if (!ext4fs_root) return;
   forget(ext4fs_root->descriptors);
   forget(ext4fs_root->inodes);
-  ext4fs_root->journaled.clear();
+  tarn::free(ext4fs_root->journaled.data());
   tarn::free(std::exchange(ext4fs_root, nullptr));
 }
 
 bool ext4fs_remount() { return ext4fs_mount(ext4fs_root->dev_desc, disk_partition{ext4fs_root->partition}); }
 
 bool ext4fs_read_blocks(u64 block, u64 offset, u64 length, void *buffer) {
-  const GrowingList<JournaledBlock> &journaled = ext4fs_root->journaled;
-  if (!journaled.count) return read_in_place(block, offset, length, buffer);
+  std::span<const JournaledBlock> journaled = ext4fs_root->journaled;
+  if (journaled.empty()) return read_in_place(block, offset, length, buffer);
   u8 *out = static_cast<u8 *>(buffer);
   u64 size = ext4fs_root->blksz;
   for (u64 piece; length; out += piece, length -= piece, offset += piece) {

@@ -1,6 +1,8 @@
 // The mounted volume: where things are on it, and reading them.
 #pragma once
 
+#include <span>
+
 #include "common/dma/dma.h"
 #include "common/heap/heap.h"
 #include "drivers/block/partitions/part.h"
@@ -21,30 +23,6 @@ struct BlockBuffer {
   explicit operator bool() const { return data; }
 
   u8 *data = nullptr;
-};
-
-// A list on the heap that grows at its end.
-template <class T>
-struct GrowingList {
-  T *items = nullptr;
-  size_t count = 0, room = 0;
-
-  bool add(const T &item) {
-    if (count == room) {
-      void *larger = realloc(items, (room * 2 + 256) * sizeof item);
-      if (!larger) return false;
-      items = static_cast<T *>(larger);
-      room = room * 2 + 256;
-    }
-    items[count++] = item;
-    return true;
-  }
-  void clear() {
-    tarn::free(items);
-    *this = {};
-  }
-  T *begin() const { return items; }
-  T *end() const { return items + count; }
 };
 
 // A block whose present content is still in the journal.
@@ -73,7 +51,7 @@ struct ext_filesystem {
   u64 total_blocks;
   u32 no_blkgrp;
   ext_block_cache descriptors, inodes;
-  GrowingList<JournaledBlock> journaled;  // in the order of their numbers
+  std::span<JournaledBlock> journaled;  // on the heap, in the order of their numbers
 };
 
 // Null when nothing is mounted.

@@ -36,25 +36,17 @@ int scan_padding_node(const ubifs_info *c, const u8 *buf, int lnum, int offs, bo
 }  // namespace
 
 int ubifs_scan_leb::add(const u8 *node, int offs) {
-  if (count_ == room_) {
-    int room = room_ ? room_ * 2 : 64;
-    auto *larger = static_cast<ubifs_scan_node *>(realloc(nodes_.get(), size_t(room) * sizeof(ubifs_scan_node)));
-    if (!larger) return -ENOMEM;
-    nodes_.release();
-    nodes_.reset(larger);
-    room_ = room;
-  }
   auto *head = reinterpret_cast<const ubifs_keyed_node *>(node);
   bool has_key = head->ch.node_type <= UBIFS_XENT_NODE;
-  nodes_[count_++] = {
+  bool added = nodes_.add({
       .key = has_key ? head->key.value() : ubifs_key{},
       .sqnum = head->ch.sqnum,
       .type = head->ch.node_type,
       .offs = offs,
       .len = int(head->ch.len),
       .node = node,
-  };
-  return 0;
+  });
+  return added ? 0 : -ENOMEM;
 }
 
 int ubifs_scan_a_node(const ubifs_info *c, const u8 *buf, int len, int lnum, int offs, bool quiet) {

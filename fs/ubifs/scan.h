@@ -4,6 +4,7 @@
 #include <expected>
 #include <span>
 
+#include "common/heap/growing_array.h"
 #include "ubifs_info.h"
 
 namespace tarn {
@@ -26,15 +27,14 @@ class ubifs_scan_leb {
   int lnum = 0;
   int endpt = 0;  // where the used part ends, a whole number of I/O units
 
-  std::span<const ubifs_scan_node> nodes() const { return {nodes_.get(), size_t(count_)}; }
-  bool empty() const { return !count_; }
-  const ubifs_scan_node &last() const { return nodes_[count_ - 1]; }
-  void drop_last() { --count_; }
+  std::span<const ubifs_scan_node> nodes() const { return {nodes_.data(), nodes_.size()}; }
+  bool empty() const { return nodes_.empty(); }
+  const ubifs_scan_node &last() const { return nodes_.back(); }
+  void drop_last() { nodes_.cut(nodes_.size() - 1); }
   int add(const u8 *node, int offs);  // 0 or -ENOMEM
 
  private:
-  HeapPtr<ubifs_scan_node> nodes_;
-  int count_ = 0, room_ = 0;
+  GrowingArray<ubifs_scan_node> nodes_;
 };
 
 using ubifs_scan_result = std::expected<ubifs_scan_leb, int>;

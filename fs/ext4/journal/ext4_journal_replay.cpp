@@ -83,7 +83,7 @@ bool JournalReplay::take_tag(Pass pass, u64 target, u16 flags, u32 index, u32 se
   if (pass == COLLECT_REVOKED) return target < get_fs()->total_blocks;
   if (is_revoked(target, sequence)) return true;
   if (pass == LIST)
-    return journaled_->add({target, journal_.place(index), bool(flags & TAG_ESCAPED), journaled_->count});
+    return journaled_->add({target, journal_.place(index), bool(flags & TAG_ESCAPED), journaled_->size()});
   if (!journal_.read(index, content)) return false;
   if (flags & TAG_ESCAPED) {
     be32 magic = JBD2_MAGIC;
@@ -124,7 +124,7 @@ bool JournalReplay::scan() {
 
 bool JournalReplay::run() { return walk(RESTORE); }
 
-bool JournalReplay::list(GrowingList<JournaledBlock> *journaled) {
+bool JournalReplay::list(GrowingArray<JournaledBlock> *journaled) {
   journaled_ = journaled;
   return walk(LIST);
 }
@@ -135,24 +135,21 @@ bool JournalReplay::is_revoked(u64 block, u32 sequence) const {
   return end != revoked_.begin() && end[-1].block == block && !is_earlier(end[-1].sequence, sequence);
 }
 
-GrowingList<JournaledBlock> list_journaled_blocks() {
-  GrowingList<JournaledBlock> list;
+GrowingArray<JournaledBlock> list_journaled_blocks() {
+  GrowingArray<JournaledBlock> list;
   Journal journal;
   JournalReplay replay{journal};
-  if (!journal.load() || !journal.needs_replay() || !replay.scan() || !replay.list(&list)) {
-    list.clear();
-    return list;
-  }
+  if (!journal.load() || !journal.needs_replay() || !replay.scan() || !replay.list(&list)) return {};
   // Of several copies, the last one counts.
   std::ranges::sort(list, [](const JournaledBlock &a, const JournaledBlock &b) {
     return a.block != b.block ? a.block < b.block : a.order < b.order;
   });
   size_t kept = 0;
   for (const JournaledBlock &item : list) {
-    if (kept && list.items[kept - 1].block == item.block) kept--;
-    list.items[kept++] = item;
+    if (kept && list[kept - 1].block == item.block) kept--;
+    list[kept++] = item;
   }
-  list.count = kept;
+  list.cut(kept);
   return list;
 }
 

@@ -1,6 +1,7 @@
 // Restores what the transactions of an interrupted system have left in the journal.
 #pragma once
 
+#include "common/heap/growing_array.h"
 #include "ext4_journal.h"
 
 namespace tarn {
@@ -8,13 +9,12 @@ namespace tarn {
 class JournalReplay {
  public:
   explicit JournalReplay(Journal &journal) : journal_{journal} {}
-  ~JournalReplay() { revoked_.clear(); }
 
   // Finds the complete transactions and checks them; nothing is written yet.
   bool scan();
   bool run();
   // Instead of restoring the blocks, tells where they are.
-  bool list(GrowingList<JournaledBlock> *journaled);
+  bool list(GrowingArray<JournaledBlock> *journaled);
   u32 next_sequence() const { return end_; }
 
  private:
@@ -34,13 +34,13 @@ class JournalReplay {
 
   Journal &journal_;
   BlockBuffer control_{get_fs()->blksz}, content_{get_fs()->blksz};
-  u32 end_ = 0;                   // sequence number behind the last complete transaction
-  u32 checksum_ = 0;              // of the transaction so far
-  GrowingList<Revoked> revoked_;  // sorted when all are known
-  GrowingList<JournaledBlock> *journaled_ = nullptr;
+  u32 end_ = 0;                    // sequence number behind the last complete transaction
+  u32 checksum_ = 0;               // of the transaction so far
+  GrowingArray<Revoked> revoked_;  // sorted when all are known
+  GrowingArray<JournaledBlock> *journaled_ = nullptr;
 };
 
 // What is to be read from the journal of an interrupted system; nothing when the journal makes no sense.
-GrowingList<JournaledBlock> list_journaled_blocks();
+GrowingArray<JournaledBlock> list_journaled_blocks();
 
 }  // namespace tarn

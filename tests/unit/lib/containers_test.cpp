@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "common/heap/growing_array.h"
 #include "lib/bytes.h"
 #include "lib/containers/list.h"
 #include "lib/mmio.h"
@@ -15,6 +16,39 @@ TEST(Reader, RefusesToPassTheEnd) {
   EXPECT_FALSE(in.take<be16>());
   EXPECT_FALSE(in.take_string()) << "the text has no end";
   EXPECT_EQ(in.left(), 1u);
+}
+
+TEST(Writer, LeavesOutWhatDoesNotFitAndCountsIt) {
+  u8 room[8] = {9, 9, 9, 9, 9, 9, 9, 9};
+  Writer out{bytes_at(room, 7)};
+  EXPECT_TRUE(out.put(be16{0x1234}) && out.put_string("ab") && out.fill(1, 5));
+  EXPECT_EQ(out.left(), 1u);
+  EXPECT_EQ(out.written().size(), 6u);
+  EXPECT_FALSE(out.put(be32{1}));
+  EXPECT_FALSE(out.put(u8{7})) << "what follows a gap would stand for something else";
+  EXPECT_TRUE(out.overflowed() && out.written().empty());
+  EXPECT_EQ(out.position(), 11u);
+  EXPECT_FALSE(out.fill(SIZE_MAX));
+  EXPECT_TRUE(out.overflowed()) << "the count doesn't wrap";
+  const u8 expected[] = {0x12, 0x34, 'a', 'b', 0, 5, 9, 9};
+  EXPECT_FALSE(memcmp(room, expected, sizeof room));
+}
+
+TEST(GrowingArray, TakesItsOwnElementsAndGivesThemAway) {
+  GrowingArray<int> array;
+  for (int i = 0; i < 100; i++) ASSERT_TRUE(array.add(i));
+  while (array.size() < 1000) ASSERT_TRUE(array.append({array.begin(), array.size()}));
+  array.remove(0);
+  EXPECT_EQ(array[0], 1);
+  EXPECT_EQ(array.back(), 99);
+  GrowingArray<int> moved = std::move(array);
+  EXPECT_TRUE(array.empty());
+  EXPECT_FALSE(moved.reserve(SIZE_MAX / 2));
+  EXPECT_EQ(moved.size(), 1599u);
+  moved.cut(3);
+  std::span<int> items = moved.release();
+  EXPECT_EQ(items[2], 3);
+  tarn::free(items.data());
 }
 
 struct Item {

@@ -5,6 +5,7 @@
 
 #include "env/env.h"
 #include "lib/error_codes.h"
+#include "net/bootp.h"
 #include "net/network.h"
 #include "platform.h"
 #include "shell/cli.h"
@@ -100,6 +101,18 @@ TEST_F(DhcpTest, TakesOverWhatTheServerOffers) {
   EXPECT_TRUE(take_output().starts_with("BOOTP broadcast 1\nDHCP client bound to address 10.0.0.5 ("));
 }
 
+TEST(DhcpOptions, NeverLeaveTheVendorArea) {
+  run_command("env default -a -f", 0);
+  env_set("pxeuuid", "00112233-4455-6677-8899-aabbccddeeff");
+  env_set("bootp_vci", std::string(400, 'v').c_str());
+  struct {
+    u8 options[sizeof bootp_hdr::bp_vend], behind[16];
+  } area{};
+  EXPECT_EQ(dhcp_extended(area.options, 3, {1}, {2}), 312);
+  EXPECT_EQ(area.options[311], 255);
+  for (u8 byte : area.behind) EXPECT_EQ(byte, 0);
+}
+
 TEST_F(DhcpTest, AsksAgainWithGrowingPausesAndANewNumber) {
   set("bootpretryperiod", "5000");
   set("bootp_arch", "0");
@@ -114,7 +127,7 @@ TEST_F(DhcpTest, AsksAgainWithGrowingPausesAndANewNumber) {
   EXPECT_NE(requests[0].id, requests[1].id);
   EXPECT_FALSE(requests[0].options.contains(93));
   EXPECT_FALSE(requests[0].options.contains(97));
-  EXPECT_EQ(requests[0].options[60].size(), 255u);
+  EXPECT_EQ(requests[0].options[60], Bytes(251, 'v'));
   std::string output = take_output();
   EXPECT_TRUE(output.starts_with("BOOTP broadcast 1\nInvalid pxeuuid: no uuid\nBOOTP broadcast 2\n")) << output;
   EXPECT_TRUE(output.ends_with("\nRetry time exceeded; starting again\n")) << output;
