@@ -1,0 +1,173 @@
+// Places to put an image: whoever receives one, from a host tool, the network or memory, writes it without knowing the
+// medium.
+//
+//   storage::DiskArea area{device, partition};
+//   int err = area.begin(size);                        // when the size is known: refused before anything has changed
+//   while (...) err = area.write(offset, piece);       // in order, from 0 on, without gaps
+//   err = area.finish(offset);                         // only now all of it is there
+//   err = area.verify(0, image);
+//
+// No place remembers more of a transfer than saves it work, apart from volumes and files: the object may be made anew
+// for each piece. Results are 0 or a negative error number; -ENOSPC: the image passes the end of the place.
+#pragma once
+
+#include "common/heap/owner.h"
+#include "drivers/block/partitions/part.h"
+#include "drivers/mtd/mtd.h"
+#include "lib/bytes.h"
+#include "lib/error_codes.h"
+
+namespace tarn::storage {
+
+class Place {
+ public:
+  virtual u64 size() const = 0;  // in bytes
+  // Each piece but the last one is a multiple of it.
+  virtual u32 unit() const { return 1; }
+
+  virtual int begin(u64 size) { return size > this->size() ? -ENOSPC : 0; }
+  virtual int write(u64 offset, ByteView piece) = 0;
+  virtual int finish([[maybe_unused]] u64 size) { return 0; }
+  int write_all(ByteView image);
+
+  // Afterwards nothing of the old content can be read.
+  virtual int erase() = 0;
+
+  // The bytes read, fewer at the end of the place, or a negative error number.
+  virtual s64 read(u64 offset, ByteSpan buffer) = 0;
+  // -EILSEQ: something else is there.
+  int verify(u64 offset, ByteView expected);
+
+ protected:
+  ~Place() = default;
+};
+
+class Memory final : public Place {
+ public:
+  Memory(ulong address, u64 size) : address_{address}, size_{size} {}
+  u64 size() const override { return size_; }
+  int write(u64 offset, ByteView piece) override;
+  int erase() override;
+  s64 read(u64 offset, ByteSpan buffer) override;
+
+ private:
+  ulong address_;
+  u64 size_;
+};
+
+// Selects a hardware partition of a card, and the former one again in the end.
+class HardwarePartition {
+ public:
+  static constexpr int kAsSelected = -1;
+  HardwarePartition(blk_desc *device, int number);
+  HardwarePartition(const HardwarePartition &) = delete;
+  ~HardwarePartition();
+  int error() const { return error_; }
+
+ private:
+  blk_desc *device_;
+  int former_, error_ = 0;
+  bool changed_ = false;
+};
+
+// Blocks of a card or another disk. What the last piece leaves of its last block becomes zero.
+class DiskArea final : public Place {
+ public:
+  DiskArea(blk_desc *device, lbaint_t start, lbaint_t count, int hardware_partition = HardwarePartition::kAsSelected)
+      : device_{device}, start_{start}, count_{count}, hardware_partition_{hardware_partition} {}
+  DiskArea(blk_desc *device, const disk_partition &partition) : DiskArea{device, partition.start, partition.size} {}
+
+  u64 size() const override { return u64(count_) * device_->blksz; }
+  u32 unit() const override { return u32(device_->blksz); }
+  int write(u64 offset, ByteView piece) override;
+  int erase() override;
+  s64 read(u64 offset, ByteSpan buffer) override;
+
+ private:
+  int write_zeros(lbaint_t start, lbaint_t count);
+
+  blk_desc *device_;
+  lbaint_t start_, count_;
+  int hardware_partition_;
+};
+
+// A range of whole eraseblocks of a flash memory. Bad blocks are passed over, and those that turn out to be bad are
+// marked. Writing erases each block when it gets there, so that pieces may end within a block. Tells the user about the
+// blocks that are skipped and where it failed.
+class FlashArea final : public Place {
+ public:
+  enum Content {
+    kPlain,
+    kUbi,  // pages in the erased state are not written, and what lies behind the image is erased
+  };
+  FlashArea(mtd_info *flash, u64 start, u64 size, Content content = kPlain)
+      : flash_{flash}, start_{start}, size_{size}, content_{content} {}
+  explicit FlashArea(mtd_info *flash) : FlashArea{flash, 0, flash->size} {}
+
+  u64 size() const override { return size_; }  // with the bad blocks
+  u32 unit() const override { return flash_->writesize; }
+  int begin(u64 size) override;  // knows the bad blocks
+  int write(u64 offset, ByteView piece) override;
+  int finish(u64 size) override;
+  int erase() override;
+  s64 read(u64 offset, ByteSpan buffer) override;
+
+ private:
+  u64 end() const { return start_ + size_; }
+  // Where the good block with this number is on the flash; end() when there is none.
+  int find_block(u64 number, u64 *place);
+  int erase_block(u64 place);
+  int erase_from(u64 place);
+  int open_block(u64 number, u64 *place);
+  int write_pages(u64 place, ByteView pages);
+  int write_within(u64 place, ByteView piece);
+
+  mtd_info *flash_;
+  u64 start_, size_;
+  Content content_;
+  u64 known_number_ = 0, known_place_ = ~u64{0};  // the block found last
+};
+
+// A volume of the attached UBI device. Its size has to be told: begin() comes first.
+class Volume final : public Place {
+ public:
+  explicit Volume(const char *name) : name_{name} {}
+  u64 size() const override;
+  int begin(u64 size) override;
+  int write(u64 offset, ByteView piece) override;
+  int finish(u64 size) override;  // -EIO when less was written than announced: the volume counts as damaged
+  int erase() override;
+  s64 read(u64 offset, ByteSpan buffer) override;
+
+ private:
+  const char *name_;
+  u64 announced_ = 0;
+};
+
+// A file, which replaces one of the same name. The texts must outlive the object.
+class File final : public Place {
+ public:
+  // The file system is named as for fs_set_blk_dev().
+  File(const char *interface, const char *device, const char *path, int type = 0)
+      : interface_{interface}, device_{device}, path_{path}, type_{type} {}
+
+  u64 size() const override;                       // of the present file
+  int begin(u64) override { return 0; }            // the file system finds out
+  int write(u64 offset, ByteView piece) override;  // gathered: small pieces don't reach the medium one by one
+  int finish(u64 size) override;
+  int erase() override;  // removes it
+  s64 read(u64 offset, ByteSpan buffer) override;
+
+ private:
+  int select() const;
+  int write_through(u64 offset, ByteView data);
+  int flush();
+
+  const char *interface_, *device_, *path_;
+  int type_;
+  HeapPtr<u8> gathered_;
+  u64 gathered_offset_ = 0;
+  size_t gathered_size_ = 0;
+};
+
+}  // namespace tarn::storage

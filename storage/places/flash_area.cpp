@@ -1,0 +1,189 @@
+#include <algorithm>
+
+#include "common/dma/dma.h"
+#include "common/text/format.h"
+#include "common/time/cyclic.h"
+#include "lib/error_codes.h"
+#include "storage/place.h"
+
+namespace tarn::storage {
+namespace {
+
+bool is_erased(ByteView bytes) {
+  return std::ranges::all_of(bytes, [](std::byte byte) { return byte == std::byte{0xff}; });
+}
+
+// Lifts the chip's write protection. A range that was protected as a whole is so again in the end.
+class Unlocked {
+ public:
+  Unlocked(mtd_info *flash, u64 start, u64 size) : flash_{flash}, start_{loff_t(start)}, size_{size} {
+    was_locked_ = flash->_is_locked && flash->_is_locked(flash, start_, size) > 0;
+    error_ = mtd_unlock(flash, start_, size);
+    if (error_ == -EOPNOTSUPP) error_ = 0;
+    if (error_) printf("MTD device unlock failed\n");
+  }
+  Unlocked(const Unlocked &) = delete;
+  ~Unlocked() {
+    if (was_locked_ && mtd_lock(flash_, start_, size_)) printf("MTD device lock failed\n");
+  }
+  int error() const { return error_; }
+
+ private:
+  mtd_info *flash_;
+  loff_t start_;
+  u64 size_;
+  bool was_locked_;
+  int error_;
+};
+
+int limit_reached(u64 limit, const char *doing, u64 offset) {
+  printf("Limit reached 0x%llx while %s at offset 0x%llx\n", limit, doing, offset);
+  return -ENOSPC;
+}
+
+int transfer_failed(const char *doing, u64 place, int err) {
+  printf("Failure while %s at offset 0x%llx\n", doing, place);
+  return err;
+}
+
+}  // namespace
+
+int FlashArea::find_block(u64 number, u64 *place) {
+  bool onward = known_place_ != ~u64{0} && known_number_ <= number;
+  u64 at = onward ? known_place_ : start_, found = onward ? known_number_ : 0;
+  for (; at < end(); at += flash_->erasesize) {
+    int bad = mtd_block_isbad(flash_, loff_t(at));
+    if (bad < 0) return bad;
+    if (bad) continue;
+    if (found == number) {
+      known_number_ = number;
+      known_place_ = at;
+      break;
+    }
+    found++;
+  }
+  *place = std::min(at, end());
+  return 0;
+}
+
+int FlashArea::begin(u64 size) {
+  if (!size) return 0;
+  u64 last;
+  int err = find_block((size - 1) / flash_->erasesize, &last);
+  return !err && last == end() ? -ENOSPC : err;
+}
+
+// 0, or the error. -EAGAIN: the block was bad, which is now known.
+int FlashArea::erase_block(u64 place) {
+  erase_info erase = {.mtd = flash_, .addr = place, .len = flash_->erasesize};
+  int err = mtd_erase(flash_, &erase);
+  schedule();
+  if (err == -EIO && mtd_has_bad_blocks(flash_)) {
+    printf("Marking bad block at 0x%08llx (%d)\n", place, err);
+    known_place_ = ~u64{0};
+    err = mtd_block_markbad(flash_, loff_t(place));
+    if (!err) return -EAGAIN;
+  }
+  if (err) printf("Failure while erasing at offset 0x%llx (%d)\n", place, err);
+  return err;
+}
+
+// Finds and erases the block that the image goes on in.
+int FlashArea::open_block(u64 number, u64 *place) {
+  bool follows = known_place_ != ~u64{0} && known_number_ + 1 == number;
+  u64 before = follows ? known_place_ + flash_->erasesize : ~u64{0};
+  int err;
+  do {
+    if ((err = find_block(number, place))) return err;
+    if (*place == end()) return limit_reached(end(), "writing", *place);
+    for (; before < *place; before += flash_->erasesize) printf("Skipping bad block at 0x%08llx\n", before);
+    err = erase_block(*place);
+  } while (err == -EAGAIN);
+  return err;
+}
+
+int FlashArea::write_pages(u64 place, ByteView pages) {
+  if (content_ == kUbi && is_erased(pages)) return 0;
+  size_t written;
+  int err = mtd_write(flash_, loff_t(place), pages.size(), &written, reinterpret_cast<const u8 *>(pages.data()));
+  if (!err && written != pages.size()) err = -EIO;
+  return err ? transfer_failed("writing", place, err) : 0;
+}
+
+int FlashArea::write_within(u64 place, ByteView piece) {
+  const u32 page = flash_->writesize;
+  size_t whole = piece.size() - piece.size() % page, step = content_ == kUbi ? page : whole;
+  for (size_t done = 0; done < whole; done += step)
+    if (int err = write_pages(place + done, piece.subspan(done, step))) return err;
+  if (whole == piece.size()) return 0;
+  HeapPtr<std::byte> last = dma_buffer<std::byte>(page);
+  if (!last) return -ENOMEM;
+  auto end = std::ranges::copy(piece.subspan(whole), last.get()).out;
+  std::fill(end, last.get() + page, std::byte{0xff});
+  return write_pages(place + whole, {last.get(), page});
+}
+
+int FlashArea::write(u64 offset, ByteView piece) {
+  const u32 block = flash_->erasesize;
+  if (offset % flash_->writesize) {
+    printf("Offset not aligned with a page (0x%x)\n", flash_->writesize);
+    return -EINVAL;
+  }
+  Unlocked open{flash_, start_, size_};
+  if (open.error()) return open.error();
+  while (!piece.empty()) {
+    u64 place, within = offset % block;
+    int err = within ? find_block(offset / block, &place) : open_block(offset / block, &place);
+    if (err) return err;
+    if (place == end()) return limit_reached(end(), "writing", place);
+    ByteView part = piece.first(std::min<u64>(piece.size(), block - within));
+    if ((err = write_within(place + within, part))) return err;
+    offset += part.size();
+    piece = piece.subspan(part.size());
+    schedule();
+  }
+  return 0;
+}
+
+// A block that can't be erased is marked, which is enough.
+int FlashArea::erase_from(u64 place) {
+  Unlocked open{flash_, start_, size_};
+  if (open.error()) return open.error();
+  for (; place < end(); place += flash_->erasesize) {
+    int bad = mtd_block_isbad(flash_, loff_t(place));
+    if (bad > 0) printf("Skipping bad block at 0x%08llx\n", place);
+    int err = bad ? std::min(bad, 0) : erase_block(place);
+    if (err && err != -EAGAIN) return err;
+  }
+  return 0;
+}
+
+int FlashArea::finish(u64 size) {
+  if (content_ != kUbi) return 0;
+  u64 next;
+  int err = find_block((size + flash_->erasesize - 1) / flash_->erasesize, &next);
+  return err ? err : erase_from(next);
+}
+
+int FlashArea::erase() { return erase_from(start_); }
+
+s64 FlashArea::read(u64 offset, ByteSpan buffer) {
+  const u32 block = flash_->erasesize;
+  size_t done = 0;
+  while (done < buffer.size()) {
+    u64 place, within = offset % block;
+    if (int err = find_block(offset / block, &place)) return err;
+    if (place == end()) break;
+    ByteSpan part = buffer.subspan(done, std::min<u64>(buffer.size() - done, block - within));
+    size_t got;
+    int err = mtd_read(flash_, loff_t(place + within), part.size(), &got, reinterpret_cast<u8 *>(part.data()));
+    if (err && err != -EUCLEAN) return transfer_failed("reading", place + within, err);
+    if (got != part.size()) return transfer_failed("reading", place + within, -EIO);
+    offset += got;
+    done += got;
+    schedule();
+  }
+  return s64(done);
+}
+
+}  // namespace tarn::storage

@@ -1,0 +1,113 @@
+// An image arrives in pieces, comes back as it was, and leaves alone what lies around its place.
+#include <gtest/gtest.h>
+
+#include "drivers/mtd/ubi/ubi_flash.h"
+#include "fake_disk.h"
+#include "lib/error_codes.h"
+#include "platform.h"
+#include "storage/place.h"
+
+namespace tarn::storage {
+namespace {
+
+using Bytes = std::vector<u8>;
+
+Bytes noise(size_t size) {
+  Bytes bytes(size);
+  u32 state = 1;
+  for (u8 &byte : bytes) byte = u8((state = state * 1664525 + 1013904223) >> 24);
+  return bytes;
+}
+
+int write_in_pieces(Place &place, const Bytes &image, size_t piece) {
+  if (int err = place.begin(image.size())) return err;
+  for (size_t at = 0; at < image.size(); at += piece)
+    if (int err = place.write(at, bytes_at(image.data() + at, std::min(piece, image.size() - at)))) return err;
+  return place.finish(image.size());
+}
+
+void expect_kept(Place &place, const Bytes &image, size_t piece) {
+  EXPECT_EQ(write_in_pieces(place, image, piece), 0);
+  EXPECT_EQ(place.verify(0, bytes_at(image.data(), image.size())), 0);
+  Bytes other = image;
+  other.back() ^= 1;
+  EXPECT_EQ(place.verify(0, bytes_at(other.data(), other.size())), -EILSEQ);
+}
+
+TEST(Places, ADiskAreaEndsWhereItSays) {
+  FakeDisk disk{"usb", 0, 100};
+  disk.data.assign(disk.data.size(), 0xee);
+  DiskArea area{&disk.device, 10, 20};
+  expect_kept(area, noise(19 * 512 + 100), 512 * 7);
+  EXPECT_EQ(disk.data[30 * 512 - 1], 0) << "the rest of the last block";
+  EXPECT_EQ(write_in_pieces(area, noise(20 * 512 + 1), 512), -ENOSPC);
+  EXPECT_EQ(area.write(19 * 512, bytes_at(disk.data.data(), 513)), -ENOSPC);
+  EXPECT_EQ(area.erase(), 0);
+  EXPECT_EQ(Bytes(&disk.data[10 * 512], &disk.data[30 * 512]), Bytes(20 * 512, 0));
+  EXPECT_EQ(disk.data[10 * 512 - 1], 0xee);
+  EXPECT_EQ(disk.data[30 * 512], 0xee);
+  disk.good_blocks = 12;
+  EXPECT_EQ(write_in_pieces(area, noise(5000), 5000), -EIO);
+}
+
+TEST(Places, TheFormerHardwarePartitionIsSelectedAgain) {
+  FakeDisk disk{"usb", 0, 100};
+  const Bytes image = noise(512);
+  DiskArea boot{&disk.device, 0, 10, 1}, missing{&disk.device, 0, 10, 2};
+  EXPECT_EQ(boot.write_all(bytes_at(image.data(), image.size())), -EIO) << "the disk only moves blocks of the first";
+  EXPECT_EQ(disk.hwpart, 0);
+  EXPECT_EQ(missing.write_all(bytes_at(image.data(), image.size())), -ENODEV);
+  EXPECT_EQ(disk.hwpart, 0);
+}
+
+TEST(Places, FlashPassesOverBadBlocksAndMarksNewOnes) {
+  FakeFlash flash{"nand9", {.block = 16 * 1024, .page = 2048, .blocks = 16}};
+  const u32 block = flash.mtd.erasesize;
+  flash.bad_blocks = {3};
+  FlashArea area{&flash.mtd, 2 * block, 6 * block};
+  console_output.clear();
+  expect_kept(area, noise(4 * block + 3000), 3 * 2048);
+  EXPECT_EQ(console_output, "Skipping bad block at 0x0000c000\n");
+  EXPECT_EQ(area.begin(5 * block + 1), -ENOSPC);
+  flash.worn_blocks = {4};
+  expect_kept(area, noise(4 * block), 2048);
+  EXPECT_TRUE(flash.bad_blocks.contains(4));
+  EXPECT_EQ(write_in_pieces(area, noise(4 * block + 1), block), -ENOSPC);
+  EXPECT_EQ(area.write(1, bytes_at(flash.data.data(), 10)), -EINVAL);
+  EXPECT_EQ(flash.violations, "");
+  EXPECT_EQ(flash.data[2 * block - 1], 0xff);
+  EXPECT_EQ(flash.data[8 * block], 0xff);
+}
+
+TEST(Places, AnImageForUbiLeavesErasedPagesAlone) {
+  FakeFlash flash{"nand9", {.block = 16 * 1024, .page = 2048, .blocks = 8}};
+  const u32 block = flash.mtd.erasesize;
+  FlashArea whole{&flash.mtd}, area{&flash.mtd, 0, 8 * block, FlashArea::kUbi};
+  ASSERT_EQ(write_in_pieces(whole, noise(8 * block), block), 0);
+  Bytes image(2 * block, 0xff);
+  image[0] = 1;
+  flash.operations = 0;
+  expect_kept(area, image, block);
+  EXPECT_EQ(flash.operations, 8 + 1) << "blocks erased, and the one page that isn't empty";
+  EXPECT_EQ(Bytes(&flash.data[2 * block], &flash.data[8 * block]), Bytes(6 * block, 0xff));
+}
+
+struct VolumeTest : UbiTest {};
+
+TEST_F(VolumeTest, AnUnfinishedVolumeCountsAsDamaged) {
+  run("ubi part UBI; ubi create image 60000");
+  ASSERT_EQ(status, 0);
+  Volume volume{"image"};
+  expect_kept(volume, noise(300'000), 70'000);
+  EXPECT_EQ(volume.begin(volume.size() + 1), -ENOSPC);
+  EXPECT_EQ(volume.begin(200'000), 0);
+  const Bytes piece = noise(1000);
+  EXPECT_EQ(volume.write(0, bytes_at(piece.data(), piece.size())), 0);
+  EXPECT_EQ(volume.finish(1000), -EIO);
+  u8 byte;
+  EXPECT_EQ(volume.read(0, bytes_at(&byte, 1)), -EBADMSG);
+  EXPECT_EQ(Volume{"nothing"}.begin(1), -ENODEV);
+}
+
+}  // namespace
+}  // namespace tarn::storage
