@@ -38,6 +38,8 @@ void eqos_rings::start(uint slot_size) {
   tx_index_ = rx_index_ = 0;
   memset(tx_descs_, 0, sizeof tx_descs_);
   clean_for_device(tx_descs_, sizeof tx_descs_);
+  // Frames that came while the last transfer ended were written past the cache.
+  refresh_from_device(rx_descs_, sizeof rx_descs_);
   refresh_from_device(rx_buffers_, sizeof rx_buffers_);
   for (int i = 0; i < kDescriptors; i++) hand_over(i);
   clean_for_device(rx_descs_, sizeof rx_descs_);

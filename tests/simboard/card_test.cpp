@@ -37,8 +37,7 @@ class CardTest : public testing::Test {
 
   uint32_t wait_for(uint32_t flags) {
     uint32_t status = 0;
-    for (int i = 0; i < 100'000 && !((status = slot.read(0x34, 4)) & flags); i++)
-      board.clock.state.skipped += kMicrosecond;
+    for (int i = 0; i < 100'000 && !((status = slot.read(0x34, 4)) & flags); i++) board.clock.firmware_waits();
     return status;
   }
 
@@ -125,6 +124,15 @@ TEST_F(CardTest, SdCardsKeepBlocksAtBothKindsOfAddress) {
     EXPECT_TRUE(std::ranges::equal(memory(512), std::span(content).subspan(512, 512)));
     EXPECT_EQ(command(1, 0, kUnchecked), 4u) << "only an eMMC answers this";
   }
+}
+
+TEST_F(CardTest, ManyShortTransfersTakeAsLongAsTheirBits) {
+  put_in(std::make_shared<SdCard>(Image(64 << 20)));
+  identify_sd(0);
+  constexpr unsigned kBlocks = 1000, kBits = 512 * 8 + 2 * 48;
+  const Nanoseconds start = board.clock.now();
+  for (unsigned i = 0; i < kBlocks; i++) ASSERT_EQ(move(17, i * 512, 512, true), kDataEnd);
+  EXPECT_LT(board.clock.now() - start, kBlocks * kBits * kSecond / 25'000'000 * 5 / 4);
 }
 
 TEST_F(CardTest, DataOnlyPassWhenBothSidesAgreeOnTheWires) {

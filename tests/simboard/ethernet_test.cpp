@@ -159,10 +159,13 @@ TEST_F(EthernetTest, ReceivedFramesWaitForDescriptorsAndLongOnesTakeSeveral) {
     wire->underway.add(frame, 0);
   }
   pass(kMillisecond);
-  for (uint32_t i = 0; i < 4; i++) EXPECT_EQ((*received(i))[41], std::byte(i));
+  for (uint32_t i = 0; i < 3; i++) EXPECT_EQ((*received(i))[41], std::byte(i));
+  EXPECT_FALSE(received(3));  // the tail: the driver may be writing it at this moment
   EXPECT_NE(read(0xd38), 0u);
   arm(0);
-  write(0x1128, kReceiveRing);
+  arm(1);
+  write(0x1128, kReceiveRing + 16);
+  EXPECT_EQ((*received(3))[41], std::byte(3));
   EXPECT_EQ((*received(0))[41], std::byte(4));
   EXPECT_EQ(read(0xd38), 0u);
   for (uint32_t i = 0; i < 4; i++) arm(i);

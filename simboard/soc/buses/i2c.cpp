@@ -111,9 +111,9 @@ void I2c::byte_done() {
 void I2c::advance() {
   if (clock_.now() < state.phase_ends) return;
   switch (state.phase) {
-    case Phase::kAddressing: return addressed();
+    case Phase::kAddressing: clock_.end_of_wait(); return addressed();
     case Phase::kSending:
-    case Phase::kReceiving: return byte_done();
+    case Phase::kReceiving: clock_.end_of_wait(); return byte_done();
     case Phase::kStopping:
       if (int chip = std::exchange(state.selected, -1); chip >= 0) chips_[chip]->stop();
       state.phase = Phase::kIdle;

@@ -37,7 +37,7 @@ struct I2cState {
 
 class I2c : public StatefulPeripheral<I2cState> {
  public:
-  I2c(std::string name, uint64_t base, uint32_t kernel_clock, const Clock &clock)
+  I2c(std::string name, uint64_t base, uint32_t kernel_clock, Clock &clock)
       : StatefulPeripheral(std::move(name), base, 0x400), kernel_clock_(kernel_clock), clock_(clock) {}
 
   template <class Chip>
@@ -78,7 +78,7 @@ class I2c : public StatefulPeripheral<I2cState> {
   void write_control2(uint32_t value);
 
   const uint32_t kernel_clock_;
-  const Clock &clock_;
+  Clock &clock_;
   std::vector<std::unique_ptr<I2cChip>> chips_;
 };
 

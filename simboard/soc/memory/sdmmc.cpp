@@ -248,6 +248,7 @@ void Sdmmc::move_data() {
 void Sdmmc::finish_data() {
   if (state.data_stalled) {
     if (clock_.now() < state.timeout_starts + card_clocks(state.data_timer)) return;
+    clock_.end_of_wait();
     state.flags |= kDataTimeout;
     state.data_stalled = false;
     state.data_ends = ~Nanoseconds(0);
@@ -255,6 +256,7 @@ void Sdmmc::finish_data() {
   }
   if (clock_.now() < state.data_ends) return;
   state.data_ends = ~Nanoseconds(0);
+  clock_.end_of_wait();
   move_data();
   // With bytes outstanding the state machine stays where it is until a stop command ends it.
   if (!state.data_count) state.data_running = false;
@@ -264,6 +266,7 @@ void Sdmmc::finish_data() {
 void Sdmmc::bring_up_to_date() {
   if (state.command_running && clock_.now() >= state.command_ends) {
     state.command_running = false;
+    clock_.end_of_wait();
     state.flags |= state.command_result;
     if (state.command_result == kCommandResponded) {
       state.response = state.coming_response;
@@ -275,6 +278,7 @@ void Sdmmc::bring_up_to_date() {
     bool too_late = clock_.now() >= state.command_ends + card_clocks(state.data_timer);
     if (ready || too_late) {
       state.waits_for_card = false;
+      clock_.end_of_wait();
       state.flags |= ready ? kBusyEnd : kDataTimeout;
     }
   }

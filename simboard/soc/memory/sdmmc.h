@@ -32,7 +32,7 @@ struct SdmmcState {
 
 class Sdmmc : public StatefulPeripheral<SdmmcState> {
  public:
-  Sdmmc(std::string name, uint64_t base, uint32_t kernel_clock, const Clock &clock, Bus &bus, PowerSupply &power)
+  Sdmmc(std::string name, uint64_t base, uint32_t kernel_clock, Clock &clock, Bus &bus, PowerSupply &power)
       : StatefulPeripheral(std::move(name), base, 0x1000),
         kernel_clock_(kernel_clock),
         clock_(clock),
@@ -65,7 +65,7 @@ class Sdmmc : public StatefulPeripheral<SdmmcState> {
   uint32_t status() const;
 
   const uint32_t kernel_clock_;
-  const Clock &clock_;
+  Clock &clock_;
   Bus &bus_;
   PowerSupply &power_;
   std::shared_ptr<Card> card_;

@@ -309,6 +309,10 @@ bool EthernetMac::store(const Frame &received) {
   uint32_t at = state.receive_next;
   for (size_t covered = 0; covered < frame.size(); covered += room) {
     Descriptor descriptor;
+    if (at == reg(kReceiveTail)) {  // what lies there is not looked at
+      state.receive_suspended = true;
+      return false;
+    }
     if (!fetch(at, descriptor)) return false;
     if (!(descriptor.control & kOwn) || parts.size() > (reg(kReceiveRingLength) & 0x3ff)) {
       state.receive_suspended = true;

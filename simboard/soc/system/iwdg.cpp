@@ -30,6 +30,7 @@ void Iwdg::serve() {
   Nanoseconds divider = Nanoseconds(4) << std::min(state.prescaler, 8u);
   state.bites_at = clock_.now() + (state.reload + 1) * divider * kSecond / kOscillator;
   clock_.alarm_changed();
+  clock_.end_of_wait();  // the firmware does something, even if it goes on waiting afterwards
 }
 
 void Iwdg::start() {

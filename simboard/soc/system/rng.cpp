@@ -43,6 +43,7 @@ uint32_t Rng::read(uint32_t offset, unsigned) {
     case kStatus: return state.errors | (ready ? kReady : 0);
     case kData: {
       if (!ready) return 0;
+      clock_.end_of_wait();
       prepare_word();
       if (state.zero_words) return state.zero_words--, 0;
       state.sequence = state.sequence * 6364136223846793005 + 1442695040888963407;

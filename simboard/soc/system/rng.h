@@ -21,7 +21,7 @@ class Rng : public StatefulPeripheral<RngState> {
   static constexpr uint64_t kBase = 0x42020000;
   static constexpr uint32_t kKernelClock = 32'000'000, kFastestNoiseClock = 48'000'000;
 
-  explicit Rng(const Clock &clock) : StatefulPeripheral("rng", kBase, 0x400), clock_(clock) {}
+  explicit Rng(Clock &clock) : StatefulPeripheral("rng", kBase, 0x400), clock_(clock) {}
 
   uint32_t read(uint32_t offset, unsigned width) override;
   void write(uint32_t offset, unsigned width, uint32_t value) override;
@@ -37,7 +37,7 @@ class Rng : public StatefulPeripheral<RngState> {
   void update();
   void prepare_word();
 
-  const Clock &clock_;
+  Clock &clock_;
 };
 
 }  // namespace tarn::simboard

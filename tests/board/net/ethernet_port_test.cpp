@@ -134,6 +134,16 @@ TEST_F(EthernetPort, AFloodDoesNotDelayTheEnd) {
   EXPECT_LT(session.board().clock.now() - start, 600 * kMillisecond);
 }
 
+// The link takes seconds; a watchdog that is served meanwhile is not held up.
+TEST(EthernetLink, LeavesTimeForTheWatchdog) {
+  Session session{{.tree = board_tree_with("soc@0 { bus@42080000 { watchdog@44010000 { q-tarn,autostart; }; }; };")}};
+  ServedFolder folder;
+  session.board().ethernet.plug_into(folder.network());
+  session.boot_to_prompt();
+  const std::string output = session.run_ok("dhcp; dhcp");
+  EXPECT_EQ(output.find("took too long"), output.npos) << output;
+}
+
 // Without one in the fuses an address is made up; saved once, it stays.
 TEST(EthernetAddress, StaysTheSameFromStartToStart) {
   constexpr uint32_t kFromSd = 0x1100;
