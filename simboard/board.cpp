@@ -79,7 +79,9 @@ Board::Board(BoardOptions options)
   auto watchdog_service = std::make_unique<WatchdogService>(clock);
   secure_watchdog = watchdog_service.get();
   firmware.add(std::move(watchdog_service));
-  clock.set_alarm([this] { return std::min({look_at_watchdogs(), ethernet.attend(), usb.attend()}); });
+  clock.set_alarm([this] {
+    return std::min({look_at_watchdogs(), ethernet.attend(), usb.attend(), usb_port.attend()});
+  });
   rules.set_found([this](std::string &report, std::optional<uint64_t> where) {
     uint64_t pc = link_address(cpu.accessing_instruction(rules.access() ? rules.access() : where));
     if (where) report += ", address " + hex(*where);
@@ -99,8 +101,9 @@ Board::Board(BoardOptions options)
   firmware.add(std::move(mailbox));
   add_secure_os();
   for (Peripheral *peripheral : std::initializer_list<Peripheral *>{
-           &bsec, &tamp, &rifsc, &rcc, &syscfg, &sram, &rng, &rtc, &watchdog, &ipcc, &ethernet, &usb_host, &spi,
-           &octal1, &octal2, &octal_manager, &octal_window, &fmc, &nand_window})
+           &bsec,   &tamp,     &rifsc,         &rcc,          &syscfg,   &sram,       &rng,
+           &rtc,    &watchdog, &ipcc,          &ethernet,     &usb_host, &usb_port,   &spi,
+           &octal1, &octal2,   &octal_manager, &octal_window, &fmc,      &nand_window})
     attach(*peripheral);
   for (auto &[name, base] : kUsarts) {
     auto port = std::make_unique<Usart>(name, base, kUsartClock, clock);

@@ -41,6 +41,7 @@
 #include "simboard/soc/system/supply.h"
 #include "simboard/soc/system/syscfg.h"
 #include "simboard/soc/system/tamp.h"
+#include "simboard/soc/usb/dwc3.h"
 #include "simboard/soc/usb/machine.h"
 #include "simboard/soc/usb/transceiver.h"
 #include "simboard/soc/usb/usb_host.h"
@@ -122,6 +123,7 @@ class Board {
   UsbTransceiver usb_transceiver1{UsbTransceiver::kHost, rcc, syscfg};
   UsbTransceiver usb_transceiver2{UsbTransceiver::kDualRole, rcc, syscfg};
   UsbHost usb_host{0x482e0000, usb, usb_transceiver1};
+  Dwc3 usb_port{0x48300000, clock, bus, usb_transceiver2, syscfg, usb};  // for a computer
   EthernetMac ethernet{"eth1", 0x482c0000, clock, bus, rcc, syscfg};
 
   Usart &console() { return usart(0x400e0000); }

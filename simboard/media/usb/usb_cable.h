@@ -1,0 +1,51 @@
+// The cable between a USB device and a computer, as single transactions: what one end sends and how the other answers.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "simboard/clock.h"
+
+namespace tarn::simboard {
+
+enum class UsbSpeed { kFull, kHigh };
+using UsbSetup = std::array<std::byte, 8>;
+
+// The device's end.
+class UsbDeviceEnd {
+ public:
+  enum class Answer {
+    kAck,
+    kNak,    // not now
+    kStall,  // never
+    kNone,   // nobody is there, or understands
+  };
+
+  virtual ~UsbDeviceEnd() = default;
+  virtual bool is_connected() const = 0;  // shows itself to the computer
+  // The result is the speed that both can.
+  virtual UsbSpeed reset_bus(UsbSpeed fastest) = 0;
+  virtual void suspend() = 0;
+  virtual void resume() = 0;
+  virtual Answer setup(uint8_t address, const UsbSetup &packet) = 0;
+  virtual Answer out(uint8_t address, uint8_t endpoint, std::span<const std::byte> packet) = 0;
+  virtual Answer in(uint8_t address, uint8_t endpoint, std::vector<std::byte> &packet) = 0;
+  virtual void unplugged() = 0;
+};
+
+// The computer's end.
+class UsbComputerEnd {
+ public:
+  static constexpr Nanoseconds kNever = ~Nanoseconds(0);
+
+  virtual ~UsbComputerEnd() = default;
+  // Does what is due, and returns when to ask again; that is also done whenever the device has changed something.
+  virtual Nanoseconds attend(UsbDeviceEnd &device, Nanoseconds now) = 0;
+  // The board was switched off, or went back to a saved state.
+  virtual void restart() = 0;
+};
+
+}  // namespace tarn::simboard
