@@ -1,15 +1,18 @@
 // Unpacks a gzip file in memory straight onto a block device.
 #include "storage/gzwrite.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "common/console/console.h"
 #include "common/decompress/inflate_stream.h"
+#include "common/dma/dma.h"
 #include "common/hash/checksum.h"
 #include "common/text/format.h"
 #include "common/time/cyclic.h"
 #include "drivers/block/blk.h"
 #include "lib/bytes.h"
+#include "storage/place.h"
 
 namespace tarn {
 namespace {
@@ -18,36 +21,32 @@ struct GzipTrailer {
   le32 crc, size;
 };
 
-// One gzip file on its way to a block device.
+// One gzip file on its way to where it belongs.
 class GzipWriter {
  public:
-  GzipWriter(blk_desc *dev, u64 start, u64 expected) : dev_{dev}, block_{start}, expected_{expected} {}
+  GzipWriter(storage::Place &place, u64 expected) : place_{place}, expected_{expected} {}
 
   int run(const u8 *data, u64 length, size_t buffer_size, const GzipTrailer &trailer);
 
  private:
   int write_all(InflateStream &stream, u8 *buffer, size_t buffer_size);
-  int write_buffer(u8 *buffer, size_t length);
+  int write_buffer(const u8 *buffer, size_t length);
 
-  blk_desc *dev_;
-  lbaint_t block_;
+  storage::Place &place_;
   u64 expected_;
   u64 total_ = 0;
   u32 crc_ = 0;
   uint buffers_ = 0;
 };
 
-int GzipWriter::write_buffer(u8 *buffer, size_t length) {
+int GzipWriter::write_buffer(const u8 *buffer, size_t length) {
   // Whatever follows the expected end on the device is not ours.
   if (total_ + length > expected_) return -1;
   crc_ = crc32(crc_, buffer, uint(length));
+  u64 offset = total_;
   total_ += length;
-  size_t padded = align_up(length, dev_->blksz);
-  memset(buffer + length, 0, padded - length);
   if (buffers_++ % 4 == 0) printf("%lu/%lu\r", ulong(total_), ulong(expected_));
-  lbaint_t count = padded / dev_->blksz;
-  if (blk_dwrite(dev_, block_, count, buffer) != count) return -1;
-  block_ += count;
+  if (place_.write(offset, bytes_at(buffer, length))) return -1;
   if (ctrlc()) {
     puts("abort\n");
     return -1;
@@ -77,8 +76,7 @@ int GzipWriter::run(const u8 *data, u64 length, size_t buffer_size, const GzipTr
     printf("Error: inflateInit2() returned %d\n", ret);
     return -1;
   }
-  constexpr size_t kDmaAlignment = 64;
-  HeapPtr<u8> buffer{static_cast<u8 *>(memalign(kDmaAlignment, align_up(buffer_size, kDmaAlignment)))};
+  HeapPtr<u8> buffer = dma_buffer(buffer_size);
   if (!buffer) return -1;
 
   int ret = write_all(stream, buffer.get(), buffer_size);
@@ -120,12 +118,13 @@ int gzwrite(const u8 *src, ulong len, blk_desc *dev, ulong szwritebuf, u64 start
     printf("size of %lx doesn't match trailer low bits %x\n", ulong(szexpected), u32{trailer.size});
     return -1;
   }
-  lbaint_t start = startoffs / dev->blksz;
-  if (start > dev->lba || (szexpected + dev->blksz - 1) / dev->blksz > dev->lba - start) {
+  lbaint_t start = std::min(lbaint_t(startoffs / dev->blksz), dev->lba);
+  storage::DiskArea area{dev, start, dev->lba - start};
+  if (area.begin(szexpected)) {
     printf("%s: uncompressed size %lu exceeds device size\n", "gzwrite", ulong(szexpected));
     return -1;
   }
-  return GzipWriter{dev, start, szexpected}.run(src + offset, len - offset, szwritebuf, trailer);
+  return GzipWriter{area, szexpected}.run(src + offset, len - offset, szwritebuf, trailer);
 }
 
 }  // namespace tarn

@@ -128,6 +128,22 @@ class FlashArea final : public Place {
   u64 known_number_ = 0, known_place_ = ~u64{0};  // the block found last
 };
 
+// Flash that the processor reads like memory, from the beginning of a sector to the end of its bank. Marks that protect
+// sectors are lifted meanwhile.
+class MappedFlash final : public Place {
+ public:
+  explicit MappedFlash(ulong address) : address_{address} {}
+  u64 size() const override;
+  int begin(u64 size) override;
+  int write(u64 offset, ByteView piece) override;
+  int erase() override;
+  s64 read(u64 offset, ByteSpan buffer) override;
+
+ private:
+  int erase_sectors(ulong first, ulong last);
+  ulong address_;
+};
+
 // A volume of the attached UBI device. Its size has to be told: begin() comes first.
 class Volume final : public Place {
  public:

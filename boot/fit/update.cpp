@@ -13,13 +13,13 @@
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
-#include "drivers/mtd/flash.h"
 #include "drivers/usb/usb.h"
 #include "env/env.h"
 #include "fit_private.h"
 #include "lib/error_codes.h"
 #include "lib/text/text.h"
 #include "net/net.h"
+#include "storage/place.h"
 
 namespace tarn {
 namespace {
@@ -60,58 +60,6 @@ bool download(const char *file, ulong address) {
   return size >= 0;
 }
 
-// Protected sectors open for as long as this exists. Only the loader's own marks change.
-class OpenSectors {
- public:
-  OpenSectors(flash_info_t &bank, ulong first, ulong last)
-      : bank_{bank}, first_{first}, last_{last}, was_protected_{HeapPtr<u8>::zeroed(bank.sector_count + 1u)} {
-    if (was_protected_) change(false);
-  }
-  OpenSectors(const OpenSectors &) = delete;
-  ~OpenSectors() {
-    if (was_protected_) change(true);
-  }
-  explicit operator bool() const { return bool(was_protected_); }
-
- private:
-  void change(bool protect) {
-    int count = 0;
-    for (uint i = 0; i < bank_.sector_count; i++) {
-      if (bank_.start[i] < first_ || bank_.start[i] > last_) continue;
-      if (!protect) was_protected_[i] = bank_.protect[i];
-      if (!was_protected_[i]) continue;
-      bank_.protect[i] = protect;
-      count++;
-    }
-    if (count) printf("%sProtected %d sectors\n", protect ? "" : "Un-", count);
-  }
-
-  flash_info_t &bank_;
-  ulong first_, last_;
-  HeapPtr<u8> was_protected_;
-};
-
-bool flash_failed(const char *message) {
-  printf("Error: %s\n", message);
-  return false;
-}
-
-bool write_to_flash(ulong address, const void *data, ulong size) {
-  ulong last = address + size - 1;
-  if (flash_sect_roundb(&last) > 0) return false;
-  if (address >= last) return flash_failed("end address exceeds addressing space");
-  flash_info_t *bank = addr2info(address);
-  if (!bank) return false;
-  OpenSectors open{*bank, address, last};
-  if (!open) return flash_failed("could not unprotect flash sectors");
-  printf("Erasing 0x%08lx - 0x%08lx", address, last);
-  if (flash_sect_erase(address, last) > 0) return flash_failed("could not erase flash");
-  printf("Copying to flash...");
-  if (flash_write(static_cast<const char *>(data), address, size)) return flash_failed("could not copy to flash");
-  printf("done\n");
-  return true;
-}
-
 struct Target {
   bool flash;  // else a firmware-download entity
   const char *interface, *devstring;
@@ -148,7 +96,7 @@ int process(const void *fit, int node, const Target &target) {
     return 1;
   }
   if (target.flash) {
-    if (piece.size && write_to_flash(piece.load, piece.data, piece.size)) return 0;
+    if (piece.size && !storage::MappedFlash{piece.load}.write_all(bytes_at(piece.data, piece.size))) return 0;
     printf("Error: can't flash update, aborting\n");
     return 1;
   }

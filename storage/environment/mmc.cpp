@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <string_view>
 
 #include "board/board.h"
@@ -18,6 +19,7 @@
 #include "lib/error_codes.h"
 #include "lib/text/text.h"
 #include "lib/text/uuid.h"
+#include "storage/place.h"
 
 namespace tarn {
 namespace {
@@ -31,18 +33,13 @@ struct FixedPlace {
 constexpr FixedPlace kFixedPlaces[] = {{"q-tarn,mmc-env-offset", 0x480000},
                                        {"q-tarn,mmc-env-offset-redundant", 0x4c0000}};
 
-u8 env_mmc_orig_hwpart;
-
 // The card with its user area selected, as long as this lives.
 struct EnvironmentCard {
   mmc *card = nullptr;
   blk_desc *desc = nullptr;
+  std::optional<storage::HardwarePartition> user_area;
 
-  EnvironmentCard() = default;
-  EnvironmentCard(const EnvironmentCard &) = delete;
-  ~EnvironmentCard() {
-    if (desc) blk_dselect_hwpart(desc, env_mmc_orig_hwpart);
-  }
+  storage::DiskArea place(lbaint_t start) const { return {desc, start, blocks()}; }
   lbaint_t blocks() const { return (kEnvironmentSize + desc->blksz - 1) / desc->blksz; }
 };
 
@@ -54,8 +51,7 @@ const char *init_mmc_for_env(EnvironmentCard *device) {
   udevice *bdev;
   if (blk_get_from_parent(device->card->dev, &bdev)) return "No block device";
   auto *desc = uclass_plat<blk_desc>(bdev);
-  env_mmc_orig_hwpart = desc->hwpart;
-  if (blk_select_hwpart_devnum(UCLASS_MMC, number, 0)) {
+  if (device->user_area.emplace(desc, 0).error()) {
     printf("MMC partition switch failed\n");
     return "MMC partition switch failed";
   }
@@ -133,7 +129,7 @@ int mmc_get_env_addr(const EnvironmentCard &device, Places *places) {
 
 void read_copies(const EnvironmentCard &device, const Places &places, EnvironmentCopies *copies) {
   copies->read([&](int copy, environment_s *block) {
-    return blk_dread(device.desc, places.start[copy], device.blocks(), block) == device.blocks();
+    return device.place(places.start[copy]).read(0, bytes_at(block, kEnvironmentSize)) == kEnvironmentSize;
   });
 }
 
@@ -209,7 +205,7 @@ int env_mmc_save() {
   environment_s *block = target.copies.block[second].get();
   if (int ret = env_export(block)) return ret;
   printf("Writing to %sMMC(%d)... ", second ? "redundant " : "", target.desc->devnum);
-  if (blk_dwrite(target.desc, target.places.start[second], target.blocks(), block) != target.blocks()) {
+  if (target.place(target.places.start[second]).write_all(bytes_at(block, kEnvironmentSize))) {
     printf("failed\n");
     return 1;
   }
