@@ -35,7 +35,10 @@ void print_variable(const char *name, const char *value);  // as a line "name=va
 int env_get_id();  // grows with every change
 int env_complete(char *var, int maxv, char *cmdv[], int bufsz, char *buf, bool dollar_comp);
 
-// The body of "setenv" and env_set.
+// The same with HF_ flags. 0, or 1 after a message; a null value deletes.
+int env_change(const char *name, const char *value, int env_flag);
+int env_delete(const char *name, int env_flag);  // -ENOENT: there was none
+// The body of "setenv" and of what else takes its operands.
 int _do_env_set(int flag, int argc, char *const argv[], int env_flag);
 
 extern hsearch_data env_htab;

@@ -100,21 +100,6 @@ char *from_env(const char *envvar) {
   return value;
 }
 
-int env_set(const char *varname, const char *varvalue) {
-  if (!(gd->flags & GD_FLG_ENV_READY)) return 1;
-  const char *const words[] = {"setenv", varname, varvalue, nullptr};
-  bool deletes = !varvalue || !*varvalue;
-  return _do_env_set(0, deletes ? 2 : 3, const_cast<char *const *>(words), HF_PROGRAMMATIC);
-}
-
-int env_set_ulong(const char *varname, ulong value) { return env_set(varname, simple_itoa(value)); }
-
-int env_set_hex(const char *varname, ulong value) {
-  char text[17];
-  snprintf(text, sizeof text, "%lx", value);
-  return env_set(varname, text);
-}
-
 int eth_env_get_enetaddr(const char *name, u8 *enetaddr) {
   string_to_enetaddr(env_get(name), enetaddr);
   return is_valid_ethaddr(enetaddr);

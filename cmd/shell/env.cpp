@@ -16,10 +16,6 @@
 
 namespace tarn {
 
-static int env_id = 1;
-
-int env_get_id() { return env_id; }
-
 namespace {
 
 using Arguments = std::span<char *const>;
@@ -67,14 +63,6 @@ HeapPtr<char> join(Arguments words) {
   return text;
 }
 
-int set_variable(const char *name, const char *value, int env_flag) {
-  env_entry *entry;
-  env_entry item{.key = const_cast<char *>(name), .data = const_cast<char *>(value)};
-  if (hsearch_r(item, ENV_ENTER, &entry, &env_htab, env_flag)) return 0;
-  printf("## Error inserting \"%s\" variable, errno=%d\n", name, env_errno);
-  return 1;
-}
-
 int print_all(int flag) {
   char *text = nullptr;
   ssize_t length = hexport_r(&env_htab, '\n', flag, &text, 0, 0, nullptr);
@@ -116,15 +104,14 @@ int do_env_delete(const cmd_tbl *, int, int argc, char *const argv[]) {
   Arguments names{argv + 1, size_t(argc - 1)};
   int env_flag = HF_INTERACTIVE;
   if (!take_force_option(names, env_flag)) return CMD_RET_USAGE;
-  ++env_id;
   int result = 0;
   for (const char *name : names) {
-    if (hdelete_r(name, &env_htab, env_flag)) result = 1;
+    if (env_delete(name, env_flag)) result = 1;
   }
   return result;
 }
 
-int do_env_edit(const cmd_tbl *, int flag, int argc, char *const argv[]) {
+int do_env_edit(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 2) return CMD_RET_USAGE;
   if (!(gd->flags & GD_FLG_ENV_READY)) return 1;
 
@@ -141,8 +128,7 @@ int do_env_edit(const cmd_tbl *, int flag, int argc, char *const argv[]) {
     putc('\n');
     return 1;
   }
-  char *const words[] = {const_cast<char *>("setenv"), argv[1], text, nullptr};
-  return _do_env_set(flag, *text ? 3 : 2, words, HF_INTERACTIVE);
+  return env_change(argv[1], *text ? text : nullptr, HF_INTERACTIVE);
 }
 
 int do_env_default(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
@@ -233,18 +219,10 @@ int _do_env_set(int flag, int argc, char *const argv[], int env_flag) {
   if (!take_force_option(arguments, env_flag) || arguments.empty()) return CMD_RET_USAGE;
 
   const char *name = arguments[0];
-  if (strchr(name, '=')) {
-    printf("## Error: illegal character '='in variable name \"%s\"\n", name);
-    return 1;
-  }
-  ++env_id;
   Arguments words = arguments.subspan(1);
-  if (words.empty() || !words[0]) {
-    int result = hdelete_r(name, &env_htab, env_flag);
-    return result && result != -ENOENT ? 1 : 0;
-  }
+  if (words.empty() || !words[0]) return env_change(name, nullptr, env_flag);
   HeapPtr<char> value = join(words);
-  return value ? set_variable(name, value.get(), env_flag) : 1;
+  return value ? env_change(name, value.get(), env_flag) : 1;
 }
 
 COMMAND(env) = {
