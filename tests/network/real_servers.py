@@ -5,6 +5,7 @@ The port is plugged into a TAP device in a network namespace of its own, which n
 allows user namespaces. Time is real here.
 """
 import os
+import random
 import select
 import shutil
 import subprocess
@@ -62,7 +63,7 @@ def main():
     build = sys.argv[1] if len(sys.argv) > 1 else "build"
     for command in ("tuntap add dev board mode tap", f"addr add {SERVER}/24 dev board", "link set board up"):
         subprocess.run(["ip", *command.split()], check=True)
-    content = os.urandom(5_000_001)
+    content = random.Random(1).randbytes(5_000_001)
     with tempfile.TemporaryDirectory() as folder:
         os.chmod(folder, 0o755)
         with open(f"{folder}/file", "wb") as file:

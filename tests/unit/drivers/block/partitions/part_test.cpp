@@ -117,7 +117,7 @@ TEST_F(Part, FileSystemsWithoutATableAreUsedWhole) {
 
 TEST_F(Part, BootImagesOfACdArePartitions) {
   constexpr char kMake[] =
-      "d=$(mktemp -d); head -c 8192 /dev/urandom > $d/boot.img; "
+      "d=$(mktemp -d); seq 9999 | head -c 8192 > $d/boot.img; "
       "xorriso -as mkisofs -quiet -o $d/cd -b boot.img -no-emul-boot -boot-load-size 16 $d/boot.img; "
       "dd if=$d/cd of=$disk conv=notrunc; cp $d/boot.img $disk.boot; rm -r $d";
   host(kMake);
