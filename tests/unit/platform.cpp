@@ -12,6 +12,7 @@
 #include "common/console/console.h"
 #include "common/heap/heap.h"
 #include "common/panic/panic.h"
+#include "drivers/mmc/mmc.h"
 #include "drivers/serial/serial.h"
 #include "efi/efi_loader.h"
 #include "env/env.h"
@@ -96,6 +97,7 @@ unsigned long long get_ticks() { return ++clock_us; }
 bool address_exists(phys_addr_t start, phys_size_t) { return start; }
 bool memory_exists(phys_addr_t start, phys_size_t) { return start; }
 bool ram_is_free(phys_addr_t start, phys_size_t) { return start; }
+[[gnu::weak]] mmc *mmc_get_mmc_dev(const udevice *) { return nullptr; }
 [[gnu::weak]] int do_bootd(const cmd_tbl *, int, int, char *const[]) { return CMD_RET_FAILURE; }
 ulong timer_get_boot_us() { return ++clock_us; }
 
