@@ -1,6 +1,7 @@
 // The DWC3 dual-role USB controller: its record, and what the files of its driver do for each other.
 #pragma once
 
+#include "common/dma/dma.h"
 #include "drivers/clk/clk.h"
 #include "drivers/usb/dwc3/dwc3_registers.h"
 #include "drivers/usb/gadget/gadget.h"
@@ -152,6 +153,12 @@ inline dwc3 *gadget_to_dwc(usb_gadget *gadget) { return container_of<&dwc3::gadg
 inline dwc3_ep *to_dwc3_ep(usb_ep *ep) { return container_of<&dwc3_ep::endpoint>(ep); }
 inline dwc3_request *to_dwc3_request(usb_request *req) { return container_of<&dwc3_request::request>(req); }
 inline bool is_isochronous(const dwc3_ep *dep) { return dep->type == USB_ENDPOINT_XFER_ISOC; }
+
+// Takes memory back that the controller has used; whoever gets it next must not find what it left behind the caches.
+inline void free_shared(void *memory, size_t size) {
+  if (memory) refresh_from_device(memory, size);
+  free(memory);
+}
 
 // --- The core ---
 

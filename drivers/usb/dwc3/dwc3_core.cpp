@@ -1,7 +1,6 @@
 // Bringing the controller up: who it is, a reset, its PHYs and clocks, and the buffers for its events.
 #include "common/console/console.h"
 #include "common/console/log.h"
-#include "common/dma/dma.h"
 #include "common/time/timing.h"
 #include "dwc3.h"
 #include "lib/error_codes.h"
@@ -31,7 +30,8 @@ int allocate_event_buffers(dwc3 *dwc) {
 }
 
 void free_event_buffers(dwc3 *dwc) {
-  for (uint n = 0; dwc->ev_buffs && n < dwc->num_event_buffers; n++) free(dwc->ev_buffs[n].buf);
+  for (uint n = 0; dwc->ev_buffs && n < dwc->num_event_buffers; n++)
+    free_shared(dwc->ev_buffs[n].buf, DWC3_EVENT_BUFFERS_SIZE);
   free(dwc->ev_buffs);
   dwc->ev_buffs = nullptr;
 }

@@ -5,7 +5,6 @@
 #include <span>
 
 #include "common/console/log.h"
-#include "common/dma/dma.h"
 #include "common/panic/bug.h"
 #include "common/text/format.h"
 #include "dwc3.h"
@@ -160,7 +159,9 @@ void dwc3_ep0_inspect_setup(dwc3 *dwc) {
   int result = ctrl.requesttype & USB_TYPE_MASK ? dwc->gadget_driver->setup(&dwc->gadget, &ctrl)
                                                 : dwc3_ep0_std_request(dwc, &ctrl);
   if (result == USB_GADGET_DELAYED_STATUS) dwc->delayed_status = true;
-  if (result < 0) dwc3_ep0_stall_and_restart(dwc);
+  // A host that wants to move data which nobody takes or gives would wait for ever.
+  bool is_stuck = dwc->three_stage_setup && !dwc->delayed_status && dwc->ep0state == EP0_SETUP_PHASE;
+  if (result < 0 || is_stuck) dwc3_ep0_stall_and_restart(dwc);
 }
 
 void dwc3_ep0_xfer_complete(dwc3 *dwc, uint number) {
@@ -176,7 +177,7 @@ void dwc3_ep0_xfer_complete(dwc3 *dwc, uint number) {
   }
 }
 
-// The host moves data the other way than its setup packet said.
+// The host moves data the other way than its setup packet said, or more than there is room for.
 void refuse_data(dwc3 *dwc) {
   dwc3_stop_active_transfer(dwc, dwc->ep0_expect_in);
   dwc3_ep0_stall_and_restart(dwc);
@@ -184,7 +185,8 @@ void refuse_data(dwc3 *dwc) {
 
 void dwc3_ep0_xfernotready(dwc3 *dwc, uint number, u32 stage) {
   dwc->setup_packet_pending = true;
-  if (stage == Dwc3Event::kWantsData && number != dwc->ep0_expect_in) refuse_data(dwc);
+  bool is_over = dwc->ep0_next_event == DWC3_EP0_NRDY_STATUS;
+  if (stage == Dwc3Event::kWantsData && (is_over || number != dwc->ep0_expect_in)) refuse_data(dwc);
   if (stage != Dwc3Event::kWantsStatus || dwc->ep0_next_event != DWC3_EP0_NRDY_STATUS) return;
   dwc->ep0state = EP0_STATUS_PHASE;
   if (dwc->delayed_status) warn_on(number != 1);
@@ -201,6 +203,7 @@ int dwc3_gadget_ep0_queue(usb_ep *ep, usb_request *request) {
   dwc3 *dwc = dep->dwc;
   if (!(dep->flags & EP_ENABLED)) return -ESHUTDOWN;
   if (pending_request(dwc)) return -EBUSY;
+  if (dwc->three_stage_setup && !dwc->ep0_expect_in && !request->length) return -EINVAL;  // no room for the data
   dwc3_request *req = to_dwc3_request(request);
   request->actual = 0;
   request->status = -EINPROGRESS;

@@ -3,7 +3,6 @@
 
 #include "common/console/console.h"
 #include "common/console/log.h"
-#include "common/dma/dma.h"
 #include "common/panic/bug.h"
 #include "common/time/timing.h"
 #include "dwc3.h"
@@ -153,14 +152,14 @@ int init_endpoints(dwc3 *dwc) {
 
 void free_device_side(dwc3 *dwc) {
   for (dwc3_ep *&dep : dwc->eps) {
-    if (dep) free(dep->trb_pool);
+    if (dep) free_shared(dep->trb_pool, DWC3_TRB_NUM * sizeof(dwc3_trb));
     free(dep);
     dep = nullptr;
   }
-  free(dwc->ctrl_req);
-  free(dwc->ep0_trb);
-  free(dwc->setup_buf);
-  free(dwc->ep0_bounce);
+  free_shared(dwc->ctrl_req, kCacheLine);
+  free_shared(dwc->ep0_trb, kCacheLine);
+  free_shared(dwc->setup_buf, DWC3_EP0_BOUNCE_SIZE);
+  free_shared(dwc->ep0_bounce, DWC3_EP0_BOUNCE_SIZE);
 }
 
 int allocate_control_buffers(dwc3 *dwc) {

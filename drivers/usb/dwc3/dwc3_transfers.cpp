@@ -1,7 +1,6 @@
 // Requests on their way through the controller. It asks for data when the host does; then the oldest request gets a
 // transfer block and a transfer is started with it. Only isochronous endpoints have several blocks with the controller.
 #include "common/console/log.h"
-#include "common/dma/dma.h"
 #include "common/panic/bug.h"
 #include "common/time/timing.h"
 #include "dwc3.h"
