@@ -78,7 +78,8 @@ struct fsg_common {
   fsg_buffhd buffhds[FSG_NUM_BUFFERS];
   fsg_buffhd *next_buffhd_to_fill, *next_buffhd_to_drain;
   bool thread_wakeup_needed;
-  uint idle_polls;
+  ulong last_turn;  // of the spinner, in ms
+  uint turns;
   fsg_state state;
 
   uint nluns;

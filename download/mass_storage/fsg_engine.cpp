@@ -7,6 +7,7 @@
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "common/time/cyclic.h"
+#include "common/time/timing.h"
 #include "download/g_dnl.h"
 #include "fsg.h"
 #include "lib/error_codes.h"
@@ -39,14 +40,12 @@ fsg_common *the_fsg_common;
 
 // --- Waiting ---
 
-constexpr uint kPollsPerTurn = 20000;
-constexpr uint kTurnsPerLook = 10;
+constexpr ulong kTurnMilliseconds = 20;
 
 // Shows that the board is alive, and looks for reasons to end.
 int turn_spinner(fsg_common *common) {
-  uint turn = common->idle_polls / kPollsPerTurn;
-  printf("\r%c", "|/-\\"[turn % 4]);
-  if (turn % kTurnsPerLook) return 0;
+  common->last_turn = get_timer(0);
+  printf("\r%c", "|/-\\"[common->turns++ % 4]);
   schedule();
   if (ctrlc()) return -EPIPE;
   return g_dnl_board_usb_cable_connected() ? 0 : -EIO;
@@ -224,7 +223,7 @@ void raise_exception(fsg_common *common, fsg_state new_state) {
 int sleep_thread(fsg_common *common) {
   while (!common->thread_wakeup_needed) {
     usb_gadget_handle_interrupts(common->controller);
-    if (++common->idle_polls % kPollsPerTurn) continue;
+    if (get_timer(common->last_turn) < kTurnMilliseconds) continue;
     if (int error = turn_spinner(common)) return error;
   }
   common->thread_wakeup_needed = false;
