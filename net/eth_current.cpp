@@ -108,7 +108,7 @@ void eth_try_another(bool first_restart) {
   if (first_restart) first_failed = dev;
   eth_set_current_to_next();
   eth_current_changed();
-  if (eth_get_dev() == first_failed) net_restart_wrap = 1;
+  if (eth_get_dev() == first_failed) conversation().all_tried = true;
 }
 
 }  // namespace tarn

@@ -9,8 +9,7 @@
 
 namespace tarn {
 
-u8 *net_tx_packet, *net_rx_packet;
-int net_rx_packet_len;
+alignas(64) u8 net_tx_packet[kPacketBufferSize];
 void (*push_packet)(void *packet, int length);
 
 namespace {
@@ -89,7 +88,6 @@ int net_send_udp_packet(u8 *ether, in_addr dest, int dport, int sport, int paylo
 }
 
 int net_send_ip_packet(u8 *ether, in_addr dest, int dport, int sport, int payload_len, int proto) {
-  if (!net_tx_packet) return -1;
   const u8 *receiver = ether;
   if (!dest.s_addr || dest.s_addr == kBroadcast.s_addr) {
     dest = kBroadcast;
@@ -116,19 +114,18 @@ namespace {
 struct Payload {
   u16 type;
   u16 vlan;
-  int offset;
+  size_t offset;
 };
 
 // False for a frame that is shorter than its header, or for a VLAN while we have none.
-bool find_payload(const u8 *packet, int len, Payload &payload) {
-  if (len < int(sizeof(ethernet_hdr))) return false;
-  u16 type = reinterpret_cast<const ethernet_hdr *>(packet)->et_protlen;
+bool find_payload(ByteView frame, Payload &payload) {
+  u16 type = reinterpret_cast<const ethernet_hdr *>(frame.data())->et_protlen;
   if (type < kSmallestType) {
-    if (len < int(sizeof(e802_hdr))) return false;
-    payload = {reinterpret_cast<const e802_hdr *>(packet)->et_prot, VLAN_NONE, sizeof(e802_hdr)};
+    if (frame.size() < sizeof(e802_hdr)) return false;
+    payload = {reinterpret_cast<const e802_hdr *>(frame.data())->et_prot, VLAN_NONE, sizeof(e802_hdr)};
   } else if (type == PROT_VLAN) {
-    if (len < int(sizeof(vlan_ethernet_hdr)) || !has_vlan()) return false;
-    auto *header = reinterpret_cast<const vlan_ethernet_hdr *>(packet);
+    if (frame.size() < sizeof(vlan_ethernet_hdr) || !has_vlan()) return false;
+    auto *header = reinterpret_cast<const vlan_ethernet_hdr *>(frame.data());
     payload = {header->vet_type, vlan_id(header->vet_tag), sizeof(vlan_ethernet_hdr)};
   } else {
     payload = {type, VLAN_NONE, sizeof(ethernet_hdr)};
@@ -141,8 +138,8 @@ bool is_of_our_vlan(u16 vlan) {
   return (vlan == VLAN_NONE ? vlan_id(net_native_vlan) : vlan) == vlan_id(net_our_vlan);
 }
 
-bool is_for_us(const ip_hdr &ip, int len) {
-  if (len < int(sizeof ip) || ip.ip_len > len || ip.ip_len < sizeof ip || ip.ip_hl_v != kVersion4WithoutOptions ||
+bool is_for_us(const ip_hdr &ip, size_t len) {
+  if (len < sizeof ip || ip.ip_len > len || ip.ip_len < sizeof ip || ip.ip_hl_v != kVersion4WithoutOptions ||
       !ip_checksum_ok(&ip, sizeof ip) || ip.ip_off & kFragment)
     return false;
   return !net_ip.s_addr || ip.ip_dst.s_addr == net_ip.s_addr || ip.ip_dst.s_addr == kBroadcast.s_addr;
@@ -151,7 +148,7 @@ bool is_for_us(const ip_hdr &ip, int len) {
 void receive_icmp(ethernet_hdr *frame, ip_hdr *ip) {
   if (ip->ip_len < sizeof *ip + sizeof(icmp_hdr)) return;
   auto *icmp = reinterpret_cast<const icmp_hdr *>(ip + 1);
-  if (icmp->type != ICMP_REDIRECT) return ping_receive(frame, ip, ip->ip_len);
+  if (icmp->type != ICMP_REDIRECT) return ping_receive(frame, bytes_at(ip, ip->ip_len));
   if (icmp->code == ICMP_REDIR_HOST) printf(" ICMP Host Redirect to %pI4 ", &icmp->un.gateway);
 }
 
@@ -159,24 +156,24 @@ void receive_udp(ip_hdr *ip) {
   if (ip->ip_len < sizeof(ip_udp_hdr)) return;
   auto *udp = static_cast<ip_udp_hdr *>(ip);
   if (udp->udp_len < 8 || udp->udp_len > ip->ip_len - sizeof(ip_hdr)) return;
-  net_handle_udp(reinterpret_cast<u8 *>(udp + 1), udp->udp_dst, ip->ip_src, udp->udp_src, udp->udp_len - 8u);
+  const NetProtocol *protocol = conversation().protocol;
+  if (protocol) protocol->receive({bytes_at(udp + 1, udp->udp_len - 8u), udp->udp_dst, ip->ip_src, udp->udp_src});
 }
 
 }  // namespace
 
 void net_process_received_packet(u8 *in_packet, int len) {
-  net_rx_packet = in_packet;
-  net_rx_packet_len = len;
   if (len < int(sizeof(ethernet_hdr))) return;
   if (push_packet) return push_packet(in_packet, len);
+  ByteSpan bytes = bytes_at(in_packet, size_t(len));
+  conversation().frame = bytes;
   Payload payload;
-  if (!find_payload(in_packet, len, payload) || !is_of_our_vlan(payload.vlan)) return;
+  if (!find_payload(bytes, payload) || !is_of_our_vlan(payload.vlan)) return;
   auto *frame = reinterpret_cast<ethernet_hdr *>(in_packet);
-  u8 *data = in_packet + payload.offset;
-  int size = len - payload.offset;
-  if (payload.type == PROT_ARP) return arp_receive(frame, data, size);
-  auto *ip = reinterpret_cast<ip_hdr *>(data);
-  if (payload.type != PROT_IP || !is_for_us(*ip, size)) return;
+  ByteSpan packet = bytes.subspan(payload.offset);
+  if (payload.type == PROT_ARP) return arp_receive(frame, packet);
+  auto *ip = reinterpret_cast<ip_hdr *>(packet.data());
+  if (payload.type != PROT_IP || !is_for_us(*ip, packet.size())) return;
   if (ip->ip_p == IPPROTO_ICMP) receive_icmp(frame, ip);
   else if (ip->ip_p == IPPROTO_UDP) receive_udp(ip);
 }

@@ -1,13 +1,13 @@
 // The network client: one protocol at a time over the current Ethernet device, polled from start to end by net_loop().
 #pragma once
 
+#include <optional>
+
 #include "common/text/net_address.h"
 #include "drivers/net/eth.h"
 #include "lib/types.h"
 
 namespace tarn {
-
-struct cmd_tbl;
 
 enum proto_t : int {
   BOOTP,
@@ -37,14 +37,17 @@ enum proto_t : int {
 
 enum net_loop_state : int { NETLOOP_CONTINUE, NETLOOP_RESTART, NETLOOP_SUCCESS, NETLOOP_FAIL };
 
-// Runs BOOTP, DHCP, TFTPGET or PING. Returns the number of bytes received or a negative error: -EINTR after Ctrl-C,
-// -ENODEV when something is missing, -ENONET when the protocol failed.
-int net_loop(proto_t protocol);
-void net_init();
+struct NetRequest {
+  proto_t protocol;
+  std::optional<bool> autoload = {};  // whether DHCP goes on to the boot file; else "autoload" decides
+  bool only_try = false;              // the server either answers or is not there
+};
 
-// The commands that boot code runs.
-int dhcp_run(ulong addr, const char *fname, bool autoload);
-int do_tftpb(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
+// Runs one protocol. Returns the number of bytes received or a negative error: -EINTR after Ctrl-C, -ENODEV when
+// something is missing, -ENONET when the protocol failed. A running protocol may start another one in between.
+int net_loop(const NetRequest &request);
+inline int net_loop(proto_t protocol) { return net_loop(NetRequest{protocol}); }
+void net_init();
 
 // What the user set or a server told. Addresses are 0 while they are not known.
 extern in_addr net_ip, net_gateway, net_netmask, net_server_ip, net_dns_server;
@@ -53,7 +56,6 @@ extern char net_boot_file_name[1024];
 extern bool net_boot_file_name_explicit;  // from the command line: no server may replace it
 extern u32 net_boot_file_size;            // received by the last transfer
 extern in_addr net_ping_ip;               // whom PING asks
-extern ulong tftp_timeout_ms;
 extern int tftp_timeout_count_max;
 
 extern u8 net_ethaddr[ARP_HLEN];

@@ -15,56 +15,43 @@
 
 namespace tarn {
 
-net_loop_state net_state;
 u32 net_boot_file_size;
-u8 net_ethaddr[ARP_HLEN], net_server_ethaddr[ARP_HLEN];
+u8 net_ethaddr[ARP_HLEN];
 const u8 net_bcast_ethaddr[ARP_HLEN] = {0xff, 0xff, 0xff, 0xff, 0xff, 0xff}, net_null_ethaddr[ARP_HLEN] = {};
-int net_restart_wrap;
 
 namespace {
 
 constexpr ulong kPauseAfterAllDevices = 10'000;
-constexpr size_t kAlignment = 64;
 
-// The transmit buffer is the first of the pool; the rest belongs to nobody, since drivers have receive buffers.
-constexpr size_t kPacketBuffers = 5;
-u8 net_pkt_buf[kAlignment + kPacketBuffers * kPacketBufferSize];
+constinit Conversation idle{};
+Conversation *current;  // null: the idle one
 
-int net_try_count;
-bool net_restarted, net_dev_exists, retries_used_up;
-
-void net_init_loop() {
-  if (const u8 *address = eth_get_ethaddr()) memcpy(net_ethaddr, address, ARP_HLEN);
+const NetProtocol *find(proto_t id) {
+  auto protocols = net_protocol_entries();
+  auto found = std::ranges::find(protocols, id, &NetProtocol::id);
+  return found == protocols.end() ? nullptr : &*found;
 }
 
 int attempts_allowed() {
   const char *retry = env_get("netretry");
-  if (!retry || !strcmp(retry, "no")) return 0;
+  if (conversation().request.only_try || !retry || !strcmp(retry, "no")) return 0;
   if (!strcmp(retry, "once")) return 1;
   if (!strcmp(retry, "yes")) return INT_MAX;
   return int(std::min<ulong>(simple_strtoul(retry, nullptr, 0), INT_MAX));
 }
 
-void start_again_timeout_handler() { net_state = NETLOOP_RESTART; }
-
 void give_up() {
-  net_state = NETLOOP_FAIL;
-  retries_used_up = true;
+  conversation().state = NETLOOP_FAIL;
+  conversation().given_up = true;
 }
 
 enum class Prerequisites { kMet, kMissing, kRestarting };
 
-Prerequisites net_check_prereq(proto_t protocol) {
-  if (protocol == TFTPGET && !net_server_ip.s_addr && !is_serverip_in_cmd()) {
-    puts("*** ERROR: `serverip' not set\n");
-    return Prerequisites::kMissing;
-  }
-  if (protocol == PING && !net_ping_ip.s_addr) {
-    puts("*** ERROR: ping address not given\n");
-    return Prerequisites::kMissing;
-  }
-  if ((protocol == TFTPGET || protocol == PING) && !net_ip.s_addr) {
-    puts("*** ERROR: `ipaddr' not set\n");
+Prerequisites net_check_prereq(const NetProtocol &protocol) {
+  const char *missing = protocol.missing();
+  if (!missing && protocol.needs_address && !net_ip.s_addr) missing = "`ipaddr' not set";
+  if (missing) {
+    printf("*** ERROR: %s\n", missing);
     return Prerequisites::kMissing;
   }
   if (!is_zero_ethaddr(net_ethaddr)) return Prerequisites::kMet;
@@ -79,23 +66,12 @@ Prerequisites net_check_prereq(proto_t protocol) {
   return Prerequisites::kRestarting;
 }
 
-void start(proto_t protocol) {
-  net_dev_exists = true;
-  net_boot_file_size = 0;
-  switch (protocol) {
-    case DHCP:
-    case BOOTP:
-      bootp_reset();
-      net_ip = {};
-      return bootp_request();
-    case TFTPGET: return tftp_start(TFTPGET);
-    case PING: return ping_start();
-    default: return give_up();
-  }
+void start(const NetProtocol &protocol) {
+  conversation().protocol = &protocol;
+  protocol.start();
 }
 
 int finish() {
-  net_clear_handlers();
   if (net_boot_file_size) {
     printf("Bytes transferred = %u (%x hex)\n", net_boot_file_size, net_boot_file_size);
     env_set_hex("filesize", net_boot_file_size);
@@ -106,121 +82,128 @@ int finish() {
 }
 
 int abort_loop() {
-  arp_cancel();
-  net_clear_handlers();
   eth_halt();
   puts("\nAbort\n");
   return -EINTR;
 }
 
+void check_timer(Conversation &own) {
+  if (!own.timer_length || get_timer(own.timer_start) <= own.timer_length) return;
+  own.timer_length = 0;  // the protocol may arm it again
+  if (own.protocol) own.protocol->time_out();
+  else own.state = NETLOOP_RESTART;
+}
+
 // Until the protocol has ended or begins again.
-int run_protocol() {
+int run_protocol(Conversation &own) {
   for (;;) {
-    if (arp_timeout_check()) net_restart_timer();
+    if (arp_timeout_check()) own.timer_start = get_timer(0);  // this time does not count
     eth_rx();
     if (ctrlc()) return abort_loop();  // also serves the watchdog
-    net_check_timer();
-    if (net_state == NETLOOP_FAIL && !retries_used_up) net_start_again();
-    switch (net_state) {
+    check_timer(own);
+    if (own.state == NETLOOP_FAIL && !own.given_up) net_start_again();
+    switch (own.state) {
       case NETLOOP_CONTINUE: break;
       case NETLOOP_RESTART: return 0;
       case NETLOOP_SUCCESS: return finish();
-      case NETLOOP_FAIL:
-        net_clear_handlers();
-        arp_cancel();
-        return -ENONET;
+      case NETLOOP_FAIL: return -ENONET;
     }
   }
 }
 
-}  // namespace
-
-void net_init() {
-  if (!net_tx_packet) {
-    ulong start = reinterpret_cast<ulong>(net_pkt_buf);
-    net_tx_packet = net_pkt_buf + (-start & (kAlignment - 1));
-    arp_init();
-    net_clear_handlers();
+// Nothing is left of an earlier attempt.
+int attempt(Conversation &own, const NetProtocol &protocol) {
+  own.state = NETLOOP_CONTINUE;
+  own.protocol = nullptr;
+  own.timer_length = 0;
+  own.arp = {};
+  net_init();
+  switch (net_check_prereq(protocol)) {
+    case Prerequisites::kMet:
+      own.started = true;
+      net_boot_file_size = 0;
+      start(protocol);
+      break;
+    case Prerequisites::kMissing: eth_halt(); return -ENODEV;
+    case Prerequisites::kRestarting: break;
   }
-  net_init_loop();
+  return run_protocol(own);
 }
 
-int net_loop(proto_t protocol) {
-  ScopeExit restore{[outer = net_state, address = net_ip] {
-    net_state = outer;
+}  // namespace
+
+Conversation &conversation() { return current ? *current : idle; }
+
+void net_init() {
+  if (const u8 *address = eth_get_ethaddr()) memcpy(net_ethaddr, address, ARP_HLEN);
+}
+
+int net_loop(const NetRequest &request) {
+  const NetProtocol *protocol = find(request.protocol);
+  if (!protocol) return -ENONET;
+  Conversation own{.request = request};
+  ScopeExit restore{[outer = std::exchange(current, &own), address = net_ip] {
+    current = outer;
+    if (outer) eth_init();                 // the outer protocol goes on
     if (!net_ip.s_addr) net_ip = address;  // a DHCP server that is silent takes away no address
   }};
-  if (protocol != PING) net_ping_ip = {};
-  net_try_count = 1;
-  net_restarted = net_dev_exists = retries_used_up = false;
+  if (request.protocol != PING) net_ping_ip = {};
   bootstage_mark_name(BOOTSTAGE_ID_ETH_START, "eth_start");
-  net_init();
   eth_halt();
   eth_set_current();
   if (int error = eth_init(); error < 0) {
     eth_halt();
     return error;
   }
-  net_restart_wrap = 0;
+  own.all_tried = false;
   for (;;) {
-    net_state = NETLOOP_CONTINUE;
-    arp_cancel();  // what an earlier transfer or attempt has left
-    net_clear_handlers();
-    net_init_loop();
-    switch (net_check_prereq(protocol)) {
-      case Prerequisites::kMet: start(protocol); break;
-      case Prerequisites::kMissing: eth_halt(); return -ENODEV;
-      case Prerequisites::kRestarting: break;
-    }
-    int result = run_protocol();
-    if (net_state != NETLOOP_RESTART || result) return result;
-    net_restarted = true;
+    int result = attempt(own, *protocol);
+    if (own.state != NETLOOP_RESTART || result) return result;
+    own.restarted = true;
   }
 }
 
+void net_set_timeout(ulong milliseconds) {
+  conversation().timer_start = get_timer(0);
+  conversation().timer_length = milliseconds;
+}
+
 int net_start_again() {
-  arp_cancel();
-  if (int allowed = attempts_allowed(); net_try_count > allowed) {
+  Conversation &own = conversation();
+  own.arp = {};
+  if (own.attempts > attempts_allowed()) {
     eth_halt();
     give_up();
     return -ETIMEDOUT;
   }
-  if (net_try_count < INT_MAX) net_try_count++;
+  if (own.attempts < INT_MAX) own.attempts++;
   eth_halt();
-  eth_try_another(!net_restarted);
+  eth_try_another(!own.restarted);
   int result = eth_init();
   if (result == -EINTR) {  // the user does not want to wait for the link
     give_up();
     return result;
   }
-  if (!net_restart_wrap) {
-    net_state = NETLOOP_RESTART;
+  if (!own.all_tried) {
+    own.state = NETLOOP_RESTART;
     return result;
   }
-  net_restart_wrap = 0;
-  if (!net_dev_exists) {
+  own.all_tried = false;
+  if (!own.started) {
     give_up();
     return result;
   }
-  net_set_timeout_handler(kPauseAfterAllDevices, start_again_timeout_handler);
-  net_set_udp_handler(nullptr);
-  net_state = NETLOOP_CONTINUE;
+  own.protocol = nullptr;  // answers that come late are not heard
+  own.state = NETLOOP_CONTINUE;
+  net_set_timeout(kPauseAfterAllDevices);
   return result;
 }
 
-void net_auto_load() {
-  if (env_get_yesno("autoload") == 0) {
-    net_state = NETLOOP_SUCCESS;
-    return;
-  }
-  switch (net_check_prereq(TFTPGET)) {
-    case Prerequisites::kMet: return tftp_start(TFTPGET);
-    case Prerequisites::kMissing:
-      puts("Cannot autoload with TFTPGET\n");
-      net_state = NETLOOP_FAIL;
-      return;
-    case Prerequisites::kRestarting: return;
-  }
+bool net_continue_with(proto_t protocol) {
+  const NetProtocol *next = find(protocol);
+  Prerequisites prerequisites = next ? net_check_prereq(*next) : Prerequisites::kMissing;
+  if (prerequisites == Prerequisites::kMet) start(*next);
+  return prerequisites != Prerequisites::kMissing;
 }
 
 }  // namespace tarn

@@ -1,6 +1,7 @@
-// What the protocols share: one transmit buffer, one timer, one handler for datagrams, and the way a protocol ends.
+// What a protocol is to the loop that runs it, the conversation that it leads, and how its frames are built.
 #pragma once
 
+#include "lib/containers/linker_list.h"
 #include "net/net.h"
 #include "net/packets.h"
 
@@ -8,40 +9,77 @@ namespace tarn {
 
 constexpr int kPacketBufferSize = 1536;
 
-extern net_loop_state net_state;  // a protocol ends the loop by changing it
+// The payload lies in the device's receive buffer, only as long as the protocol looks at it.
+struct UdpMessage {
+  ByteSpan payload;
+  unsigned to_port;
+  in_addr from;
+  unsigned from_port;
+};
 
-// Frames are built in the transmit buffer; the payload of a datagram stands behind net_eth_hdr_size() + 28 bytes.
-extern u8 *net_tx_packet;
-extern u8 *net_rx_packet;  // the frame being processed
-extern int net_rx_packet_len;
-extern u8 net_server_ethaddr[ARP_HLEN];
-extern be16 net_our_vlan, net_native_vlan;  // VLAN_NONE: none
+// A protocol registers itself: NET_PROTOCOL(ping) = {.id = PING, ...};
+struct NetProtocol {
+  proto_t id;
+  // What the user has to set first, null when nothing is missing. Our own address is asked for by the loop.
+  const char *(*missing)() = [] { return static_cast<const char *>(nullptr); };
+  bool needs_address = true;
+  void (*start)();
+  void (*receive)(const UdpMessage &message) = [](const UdpMessage &) {};
+  void (*time_out)();
+};
+LINKER_LIST(NetProtocol, net_protocol)
+#define NET_PROTOCOL(entry) LINKER_LIST_ENTRY(::tarn::NetProtocol, net_protocol, entry)
 
-constexpr u16 VLAN_NONE = 0xfff, VLAN_IDMASK = 0xfff;
+// A frame that waits in the transmit buffer until the receiver's Ethernet address is known.
+struct ArpQuery {
+  in_addr wanted;  // 0: nothing waits
+  in_addr asked;   // the same, or the gateway
+  u8 *answer;      // the Ethernet address goes there, too, unless null
+  int frame_size;
+  int tries;
+  ulong start;
+};
 
-using rxhand_f = void(u8 *payload, unsigned dport, in_addr sip, unsigned sport, unsigned length);
-using thand_f = void();
+struct Conversation {
+  NetRequest request;
+  const NetProtocol *protocol;      // hears datagrams and time-outs; null while the loop pauses
+  net_loop_state state;             // a protocol ends the loop by changing it
+  ulong timer_start, timer_length;  // in milliseconds; 0: no timer
+  ByteSpan frame;                   // being processed
+  u8 server_ethaddr[ARP_HLEN];
+  ArpQuery arp;
 
-void net_set_udp_handler(rxhand_f *f);
-rxhand_f *net_get_arp_handler();
-// One timer: calls `f` once after `iv` milliseconds; 0 disarms it.
-void net_set_timeout_handler(ulong iv, thand_f *f);
-void net_clear_handlers();
-void net_restart_timer();  // the time that has passed does not count
-void net_handle_udp(u8 *payload, unsigned dport, in_addr sip, unsigned sport, unsigned length);
-void net_handle_arp_reply(u8 *packet, in_addr sip, unsigned length);
-void net_check_timer();
+  int attempts = 1;
+  bool restarted;
+  bool started;    // the protocol, on some device
+  bool all_tried;  // the devices, back to the first that failed
+  bool given_up;
+};
+// The one that is led now. Outside of net_loop it is one that nobody listens to.
+Conversation &conversation();
 
+// One timer: `time_out` is called once after so many milliseconds; 0 disarms it.
+void net_set_timeout(ulong milliseconds);
+// Hands over to another protocol. False after a message when something is missing for it.
+bool net_continue_with(proto_t protocol);
 // Begins again on another device, or after a pause, as far as "netretry" allows; otherwise the loop fails.
 int net_start_again();
-extern int net_restart_wrap;  // the devices were all tried
-// After DHCP: loads the boot file, unless "autoload" forbids it.
-void net_auto_load();
+inline void net_fail() {
+  eth_halt();
+  conversation().state = NETLOOP_FAIL;
+}
+
+extern be16 net_our_vlan, net_native_vlan;  // VLAN_NONE: none
+constexpr u16 VLAN_NONE = 0xfff, VLAN_IDMASK = 0xfff;
+
 // How much of a text from the network may be shown: up to its end, or to a control character, which terminals obey.
 size_t net_text_length(ByteView text);
 int net_parse_bootfile(in_addr *ipaddr, char *filename, int max_len);
 int is_serverip_in_cmd();  // whether the file name begins with the server's address
 u16 string_to_vlan(const char *s);
+
+// Frames are built in the transmit buffer; the payload of a datagram stands behind net_eth_hdr_size() + 28 bytes.
+extern u8 net_tx_packet[kPacketBufferSize];
 
 // Headers. Each function returns or assumes the size of the Ethernet header, which a VLAN makes longer.
 int net_eth_hdr_size();
@@ -57,24 +95,16 @@ int net_send_ip_packet(u8 *ether, in_addr dest, int dport, int sport, int payloa
 // For a frame that is sent from inside a handler.
 u8 *net_get_async_tx_pkt_buf();
 
-void arp_init();
 void arp_request();
 void arp_raw_request(in_addr source_ip, const u8 *target_ethaddr, in_addr target_ip);
 int arp_timeout_check();  // 1 while a resolution is pending
-void arp_receive(ethernet_hdr *et, u8 *packet, int len);
+void arp_receive(ethernet_hdr *et, ByteSpan packet);
 bool arp_is_waiting();
-void arp_cancel();
 // Sends the frame in the transmit buffer as soon as the way to `dest` is known.
 void arp_send_later(in_addr dest, u8 *ether, int frame_size);
-extern u8 *arp_tx_packet;
+extern u8 arp_tx_packet[kPacketBufferSize];
 
-void ping_start();
-void ping_receive(ethernet_hdr *et, ip_hdr *ip, int len);
-void ping_timeout_handler();
-
-void bootp_reset();
-void bootp_request();
-inline void dhcp_request() { bootp_request(); }
-void tftp_start(proto_t protocol);
+// `packet` begins with the IPv4 header.
+void ping_receive(ethernet_hdr *et, ByteSpan packet);
 
 }  // namespace tarn

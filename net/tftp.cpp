@@ -16,7 +16,6 @@
 
 namespace tarn {
 
-ulong tftp_timeout_ms = 5000;
 int tftp_timeout_count_max = 10;
 
 namespace {
@@ -51,13 +50,8 @@ struct Transfer {
 };
 constinit Transfer transfer{};
 
-void fail() {
-  eth_halt();
-  net_state = NETLOOP_FAIL;
-}
-
 void refuse_address() {
-  fail();
+  net_fail();
   puts("\nTFTP error: trying to overwrite reserved memory...\n");
 }
 
@@ -76,7 +70,7 @@ class Message {
     add(number);
   }
   void send() {
-    net_send_udp_packet(net_server_ethaddr, transfer.remote_ip, transfer.remote_port, transfer.our_port,
+    net_send_udp_packet(conversation().server_ethaddr, transfer.remote_ip, transfer.remote_port, transfer.our_port,
                         int(out_.written().size()));
   }
 
@@ -106,7 +100,7 @@ void refuse_options() {
   message.add(TFTP_ERR_OPTION_NEGOTIATION);
   message.add("Option Negotiation Failed");
   message.send();
-  net_state = NETLOOP_FAIL;
+  conversation().state = NETLOOP_FAIL;
 }
 
 void tftp_send() {
@@ -121,7 +115,7 @@ void tftp_timeout_handler() {
     return;
   }
   puts("T ");
-  net_set_timeout_handler(timeout_ms, tftp_timeout_handler);
+  net_set_timeout(timeout_ms);
   tftp_send();
 }
 
@@ -205,7 +199,7 @@ void complete() {
   puts("\ndone\n");
   if (!net_boot_file_size) env_set_hex("filesize", 0);  // or scripts would take it for the file before
   efi_set_bootdev("Net", "", transfer.filename, reinterpret_cast<void *>(transfer.load_addr), net_boot_file_size);
-  net_state = NETLOOP_SUCCESS;
+  conversation().state = NETLOOP_SUCCESS;
 }
 
 // Blocks are missing: the server goes on behind the last one that is acknowledged.
@@ -230,8 +224,8 @@ void receive_data(u16 block, ByteView data) {
     transfer.timeout_count = 0;
   }
   show_progress();
-  transfer.timeout_count_max = tftp_timeout_count_max;
-  net_set_timeout_handler(timeout_ms, tftp_timeout_handler);
+  transfer.timeout_count_max = conversation().request.only_try ? 0 : tftp_timeout_count_max;
+  net_set_timeout(timeout_ms);
   if (!store_block(data)) return;
   if (data.size() < transfer.block_size) return complete();
   if (expected != transfer.next_ack) return;
@@ -248,7 +242,7 @@ void receive_error(ByteView error) {
          u16(*code));
   if (*code == TFTP_ERR_FILE_NOT_FOUND || *code == TFTP_ERR_ACCESS_DENIED) {
     puts("Not retrying...\n");
-    return fail();
+    return net_fail();
   }
   puts("Starting again\n\n");
   net_start_again();
@@ -256,9 +250,10 @@ void receive_error(ByteView error) {
 
 // Whoever answers the request first is the server, for which a host with several addresses may use another than ours;
 // the rest of the transfer comes from there.
-void tftp_handler(u8 *pkt, unsigned dest, in_addr sip, unsigned src, unsigned len) {
-  if (int(dest) != transfer.our_port || net_state != NETLOOP_CONTINUE) return;
-  Reader message{bytes_at(pkt, len)};
+void tftp_handler(const UdpMessage &received) {
+  if (int(received.to_port) != transfer.our_port || conversation().state != NETLOOP_CONTINUE) return;
+  auto [sip, src] = std::pair{received.from, received.from_port};
+  Reader message{received.payload};
   auto opcode = message.take<be16>();
   if (!opcode) return;
   auto block = *opcode == kData ? message.take<be16>() : std::nullopt;
@@ -319,9 +314,7 @@ int tftp_init_load_addr() {
   return transfer.load_size ? 0 : -1;
 }
 
-}  // namespace
-
-void tftp_start(proto_t) {
+void tftp_start() {
   transfer = {};
   read_settings();
   choose_file();
@@ -330,15 +323,24 @@ void tftp_start(proto_t) {
   printf("Load address: 0x%lx\nLoading: *\b", transfer.load_addr);
   transfer.state = kRequestSent;
   transfer.time_start = get_timer(0);
-  transfer.timeout_count_max = tftp_timeout_count_max;
+  transfer.timeout_count_max = conversation().request.only_try ? 0 : tftp_timeout_count_max;
   transfer.remote_port = kServerPort;
   transfer.our_port = kFirstPort + int(get_timer(0) % kPorts);
   transfer.window_size = 1;
   transfer.block_size = kDefaultBlockSize;
-  memset(net_server_ethaddr, 0, ARP_HLEN);  // the server's, or the gateway's: found by the first datagram
-  net_set_timeout_handler(timeout_ms, tftp_timeout_handler);
-  net_set_udp_handler(tftp_handler);
+  memset(conversation().server_ethaddr, 0, ARP_HLEN);  // the server's, or the gateway's: found by the first datagram
+  net_set_timeout(timeout_ms);
   tftp_send();
 }
+
+}  // namespace
+
+NET_PROTOCOL(tftp) = {
+    .id = TFTPGET,
+    .missing = [] { return net_server_ip.s_addr || is_serverip_in_cmd() ? nullptr : "`serverip' not set"; },
+    .start = tftp_start,
+    .receive = tftp_handler,
+    .time_out = tftp_timeout_handler,
+};
 
 }  // namespace tarn

@@ -24,39 +24,18 @@
 namespace tarn {
 namespace {
 
-constexpr ulong kDownloadTimeout = 100;  // milliseconds
-
-// Gives a variable its old value back.
-class KeptVariable {
- public:
-  explicit KeptVariable(const char *name) : name_{name}, value_{strdup(env_get(name))} {}
-  KeptVariable(const KeptVariable &) = delete;
-  ~KeptVariable() { env_set(name_, value_.get()); }
-
- private:
-  const char *name_;
-  HeapPtr<char> value_;
-};
-
-// Fetches the file without retries: an update server either answers or is not there.
+// Fetches the file without retries, since an update server either answers or is not there. What the user has set for
+// other transfers stays.
 bool download(const char *file, ulong address) {
   HeapPtr<char> old_name{strdup(net_boot_file_name)};
-  ulong old_timeout = tftp_timeout_ms, old_address = image_load_addr;
-  int old_count = tftp_timeout_count_max;
-  KeptVariable retry{"netretry"};
-  ScopeExit restore{[&] {
-    tftp_timeout_ms = old_timeout;
-    tftp_timeout_count_max = old_count;
+  ScopeExit restore{[&, old_address = image_load_addr] {
     image_load_addr = old_address;
     if (old_name) strlcpy(net_boot_file_name, old_name.get(), sizeof net_boot_file_name);
   }};
-  tftp_timeout_ms = kDownloadTimeout;
-  tftp_timeout_count_max = 0;
-  env_set("netretry", "no");
   image_load_addr = address;
   copy_filename(net_boot_file_name, file, sizeof net_boot_file_name);
-  int size = net_loop(TFTPGET);
-  if (size > 0) flush_cache(address, ulong(size));
+  int size = net_loop({.protocol = TFTPGET, .only_try = true});
+  if (size > 0) flush_dcache_range(align_down(address, kCacheLine), align_up(address + size, kCacheLine));
   return size >= 0;
 }
 

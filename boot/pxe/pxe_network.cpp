@@ -6,7 +6,7 @@
 #include "common/text/format.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "net/net.h"
+#include "net/fetch.h"
 #include "pxe_menu.h"
 #include "shell/command.h"
 
@@ -69,21 +69,10 @@ int format_mac_pxe(char *outbuf, size_t outbuf_len) {
   return 1;
 }
 
-int pxe_get_file_size(ulong *sizep) {
-  const char *text = from_env("filesize");
-  if (!text) return -ENOENT;
-  char *end;
-  *sizep = hextoul(text, &end);
-  return *end || end == text ? -EINVAL : 0;
-}
-
 int do_get_tftp(pxe_context *ctx, const char *file_path, char *file_addr, ulong *filesizep) {
-  char command[] = "tftp", option[] = "-ipv6";
-  char *const arguments[] = {command, file_addr, const_cast<char *>(file_path), ctx->use_ipv6 ? option : nullptr,
-                             nullptr};
-  if (do_tftpb(ctx->cmdtp, 0, ctx->use_ipv6 ? 4 : 3, arguments)) return -ENOENT;
-  if (int error = pxe_get_file_size(filesizep)) return error;
-  ctx->pxe_file_size = *filesizep;
+  auto size = net_fetch({.address = hextoul(file_addr, nullptr), .file = file_path});
+  if (!size) return -ENOENT;
+  *filesizep = ctx->pxe_file_size = *size;
   return 1;
 }
 

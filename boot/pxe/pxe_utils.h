@@ -37,7 +37,6 @@ int format_mac_pxe(char *outbuf, size_t outbuf_len);
 
 // Looks for the board's configuration on the network. `bootdirp` becomes the name of the boot file that DHCP told.
 int pxe_get(ulong pxefile_addr_r, char **bootdirp, ulong *sizep, bool use_ipv6);
-int pxe_get_file_size(ulong *sizep);
 pxe_getfile_func do_get_tftp;
 
 }  // namespace tarn

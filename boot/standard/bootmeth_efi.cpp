@@ -3,7 +3,6 @@
 
 #include "arch/global_data.h"
 #include "boot/image.h"
-#include "boot/pxe/pxe_utils.h"
 #include "boot/standard/bootmeth.h"
 #include "common/heap/heap.h"
 #include "common/text/format.h"
@@ -13,7 +12,7 @@
 #include "env/env.h"
 #include "fs/fs.h"
 #include "lib/error_codes.h"
-#include "net/net.h"
+#include "net/fetch.h"
 #include "shell/cli.h"
 #include "shell/command.h"
 
@@ -69,12 +68,13 @@ int distro_efi_read_bootflow_net(bootflow *bflow) {
   snprintf(vendor_class, sizeof vendor_class, "PXEClient:Arch:%05x:UNDI:003000", kPxeArchitecture);
   if (int error = env_set("bootp_vci", vendor_class)) return error;
   if (int error = env_set_hex("bootp_arch", kPxeArchitecture)) return error;
-  ulong address = env_get_hex("kernel_addr_r", image_load_addr), size;
+  ulong address = env_get_hex("kernel_addr_r", image_load_addr);
   env_set("bootfile", nullptr);
-  if (int error = dhcp_run(address, nullptr, true)) return error;
-  if (pxe_get_file_size(&size) || !size) return -EINVAL;
-  bflow->size = int(size);
-  efi_set_bootdev("Net", "", bflow->fname ? bflow->fname : "", reinterpret_cast<void *>(address), size);
+  auto size = net_fetch({.network = {DHCP, true}, .address = address});
+  if (!size) return -ENOENT;
+  if (!*size) return -EINVAL;
+  bflow->size = int(*size);
+  efi_set_bootdev("Net", "", bflow->fname ? bflow->fname : "", reinterpret_cast<void *>(address), *size);
 
   ulong tree_address = env_get_hex("fdt_addr_r", 0);
   const char *file = env_get("fdtfile");
@@ -82,12 +82,8 @@ int distro_efi_read_bootflow_net(bootflow *bflow) {
   if (!file) return -ENOENT;
   bflow->fdt_fname = tree_name("/dtb", file);
   if (!bflow->fdt_fname) return -ENOMEM;
-  char command[] = "tftp", address_text[20];
-  snprintf(address_text, sizeof address_text, "%lx", tree_address);
-  char *const arguments[] = {command, address_text, bflow->fdt_fname, nullptr};
-  cmd_tbl entry{};
-  if (!do_tftpb(&entry, 0, 3, arguments) && !pxe_get_file_size(&size)) {
-    bflow->fdt_size = int(size);
+  if (auto tree = net_fetch({.address = tree_address, .file = bflow->fdt_fname})) {
+    bflow->fdt_size = int(*tree);
     bflow->fdt_addr = tree_address;
   }
   bflow->state = BOOTFLOWST_READY;

@@ -8,7 +8,7 @@
 #include "drivers/core/device.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "net/net.h"
+#include "net/fetch.h"
 #include "shell/command.h"
 
 namespace tarn {
@@ -44,15 +44,10 @@ int extlinux_pxe_read_bootflow(udevice *, bootflow *bflow) {
 }
 
 int extlinux_pxe_read_file(udevice *, bootflow *, const char *file_path, ulong addr, ulong *sizep) {
-  char command[] = "tftp", address[20];
-  snprintf(address, sizeof address, "%lx", addr);
-  char *const arguments[] = {command, address, const_cast<char *>(file_path), nullptr};
-  cmd_tbl entry{};
-  if (do_tftpb(&entry, 0, 3, arguments)) return -ENOENT;
-  ulong size;
-  if (int error = pxe_get_file_size(&size)) return error;
-  if (size > *sizep) return -ENOSPC;
-  *sizep = size;
+  auto size = net_fetch({.address = addr, .file = file_path});
+  if (!size) return -ENOENT;
+  if (*size > *sizep) return -ENOSPC;
+  *sizep = *size;
   return 0;
 }
 

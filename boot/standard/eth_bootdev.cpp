@@ -6,7 +6,7 @@
 #include "common/text/format.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"
-#include "net/net.h"
+#include "net/fetch.h"
 
 namespace tarn {
 namespace {

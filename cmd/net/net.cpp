@@ -1,7 +1,7 @@
 // The commands that load files over the network, "ping", and "net" about the devices.
 #include "net/net.h"
 
-#include <algorithm>
+#include <optional>
 
 #include "boot/bootm.h"
 #include "boot/image.h"
@@ -10,73 +10,34 @@
 #include "common/time/bootstage.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
+#include "net/fetch.h"
 #include "shell/command.h"
 
 namespace tarn {
 namespace {
 
-void set_file_name(const char *name, bool explicitly) {
-  net_boot_file_name_explicit = explicitly;
-  copy_filename(net_boot_file_name, name, sizeof net_boot_file_name);
-}
-
-// False for more arguments than there can be.
-bool take_arguments(int argc, char *const argv[]) {
-  image_load_addr = env_get_hex("loadaddr", image_load_addr);
-  set_file_name(nullptr, false);
-  if (argc > 3) return false;
-  if (argc > 1) {
-    char *end;
-    ulong address = hextoul(argv[1], &end);
-    bool is_address = argc == 3 || (end != argv[1] && !*end);
-    if (is_address) image_load_addr = address;
-    if (argc == 3 || !is_address) {
-      set_file_name(argv[argc - 1], true);
-      return true;
-    }
-  }
-  set_file_name(env_get("bootfile"), false);
-  return true;
-}
-
-// What the network told becomes visible to scripts.
-void update_environment() {
-  struct {
-    const char *name;
-    in_addr address;
-  } const addresses[] = {{"gatewayip", net_gateway},
-                         {"netmask", net_netmask},
-                         {"ipaddr", net_ip},
-                         {"serverip", net_server_ip},
-                         {"dnsip", net_dns_server}};
-  for (auto &[name, address] : addresses) {
-    if (!address.s_addr) continue;
-    char text[kIpTextSize];
-    ip_to_string(address, text);
-    env_set(name, text);
-  }
-  if (*net_hostname) env_set("hostname", net_hostname);
-  if (*net_root_path) env_set("rootpath", net_root_path);
+// What the operands ask for; nothing when there are more than there can be.
+std::optional<FetchRequest> read_request(proto_t protocol, int argc, char *const argv[]) {
+  FetchRequest request{.network = {protocol}, .address = env_get_hex("loadaddr", image_load_addr)};
+  if (argc > 3) return std::nullopt;
+  if (argc < 2) return request;
+  char *end;
+  ulong address = hextoul(argv[1], &end);
+  bool is_address = argc == 3 || (end != argv[1] && !*end);
+  if (is_address) request.address = address;
+  if (argc == 3 || !is_address) request.file = argv[argc - 1];
+  return request;
 }
 
 int netboot_common(proto_t proto, const cmd_tbl *cmdtp, int argc, char *const argv[]) {
-  if (!take_arguments(argc, argv)) {
+  auto request = read_request(proto, argc, argv);
+  if (!request) {
     bootstage_error_name(BOOTSTAGE_ID_NET_START, "netboot_common");
     return CMD_RET_USAGE;
   }
-  bootstage_mark_name(BOOTSTAGE_ID_NET_START, "netboot_common");
-  int size = net_loop(proto);
-  if (size < 0) {
-    bootstage_error_name(BOOTSTAGE_ID_NET_NETLOOP_OK, "netboot_common");
-    return CMD_RET_FAILURE;
-  }
-  bootstage_mark_name(BOOTSTAGE_ID_NET_NETLOOP_OK, "netboot_common");
-  update_environment();
-  if (!size) {
-    bootstage_error_name(BOOTSTAGE_ID_NET_LOADED, "netboot_common");
-    return CMD_RET_SUCCESS;
-  }
-  bootstage_mark_name(BOOTSTAGE_ID_NET_LOADED, "netboot_common");
+  auto size = net_fetch(*request);
+  if (!size) return CMD_RET_FAILURE;
+  if (!*size) return CMD_RET_SUCCESS;
   int result = bootm_maybe_autostart(cmdtp, argv[0]);
   if (result) bootstage_error_name(BOOTSTAGE_ID_NET_DONE_ERR, "netboot_common");
   else bootstage_mark_name(BOOTSTAGE_ID_NET_DONE, "netboot_common");
@@ -87,6 +48,13 @@ int do_bootp(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
   return netboot_common(BOOTP, cmdtp, argc, argv);
 }
 int do_dhcp(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) { return netboot_common(DHCP, cmdtp, argc, argv); }
+
+int do_tftpb(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
+  bootstage_mark_name(BOOTSTAGE_KERNELREAD_START, "tftp_start");
+  int result = netboot_common(TFTPGET, cmdtp, argc, argv);
+  bootstage_mark_name(BOOTSTAGE_KERNELREAD_STOP, "tftp_done");
+  return result;
+}
 
 int do_ping(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 2) return CMD_RET_USAGE;
@@ -151,25 +119,6 @@ int complete_net(int argc, char *const argv[], char last_char, int maxv, char *c
 }
 
 }  // namespace
-
-int do_tftpb(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
-  bootstage_mark_name(BOOTSTAGE_KERNELREAD_START, "tftp_start");
-  int result = netboot_common(TFTPGET, cmdtp, argc, argv);
-  bootstage_mark_name(BOOTSTAGE_KERNELREAD_STOP, "tftp_done");
-  return result;
-}
-
-int dhcp_run(ulong addr, const char *fname, bool autoload) {
-  const int before = env_get_yesno("autoload");
-  if (env_set("autoload", autoload ? "y" : "n")) return -EINVAL;
-  char command[] = "dhcp", address[20];
-  snprintf(address, sizeof address, "%lx", addr);
-  char *const arguments[] = {command, address, const_cast<char *>(fname), nullptr};
-  cmd_tbl entry{};
-  int result = netboot_common(DHCP, &entry, !autoload ? 1 : fname ? 3 : 2, arguments);
-  if (env_set("autoload", before < 0 ? nullptr : before ? "y" : "n")) return -EINVAL;
-  return result ? -ENOENT : 0;
-}
 
 constexpr char kLoadHelp[] = "[loadAddress] [[hostIPaddr:]bootfilename]";
 

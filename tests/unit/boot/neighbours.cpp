@@ -8,7 +8,7 @@
 #include "env/env_table.h"
 #include "fs/fs.h"
 #include "lib/error_codes.h"
-#include "net/net.h"
+#include "net/fetch.h"
 
 namespace tarn {
 
@@ -39,12 +39,10 @@ EmptyEnvironment::~EmptyEnvironment() {
 
 [[gnu::weak]] in_addr net_ip;
 [[gnu::weak]] char net_boot_file_name[1024];
-[[gnu::weak]] ulong tftp_timeout_ms;
-[[gnu::weak]] int tftp_timeout_count_max;
-[[gnu::weak]] int net_loop(proto_t) { return -1; }
+[[gnu::weak]] int net_loop(const NetRequest &) { return -1; }
 [[gnu::weak]] void copy_filename(char *to, const char *from, int size) { strncpy(to, from, size_t(size)); }
 [[gnu::weak]] int dhcp_run(ulong, const char *, bool) { return -ENOENT; }
-[[gnu::weak]] int do_tftpb(const cmd_tbl *, int, int, char *const[]) { return 1; }
+[[gnu::weak]] std::expected<u32, int> net_fetch(const FetchRequest &) { return std::unexpected{-ENOENT}; }
 [[gnu::weak]] int eth_get_dev_index() { return -1; }
 [[gnu::weak]] int eth_env_get_enetaddr_by_index(const char *, int, u8 *) { return 0; }
 

@@ -6,6 +6,7 @@
 #include "env/env.h"
 #include "lib/error_codes.h"
 #include "net/bootp.h"
+#include "net/fetch.h"
 #include "net/network.h"
 #include "platform.h"
 #include "shell/cli.h"

@@ -55,6 +55,28 @@ TEST_F(StackTest, PingFindsTheWayToNeighboursAndThroughTheGateway) {
   EXPECT_FALSE(port().running);
 }
 
+int inner_result;
+// Asks in between whether somebody is alive.
+NET_PROTOCOL(test_outer) = {
+    .id = UDP,
+    .start =
+        [] {
+          net_ping_ip = {ip(10, 0, 0, 1)};
+          inner_result = net_loop(PING);
+          net_set_timeout(100);
+        },
+    .time_out = [] { conversation().state = eth_is_active(eth_get_dev()) ? NETLOOP_SUCCESS : NETLOOP_FAIL; },
+};
+
+TEST_F(StackTest, AProtocolMayStartAnother) {
+  add_living(kServer);
+  inner_result = -1;
+  EXPECT_EQ(net_loop(UDP), 0);
+  EXPECT_EQ(inner_result, 0);
+  EXPECT_FALSE(port().running);
+  EXPECT_EQ(net_loop(NFS), -ENONET) << "nobody speaks it";
+}
+
 TEST_F(StackTest, AskForADeadHostFourTimes) {
   u64 before = clock_us;
   EXPECT_EQ(ping(kServer.address), -ENONET);
@@ -145,13 +167,14 @@ struct Received {
   unsigned port;
 };
 std::vector<Received> received;
-void remember(u8 *payload, unsigned dport, in_addr, unsigned, unsigned length) {
-  received.push_back({Bytes(payload, payload + length), dport});
-}
+constexpr NetProtocol kListener = {.receive = [](const UdpMessage &message) {
+  auto *payload = reinterpret_cast<const u8 *>(message.payload.data());
+  received.push_back({Bytes(payload, payload + message.payload.size()), message.to_port});
+}};
 
 TEST_F(StackTest, OnlyWholeDatagramsForUsAreHandedOn) {
   net_init();
-  net_set_udp_handler(remember);
+  conversation().protocol = &kListener;
   const Bytes good = kServer.udp(kBoard, 9, 5000, text("hello"));
   auto accepted = [&](Bytes frame, bool new_checksum = true) {
     received.clear();
@@ -181,12 +204,12 @@ TEST_F(StackTest, OnlyWholeDatagramsForUsAreHandedOn) {
   EXPECT_TRUE(accepted(kServer.udp({kBoard.mac, ip(255, 255, 255, 255)}, 9, 5000, text("hello"))));
   net_ip = {};
   EXPECT_TRUE(accepted(with(33, 6)));
-  net_clear_handlers();
+  conversation().protocol = nullptr;
 }
 
 TEST_F(StackTest, VlansAreKeptApart) {
   net_init();
-  net_set_udp_handler(remember);
+  conversation().protocol = &kListener;
   const Bytes plain = kServer.udp(kBoard, 9, 5000, text("x"));
   auto tagged = [&](unsigned vlan) {
     return Bytes(&plain[0], &plain[12]) + big16(0x8100) + big16(vlan) + Bytes(plain.begin() + 12, plain.end());
@@ -209,7 +232,7 @@ TEST_F(StackTest, VlansAreKeptApart) {
   EXPECT_EQ(Bytes(header + 12, header + 18), big16(0x8100) + big16(5) + big16(0x0800));
   set("vlan", "");
   EXPECT_EQ(net_eth_hdr_size(), 14);
-  net_clear_handlers();
+  conversation().protocol = nullptr;
 }
 
 // Every protocol's frames, cut and changed at random: the sanitizer watches, and nothing is sent but answers.

@@ -63,3 +63,7 @@ q_tarn_list_g_dnl_bind_callbacks_end = .;
 q_tarn_list_usb_driver_entry_start = .;
 KEEP(*(SORT(.q_tarn_list.usb_driver_entry.*)))
 q_tarn_list_usb_driver_entry_end = .;
+. = ALIGN(8);
+q_tarn_list_net_protocol_start = .;
+KEEP(*(SORT(.q_tarn_list.net_protocol.*)))
+q_tarn_list_net_protocol_end = .;
