@@ -34,8 +34,9 @@ TEST(BootSource, IsToldToTheBootScripts) {
 TEST(BootSource, ForcedModesRunOneCommand) {
   Session session{started_from(0x6011)};
   session.boot_to_prompt();
-  // The command itself comes with the USB device stack.
-  EXPECT_NE(session.transcript().find("Unknown command 'ums'"), std::string::npos) << session.transcript();
+  // The card that the host was to see as a disk is not there.
+  EXPECT_NE(session.transcript().find("Enter UMS!"), std::string::npos) << session.transcript();
+  EXPECT_NE(session.transcript().find("Card did not respond"), std::string::npos) << session.transcript();
   EXPECT_EQ(session.run_command("echo x$preboot"), "x\n");
 }
 
