@@ -1,15 +1,14 @@
 // The processor's end of a boot: checks where a raw kernel wants to run, and leaves the loader for good.
-#include "boot/bootm.h"
-
 #include "arch/arm/cpu/armv8/cpu.h"
-#include "board/board.h"
-#include "devicetree/fdt_support.h"
 #include "arch/global_data.h"
-#include "common/time/bootstage.h"
+#include "board/board.h"
+#include "boot/bootm.h"
 #include "common/panic/panic.h"
+#include "common/text/format.h"
+#include "common/time/bootstage.h"
+#include "devicetree/fdt_support.h"
 #include "drivers/core/device.h"
 #include "lib/bytes.h"
-#include "common/text/format.h"
 
 namespace tarn {
 namespace {
@@ -121,5 +120,7 @@ int bootz_setup(ulong image, ulong *start, ulong *end) {
   printf("Kernel image @ %#08lx [ %#08lx - %#08lx ]\n", image, *start, *end);
   return 0;
 }
+
+BOOT_OS(linux) = {IH_OS_LINUX, do_bootm_linux};
 
 }  // namespace tarn

@@ -31,16 +31,6 @@ constexpr ulong kLargestOs = 0x2000000;
 constexpr int kStageMustReset = 6;
 constexpr int kNeedsBootFunction = BMST_CMDLINE | BMST_BDT | BMST_PREP | BMST_FAKE | BMST_GO;
 
-struct boot_os_entry {
-  int os;
-  boot_os_fn *function;
-};
-constinit const boot_os_entry boot_os[] = {
-    {IH_OS_QTARN, do_bootm_standalone}, {IH_OS_LINUX, do_bootm_linux}, {IH_OS_NETBSD, do_bootm_netbsd},
-    {IH_OS_RTEMS, do_bootm_rtems},      {IH_OS_PLAN9, do_bootm_plan9}, {IH_OS_VXWORKS, do_bootm_vxworks},
-    {IH_OS_EFI, do_bootm_efi},
-};
-
 int start(bootm_headers *images) {
   *images = {};
   images->verify = env_get_yesno("verify");
@@ -322,7 +312,7 @@ bool fdt_overlaps(const bootm_headers &images, ulong start, ulong end) {
 }  // namespace
 
 boot_os_fn *bootm_os_get_boot_func(int os) {
-  for (const boot_os_entry &entry : boot_os)
+  for (const boot_os &entry : boot_os_entries())
     if (entry.os == os) return entry.function;
   return nullptr;
 }

@@ -80,6 +80,16 @@ int bootm_find_images(int flag, int argc, char *const argv[], ulong start, ulong
 ulong bootm_disable_interrupts();
 int bootm_process_cmdline_env(int flags);
 int bootm_process_cmdline(char *buf, int maxlen, int flags);
+
+// A system that "bootm" can start; each is registered where it is known how.
+struct boot_os {
+  int os;  // IH_OS_...
+  boot_os_fn *function;
+};
+LINKER_LIST(boot_os, boot_os)
+#define BOOT_OS(name) LINKER_LIST_ENTRY(::tarn::boot_os, boot_os, name)
+void announce_system(const char *system, const char *function, ulong entry);  // the last words before it starts
+
 boot_os_fn *bootm_os_get_boot_func(int os);
 int boot_selected_os(int argc, char *const argv[], int state, bootm_headers *images, boot_os_fn *boot_fn);
 // How much may be written from an address on until something is reached that must stay, such as the running loader.
@@ -94,8 +104,7 @@ int do_bootm(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 int do_booti(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 
 // The processor's end of it.
-boot_os_fn do_bootm_linux, do_bootm_standalone, do_bootm_netbsd, do_bootm_rtems, do_bootm_plan9, do_bootm_vxworks,
-    do_bootm_efi;
+boot_os_fn do_bootm_linux;
 int arch_fixup_fdt(void *blob);
 int booti_setup(ulong image, ulong *relocated_addr, ulong *size, bool force_reloc);
 // The memory that an arm64 kernel takes, with the part that it clears behind its file; 0 for anything else.

@@ -12,7 +12,6 @@
 #include "common/text/format.h"
 #include "common/time/bootstage.h"
 #include "devicetree/fdt_support.h"
-#include "efi/efi_loader.h"
 #include "env/env.h"
 #include "lib/foreign_call.h"
 
@@ -36,12 +35,6 @@ size_t room_for_args(int argc, char *const argv[]) {
 
 // These systems know the legacy image only.
 bool goes_now(int state, const bootm_headers *images) { return state == BMST_GO && images->legacy_hdr_valid; }
-
-void announce(const char *system, const char *function, ulong entry) {
-  printf("## Transferring control to %s (at address %08lx) ...\n", system, entry);
-  bootstage_mark_name(BOOTSTAGE_ID_RUN_OS, function);
-  flush();
-}
 
 template <class... Arguments>
 void enter(ulong address, Arguments... arguments) {
@@ -83,15 +76,16 @@ void boot_prep_vxworks(bootm_headers *images) {
 
 void boot_jump_vxworks(bootm_headers *images) { enter(images->ep, images->ft_addr); }
 
-int efi_failed(const char *action, efi_status_t status) {
-  printf("## Failed to %s: r = %lu\n", action, ulong(status & ~EFI_ERROR_BIT));
-  return 1;
-}
-
 }  // namespace
 
+void announce_system(const char *system, const char *function, ulong entry) {
+  printf("## Transferring control to %s (at address %08lx) ...\n", system, entry);
+  bootstage_mark_name(BOOTSTAGE_ID_RUN_OS, function);
+  flush();
+}
+
 // Runs the program once, or leaves it where it is and tells its size.
-int do_bootm_standalone(int state, int argc, char *const argv[], bootm_headers *images) {
+static int do_bootm_standalone(int state, int argc, char *const argv[], bootm_headers *images) {
   if (state != BMST_GO) return 0;
   if (!env_get_autostart()) {
     env_set_hex("filesize", images->os.image_len);
@@ -101,7 +95,7 @@ int do_bootm_standalone(int state, int argc, char *const argv[], bootm_headers *
   return 0;
 }
 
-int do_bootm_netbsd(int state, int argc, char *const argv[], bootm_headers *images) {
+static int do_bootm_netbsd(int state, int argc, char *const argv[], bootm_headers *images) {
   if (state != BMST_GO) return 0;
   if (!goes_now(state, images)) return 1;
   const legacy_img_hdr *header = nullptr;
@@ -121,20 +115,20 @@ int do_bootm_netbsd(int state, int argc, char *const argv[], bootm_headers *imag
     copy_args(joined.get(), argc, argv, ' ');
     line = joined.get();
   }
-  announce("NetBSD stage-2 loader", "do_bootm_netbsd", images->ep);
+  announce_system("NetBSD stage-2 loader", "do_bootm_netbsd", images->ep);
   enter(images->ep, gd->bd, header, "", line ? line : "");
   return 1;
 }
 
-int do_bootm_rtems(int state, int, char *const[], bootm_headers *images) {
+static int do_bootm_rtems(int state, int, char *const[], bootm_headers *images) {
   if (state != BMST_GO) return 0;
   if (!goes_now(state, images)) return 1;
-  announce("RTEMS", "do_bootm_rtems", images->ep);
+  announce_system("RTEMS", "do_bootm_rtems", images->ep);
   enter(images->ep, gd->bd);
   return 1;
 }
 
-int do_bootm_plan9(int state, int argc, char *const argv[], bootm_headers *images) {
+static int do_bootm_plan9(int state, int argc, char *const argv[], bootm_headers *images) {
   if (state != BMST_GO) return 0;
   if (!goes_now(state, images)) return 1;
   if (ulong address = env_get_hex("confaddr", 0)) {
@@ -148,12 +142,12 @@ int do_bootm_plan9(int state, int argc, char *const argv[], bootm_headers *image
     if (argc > 0) copy_args(configuration, argc, argv, '\n');
     else if (arguments) strcpy(configuration, arguments);
   }
-  announce("Plan 9", "do_bootm_plan9", images->ep);
+  announce_system("Plan 9", "do_bootm_plan9", images->ep);
   enter(images->ep);
   return 1;
 }
 
-int do_bootm_vxworks(int state, int argc, char *const argv[], bootm_headers *images) {
+static int do_bootm_vxworks(int state, int argc, char *const argv[], bootm_headers *images) {
   bool standard = vxworks_wants_standard_tree();
   if (state == BMST_PREP) puts(standard ? "   Using standard DTB\n" : "   !!! WARNING !!! Using legacy DTB\n");
   if (standard) return do_bootm_linux(state, argc, argv, images);
@@ -169,15 +163,10 @@ int do_bootm_vxworks(int state, int argc, char *const argv[], bootm_headers *ima
   return 1;
 }
 
-int do_bootm_efi(int state, int argc, char *const argv[], bootm_headers *images) {
-  if (state != BMST_GO) return 0;
-  if (int error = bootm_find_images(BMST_GO, argc, argv, 0, 0)) return error;
-  if (efi_status_t status = efi_init_obj_list()) return efi_failed("initialize UEFI sub-system", status);
-  if (efi_status_t status = efi_install_fdt(images->ft_len ? images->ft_addr : nullptr))
-    return efi_failed("install device tree", status);
-  announce("EFI", "do_bootm_efi", images->ep);
-  images->os.type = IH_TYPE_STANDALONE;  // may return
-  return efi_run_image(reinterpret_cast<void *>(images->ep), images->os.image_len) ? 1 : 0;
-}
+BOOT_OS(standalone) = {IH_OS_QTARN, do_bootm_standalone};
+BOOT_OS(netbsd) = {IH_OS_NETBSD, do_bootm_netbsd};
+BOOT_OS(rtems) = {IH_OS_RTEMS, do_bootm_rtems};
+BOOT_OS(plan9) = {IH_OS_PLAN9, do_bootm_plan9};
+BOOT_OS(vxworks) = {IH_OS_VXWORKS, do_bootm_vxworks};
 
 }  // namespace tarn

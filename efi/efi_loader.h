@@ -1,3 +1,6 @@
+// Lower floors don't call UEFI, they announce events: efi/listeners.cpp listens. EVT_DM_POST_PROBE tells of new disks,
+// EVT_DM_PRE_REMOVE of those that go.
+//
 // The UEFI firmware interface as start-up, the boot commands and the crash dump see it.
 #pragma once
 

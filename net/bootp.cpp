@@ -6,10 +6,10 @@
 #include <cstring>
 
 #include "common/console/console.h"
+#include "common/events/event.h"
 #include "common/text/format.h"
 #include "common/time/bootstage.h"
 #include "common/time/timing.h"
-#include "efi/efi_loader.h"
 #include "env/env.h"
 
 namespace tarn {
@@ -76,7 +76,8 @@ bool is_for_us(const bootp_hdr *bp, unsigned dest, unsigned src, unsigned len) {
 
 DhcpReply take_settings(bootp_hdr *bp, unsigned len) {
   DhcpReply reply = dhcp_packet_process_options(bp, len);
-  efi_net_set_dhcp_ack(bp, int(len));
+  event_dhcp_reply announcement{bp, int(len)};
+  event_notify(EVT_DHCP_REPLY, &announcement, sizeof announcement);
   return reply;
 }
 

@@ -2,9 +2,9 @@
 // that is printed at start-up.
 #include <cstring>
 
-#include "boot/standard/bootdev.h"
 #include "common/console/console.h"
 #include "common/console/log.h"
+#include "common/events/event.h"
 #include "common/text/format.h"
 #include "common/time/bootstage.h"
 #include "drivers/net/phy/eth_phy.h"
@@ -137,8 +137,9 @@ int eth_post_bind(udevice *dev) {
     return -EINVAL;
   }
   eth_phy_binds_nodes(dev);
-  if (!eth_class().no_bootdevs) return bootdev_setup_for_dev(dev, "eth_bootdev");
-  return 0;
+  if (eth_class().no_bootdevs) return 0;
+  event_dm medium{dev};
+  return event_notify(EVT_MEDIUM_BOUND, &medium, sizeof medium);
 }
 
 int eth_post_probe(udevice *dev) {

@@ -7,9 +7,9 @@
 #include "arch/init.h"
 #include "boot/image.h"
 #include "common/console/console.h"
+#include "common/events/event.h"
 #include "common/text/format.h"
 #include "common/time/timing.h"
-#include "efi/efi_loader.h"
 #include "env/env.h"
 #include "memory_map/lmb.h"
 #include "net/protocol.h"
@@ -198,7 +198,8 @@ void complete() {
   }
   puts("\ndone\n");
   if (!net_boot_file_size) env_set_hex("filesize", 0);  // or scripts would take it for the file before
-  efi_set_bootdev("Net", "", transfer.filename, reinterpret_cast<void *>(transfer.load_addr), net_boot_file_size);
+  announce_file_loaded(
+      {"Net", "", transfer.filename, reinterpret_cast<void *>(transfer.load_addr), size_t(net_boot_file_size)});
   conversation().state = NETLOOP_SUCCESS;
 }
 

@@ -8,6 +8,7 @@
 #include "boot/standard/bootmeth.h"
 #include "boot/standard/bootstd.h"
 #include "common/console/log.h"
+#include "common/events/event.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "drivers/block/partitions/part.h"
@@ -110,6 +111,21 @@ int bootdev_setup_for_sibling_blk(udevice *blk, const char *drv_name) {
   if (!device_find_child_by_name(parent, name, &dev)) return 0;
   return bind_named(parent, drv_name, name, nullptr);
 }
+
+// A medium was found: its boot device stands beside the block device or below the network port.
+static int bind_for_medium(void *, event *event) {
+  constexpr struct {
+    uclass_id medium;
+    const char *driver;
+  } kDrivers[] = {{UCLASS_MMC, "mmc_bootdev"}, {UCLASS_MASS_STORAGE, "usb_bootdev"}, {UCLASS_ETH, "eth_bootdev"}};
+  udevice *dev = event->data.dm.dev;
+  bool is_block = device_get_uclass_id(dev) == UCLASS_BLK;
+  uclass_id medium = device_get_uclass_id(is_block ? dev_get_parent(dev) : dev);
+  for (auto &[id, driver] : kDrivers)
+    if (id == medium) return is_block ? bootdev_setup_for_sibling_blk(dev, driver) : bootdev_setup_for_dev(dev, driver);
+  return 0;
+}
+EVENT_LISTENER(EVT_MEDIUM_BOUND, bind_for_medium);
 
 int bootdev_get_sibling_blk(udevice *dev, udevice **blkp) {
   if (device_get_uclass_id(dev) != UCLASS_BOOTDEV) return -EINVAL;

@@ -1,6 +1,6 @@
-// Boot devices: each stands for a medium that may hold a system, such as a card or a network interface. The driver of
-// the medium binds one beside its block device, or below itself; hunters start those parts of the board that are only
-// looked at when nothing else boots.
+// Boot devices: each stands for a medium that may hold a system, such as a card or a network interface. One is bound
+// when the medium's driver announces EVT_MEDIUM_BOUND, beside the block device or below the port; hunters start those
+// parts of the board that are only looked at when nothing else boots.
 #pragma once
 
 #include "drivers/core/uclass.h"

@@ -86,7 +86,7 @@ void bootstd_clear_glob() {
   if (!bootstd_get_priv(&std)) clear(std);
 }
 
-int dm_scan_other(bool) {
+static int dm_scan_other(bool) {
   if (!(gd->flags & GD_FLG_RELOC)) return 0;
   udevice *std, *method;
   if (uclass_find_first_device(UCLASS_BOOTSTD, &std) || !std) {
@@ -95,6 +95,9 @@ int dm_scan_other(bool) {
   if (!uclass_find_first_device(UCLASS_BOOTMETH, &method) && method) return 0;
   return bind_methods(std);
 }
+
+static int on_scanned(void *, event *) { return dm_scan_other(false); }
+EVENT_LISTENER(EVT_DM_SCANNED, on_scanned);
 
 constexpr udevice_id kBootstdIds[] = {{"q-tarn,boot-std"}, {}};
 

@@ -2,10 +2,10 @@
 #include "arch/init.h"
 #include "cmd/memory_operand.h"
 #include "common/console/log.h"
+#include "common/events/event.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "common/time/timing.h"
-#include "efi/efi_loader.h"
 #include "env/env.h"
 #include "fs_commands.h"
 #include "lib/error_codes.h"
@@ -85,8 +85,8 @@ int do_load(int argc, char *const argv[], int fstype) {
     return CMD_RET_FAILURE;
   }
   ulong time = get_timer(start);
-  efi_set_bootdev(argv[1], argc > 2 ? argv[2] : "", argc > 4 ? argv[4] : "", reinterpret_cast<void *>(load.address),
-                  size_t(done));
+  announce_file_loaded({argv[1], argc > 2 ? argv[2] : "", argc > 4 ? argv[4] : "",
+                        reinterpret_cast<void *>(load.address), size_t(done)});
   print_transfer(done, "read", time);
   env_set_hex("fileaddr", load.address);
   env_set_hex("filesize", ulong(done));

@@ -10,11 +10,11 @@
 #include "boot/image.h"
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
+#include "common/events/event.h"
 #include "common/text/format.h"
 #include "common/time/timing.h"
 #include "drivers/mtd/flash.h"
 #include "drivers/serial/serial.h"
-#include "efi/efi_loader.h"
 #include "env/env.h"
 #include "kermit.h"
 #include "memory_map/lmb.h"
@@ -181,7 +181,7 @@ bool receive_xyz_modem(ulong address, xyzModem_mode mode) {
     printf("\n%s\n", xyzModem_error(error));
     return false;
   }
-  efi_set_bootdev("Uart", "", "", reinterpret_cast<void *>(address), size);
+  announce_file_loaded({"Uart", "", "", reinterpret_cast<void *>(address), size});
   xyzModem_stream_terminate(false, getcxmodem);
   report_size(address, size);
   return true;

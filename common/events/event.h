@@ -8,6 +8,7 @@ namespace tarn {
 
 struct bootm_headers;
 struct device_node;
+struct lmb;
 struct udevice;
 
 enum event_t : int {
@@ -23,6 +24,11 @@ enum event_t : int {
   EVT_FPGA_LOAD,
   EVT_FT_FIXUP,
   EVT_MAIN_LOOP,
+  EVT_DM_SCANNED,      // drivers without a node of their own may bind their devices
+  EVT_MEDIUM_BOUND,    // event_dm: a block device or a network port that a system may be started from
+  EVT_FILE_LOADED,     // event_file_loaded
+  EVT_DHCP_REPLY,      // event_dhcp_reply
+  EVT_MEMORY_CLAIMED,  // event_memory_claimed
   EVT_COUNT,
 };
 
@@ -36,10 +42,31 @@ struct event_ft_fixup {
   bootm_headers *images;
 };
 
+// A file is in memory, fetched by a command or a boot method: the device's and the file's name as the user gives them.
+struct event_file_loaded {
+  const char *device, *unit, *path;
+  void *buffer;
+  size_t size;
+};
+
+// The message of a DHCP server that the client goes by, an offer or its confirmation.
+struct event_dhcp_reply {
+  const void *message;
+  int length;
+};
+
+// Somebody is about to use free memory: who holds some adds it to the list.
+struct event_memory_claimed {
+  tarn::lmb *lmb;
+};
+
 union event_data {
   event_dm dm;
   event_ft_fixup ft_fixup;
-  u8 bytes[24];
+  event_file_loaded file_loaded;
+  event_dhcp_reply dhcp_reply;
+  event_memory_claimed memory_claimed;
+  u8 bytes[40];
 };
 
 struct event {
@@ -67,5 +94,6 @@ int event_init();
 int event_register(const char *id, event_t type, event_handler_t func, void *ctx);
 int event_notify(event_t type, const void *data, int size);
 int event_notify_null(event_t type);
+inline void announce_file_loaded(const event_file_loaded &file) { event_notify(EVT_FILE_LOADED, &file, sizeof file); }
 
 }  // namespace tarn

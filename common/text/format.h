@@ -1,11 +1,12 @@
 // Formatted output and number parsing. The formats are this loader's own: besides the usual conversions there are
-// %pM %pm (MAC address), %pI4 (IPv4 address), %pU[blBLs] (UUID or GUID), %pD (UEFI device path), %pa (address of a
+// %pM %pm (MAC address), %pI4 (IPv4 address), %pU[blBLs] (UUID or GUID), %pa (address of a
 // physical address), %ls (UTF-16 text) and %dE (error number with its text). All letters and digits after %p belong to
-// the conversion.
+// the conversion. Higher floors add theirs with POINTER_FORMAT: %pD is a UEFI device path.
 #pragma once
 
 #include <cstdarg>
 
+#include "lib/containers/linker_list.h"
 #include "lib/types.h"
 
 namespace tarn {
@@ -22,6 +23,14 @@ int vsnprintf_internal(char *buffer, size_t size, const char *format, va_list ar
 int vscnprintf(char *buffer, size_t size, const char *format, va_list arguments);
 int sprintf(char *buffer, const char *format, ...);
 int vsprintf(char *buffer, const char *format, va_list arguments);
+
+struct pointer_format {
+  char letter;                       // after "%p"
+  char16_t *(*text)(void *pointer);  // null without memory
+  void (*release)(char16_t *text);
+};
+LINKER_LIST(pointer_format, pointer_format)
+#define POINTER_FORMAT(name) LINKER_LIST_ENTRY(::tarn::pointer_format, pointer_format, name)
 
 // The text lives in a static buffer until the next call.
 char *simple_itoa(u64 value);

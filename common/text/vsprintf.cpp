@@ -5,7 +5,6 @@
 #include "common/console/console.h"
 #include "common/text/charset.h"
 #include "common/text/format.h"
-#include "efi/efi_loader.h"
 #include "lib/error_codes.h"
 #include "lib/text/errno_text.h"
 #include "lib/text/text.h"
@@ -175,22 +174,23 @@ void put_uuid(TextOutput &out, const u8 *binary, char form, const Conversion &co
   put_string(out, text, conversion);
 }
 
-int put_device_path(TextOutput &out, void *path, const Conversion &conversion) {
-  if (!path) {
+int put_described(TextOutput &out, const pointer_format &format, void *pointer, const Conversion &conversion) {
+  if (!pointer) {
     put_string(out, nullptr, conversion);
     return 0;
   }
-  auto *text = efi_dp_str(static_cast<efi_device_path *>(path));
+  char16_t *text = format.text(pointer);
   if (!text) return -ENOMEM;
   put_string16(out, text, conversion);
-  efi_free_pool(text);
+  format.release(text);
   return 0;
 }
 
 // `form` is the text behind the 'p'.
 int put_pointer(TextOutput &out, const char *form, void *pointer, Conversion conversion) {
   bool is_ip = (form[0] == 'I' || form[0] == 'i') && form[1] == '4';
-  if (form[0] == 'D') return put_device_path(out, pointer, conversion);
+  for (const pointer_format &format : pointer_format_entries())
+    if (form[0] == format.letter) return put_described(out, format, pointer, conversion);
   if (form[0] == 'M' || form[0] == 'm' || form[0] == 'U' || form[0] == 'a' || is_ip) {
     auto *bytes = static_cast<const u8 *>(pointer);
     if (!pointer) {

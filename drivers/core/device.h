@@ -189,7 +189,6 @@ int dm_scan_fdt(bool pre_reloc_only);
 int dm_extended_scan(bool pre_reloc_only);
 int dm_scan_fdt_node(udevice *parent, ofnode parent_node, bool pre_reloc_only);
 int dm_scan_fdt_dev(udevice *dev);
-int dm_scan_other(bool pre_reloc_only);
 int dm_probe_devices(udevice *dev, bool pre_reloc_only);
 int dm_init_and_scan(bool pre_reloc_only);
 void dm_get_stats(int *device_countp, int *uclass_countp);

@@ -78,7 +78,7 @@ int dm_init_and_scan(bool pre_reloc_only) {
   if (int err = dm_init(of_live_active())) return err;
   if (int err = dm_scan_plat(pre_reloc_only)) return err;
   if (int err = dm_extended_scan(pre_reloc_only)) return err;
-  if (int err = dm_scan_other(pre_reloc_only)) return err;
+  if (int err = event_notify_null(EVT_DM_SCANNED)) return err;
   if (int err = dm_probe_devices(gd->dm_root, pre_reloc_only)) return err;
   return event_notify_null(gd->flags & GD_FLG_RELOC ? EVT_DM_POST_INIT_R : EVT_DM_POST_INIT_F);
 }

@@ -1,7 +1,7 @@
 // The class of SD and MMC host controllers: what their device-tree nodes mean, the start-up of all slots, and how
 // others find a card.
-#include "boot/standard/bootdev.h"
 #include "common/console/log.h"
+#include "common/events/event.h"
 #include "common/text/format.h"
 #include "devicetree/ofnode.h"
 #include "drivers/block/blk.h"
@@ -64,7 +64,8 @@ int mmc_bind(udevice *dev, mmc *card, mmc_config *cfg) {
   if (!dev_get_driver_ops(dev)) return -ENOSYS;
   udevice *bdev;
   if (int ret = blk_create_devicef(dev, "mmc_blk", "blk", UCLASS_MMC, dev_seq(dev), 512, 0, &bdev)) return ret;
-  if (int ret = bootdev_setup_for_sibling_blk(bdev, "mmc_bootdev")) return ret;
+  event_dm medium{bdev};
+  if (int ret = event_notify(EVT_MEDIUM_BOUND, &medium, sizeof medium)) return ret;
   card->cfg = cfg;
   card->priv = card->dev = dev;
   card->dsr = ~0u;

@@ -14,7 +14,6 @@
 #include "common/panic/panic.h"
 #include "drivers/mmc/mmc.h"
 #include "drivers/serial/serial.h"
-#include "efi/efi_loader.h"
 #include "env/env.h"
 #include "shell/command.h"
 
@@ -100,9 +99,5 @@ bool ram_is_free(phys_addr_t start, phys_size_t) { return start; }
 [[gnu::weak]] mmc *mmc_get_mmc_dev(const udevice *) { return nullptr; }
 [[gnu::weak]] int do_bootd(const cmd_tbl *, int, int, char *const[]) { return CMD_RET_FAILURE; }
 ulong timer_get_boot_us() { return ++clock_us; }
-
-// There is no memory for the text of a device path.
-[[gnu::weak]] char16_t *efi_dp_str(const efi_device_path *) { return nullptr; }
-[[gnu::weak]] efi_status_t efi_free_pool(void *) { return EFI_SUCCESS; }
 
 }  // namespace tarn

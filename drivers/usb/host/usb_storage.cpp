@@ -5,7 +5,7 @@
 #include <bit>
 #include <cstring>
 
-#include "boot/standard/bootdev.h"
+#include "common/events/event.h"
 #include "common/text/format.h"
 #include "common/time/timing.h"
 #include "drivers/block/blk.h"
@@ -201,7 +201,8 @@ int create_unit(udevice *dev, us_data *us, int lun) {
   if (!usb_stor_get_info(us, desc)) return device_unbind(blk);
   usb_max_devs++;
   if (int err = blk_probe_or_unbind(blk)) return err;
-  int err = bootdev_setup_for_sibling_blk(blk, "usb_bootdev");
+  event_dm medium{blk};
+  int err = event_notify(EVT_MEDIUM_BOUND, &medium, sizeof medium);
   if (!err) return 0;
   device_remove(blk, DM_REMOVE_NORMAL);
   device_unbind(blk);

@@ -45,7 +45,7 @@ TEST(Event, ListenersRunInOrderUntilOneReturnsAnError) {
   heard.clear();
   EXPECT_EQ(event_notify_null(EVT_FPGA_LOAD), 0);
   char too_much[25] = {};
-  EXPECT_EQ(event_notify(EVT_TEST, too_much, 25), -E2BIG);
+  EXPECT_EQ(event_notify(EVT_TEST, too_much, sizeof(event_data) + 1), -E2BIG);
   EXPECT_EQ(event_notify(EVT_TEST, too_much, -1), -E2BIG);
   EXPECT_EQ(heard, "");
   event_init();

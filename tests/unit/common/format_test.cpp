@@ -12,6 +12,12 @@
 namespace tarn {
 namespace {
 
+char16_t described[] = u"a thing";
+bool has_memory;
+char16_t *describe(void *) { return has_memory ? described : nullptr; }
+void release(char16_t *text) { EXPECT_EQ(text, described); }
+POINTER_FORMAT(test) = {'Z', describe, release};
+
 template <class... Argument>
 std::string formatted(const char *format, Argument... arguments) {
   char text[256];
@@ -64,7 +70,7 @@ TEST(Format, OwnConversions) {
   EXPECT_EQ(formatted("%dE", -ENOENT), "-2: No such file or directory");
   EXPECT_EQ(formatted("%dE %dE", -41, INT_MIN), "-41: Unknown error -2147483648: Unknown error");
   EXPECT_EQ(formatted("%ls|%5ls|%.1ls", u"\u20ac\U0001f600", u"\u00e9", u"\u00e9x"), "€😀|    é|é");
-  EXPECT_EQ(formatted("%s %ls %pM %pD", nullptr, nullptr, nullptr, nullptr), "<NULL> <NULL> <NULL> <NULL>");
+  EXPECT_EQ(formatted("%s %ls %pM %pZ", nullptr, nullptr, nullptr, nullptr), "<NULL> <NULL> <NULL> <NULL>");
   EXPECT_EQ(formatted("%5.2s|%-3s|", "abc", "x"), "   ab|x  |");
   EXPECT_EQ(formatted("%08.3d", -5), "-0000005") << "a precision does not cancel zero padding";
   EXPECT_EQ(formatted("%*d %-*d|%.*s", -4, 7, 3, 8, 1, "yz"), "7    8  |y");
@@ -88,10 +94,12 @@ TEST(Format, CutsAtTheBuffersEnd) {
   memset(text, 'x', sizeof text);
   EXPECT_EQ(tarn::snprintf(text, sizeof text, "a%ls", u"\u20ac"), 4);
   EXPECT_STREQ(text, "a") << "no half characters";
-  // A device path whose text has no memory.
-  EXPECT_EQ(tarn::snprintf(text, sizeof text, "a%pD", text), -ENOMEM);
+  has_memory = true;
+  EXPECT_EQ(formatted("<%pZ>", text), "<a thing>");
+  has_memory = false;
+  EXPECT_EQ(tarn::snprintf(text, sizeof text, "a%pZ", text), -ENOMEM);
   EXPECT_STREQ(text, "");
-  EXPECT_EQ(stored(text, sizeof text, "a%pD", text), 0);
+  EXPECT_EQ(stored(text, sizeof text, "a%pZ", text), 0);
   std::string long_text(2000, 'z');
   EXPECT_EQ(printed([&] { EXPECT_EQ(tarn::printf("%s", long_text.c_str()), 1043); }).size(), 1043u);
 }

@@ -40,6 +40,14 @@ q_tarn_list_paddings_start = .;
 KEEP(*(SORT(.q_tarn_list.paddings.*)))
 q_tarn_list_paddings_end = .;
 . = ALIGN(8);
+q_tarn_list_pointer_format_start = .;
+KEEP(*(SORT(.q_tarn_list.pointer_format.*)))
+q_tarn_list_pointer_format_end = .;
+. = ALIGN(8);
+q_tarn_list_boot_os_start = .;
+KEEP(*(SORT(.q_tarn_list.boot_os.*)))
+q_tarn_list_boot_os_end = .;
+. = ALIGN(8);
 q_tarn_list_part_driver_start = .;
 KEEP(*(SORT(.q_tarn_list.part_driver.*)))
 q_tarn_list_part_driver_end = .;

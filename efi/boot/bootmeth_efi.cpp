@@ -4,11 +4,11 @@
 #include "arch/global_data.h"
 #include "boot/image.h"
 #include "boot/standard/bootmeth.h"
+#include "common/events/event.h"
 #include "common/heap/heap.h"
 #include "common/text/format.h"
 #include "drivers/block/blk.h"
 #include "drivers/core/device.h"
-#include "efi/efi_loader.h"
 #include "env/env.h"
 #include "fs/fs.h"
 #include "lib/error_codes.h"
@@ -74,7 +74,7 @@ int distro_efi_read_bootflow_net(bootflow *bflow) {
   if (!size) return -ENOENT;
   if (!*size) return -EINVAL;
   bflow->size = int(*size);
-  efi_set_bootdev("Net", "", bflow->fname ? bflow->fname : "", reinterpret_cast<void *>(address), *size);
+  announce_file_loaded({"Net", "", bflow->fname ? bflow->fname : "", reinterpret_cast<void *>(address), *size});
 
   ulong tree_address = env_get_hex("fdt_addr_r", 0);
   const char *file = env_get("fdtfile");
@@ -102,8 +102,8 @@ int load_application(udevice *dev, bootflow *bflow, ulong address) {
   char place[24];
   snprintf(place, sizeof place, "%x:%x", bflow->blk ? uclass_plat<blk_desc>(bflow->blk)->devnum : dev_seq(medium),
            bflow->part);
-  efi_set_bootdev(usb ? "usb" : dev_get_uclass_name(medium), place, bflow->fname, reinterpret_cast<void *>(address),
-                  size);
+  announce_file_loaded(
+      {usb ? "usb" : dev_get_uclass_name(medium), place, bflow->fname, reinterpret_cast<void *>(address), size});
   return 0;
 }
 

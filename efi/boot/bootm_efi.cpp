@@ -1,0 +1,26 @@
+// An image whose system is a UEFI program, for "bootm".
+#include "boot/bootm.h"
+#include "common/text/format.h"
+#include "efi/efi_loader.h"
+
+namespace tarn {
+
+static int efi_failed(const char *action, efi_status_t status) {
+  printf("## Failed to %s: r = %lu\n", action, ulong(status & ~EFI_ERROR_BIT));
+  return 1;
+}
+
+static int do_bootm_efi(int state, int argc, char *const argv[], bootm_headers *images) {
+  if (state != BMST_GO) return 0;
+  if (int error = bootm_find_images(BMST_GO, argc, argv, 0, 0)) return error;
+  if (efi_status_t status = efi_init_obj_list()) return efi_failed("initialize UEFI sub-system", status);
+  if (efi_status_t status = efi_install_fdt(images->ft_len ? images->ft_addr : nullptr))
+    return efi_failed("install device tree", status);
+  announce_system("EFI", "do_bootm_efi", images->ep);
+  images->os.type = IH_TYPE_STANDALONE;  // may return
+  return efi_run_image(reinterpret_cast<void *>(images->ep), images->os.image_len) ? 1 : 0;
+}
+
+BOOT_OS(efi) = {IH_OS_EFI, do_bootm_efi};
+
+}  // namespace tarn
