@@ -107,12 +107,12 @@ TEST_F(ProgramTest, TheEarlierBootStageSaysWhereItCameFrom) {
 }
 
 TEST_F(ProgramTest, OptionsDescribeTheBoard) {
-  ASSERT_EQ(run("--ram 2G --el 1 --dtb appended --reg 0x46010280=0x3001 --real-time --limit 60",
+  ASSERT_EQ(run("--ram 2G --el 1 --dtb appended --reg 0x46010280=0x6000 --real-time --limit 60",
                 "\n\nprintenv boot_device fdtcontroladdr\npoweroff\n"),
             0);
   std::string out = file("out");
   EXPECT_NE(out.find("2 GiB"), std::string::npos) << out;
-  EXPECT_NE(out.find("boot_device=nand"), std::string::npos) << out;
+  EXPECT_NE(out.find("boot_device=usb"), std::string::npos) << out;
   EXPECT_EQ(run("--dtb in --limit 1", "no tree"), 3);
   for (const char *wrong : {"--el 4", "--reg 1=2", "--reg 0x46010280", "--load in@0", "--load none@0x90000000",
                             "--image .", "--dump 0x90000000,0x80000000,x", "--limit soon", "--ram", "--nonsense"}) {
