@@ -1,0 +1,153 @@
+// The board as a USB device, down to its controller: whatever the computer does, the board stays in command.
+#include <random>
+
+#include "simboard/media/cards/sd_card.h"
+#include "tests/board/usb/usb_host.h"
+
+namespace tarn {
+namespace {
+
+using namespace std::string_literals;
+using simboard::kMillisecond;
+using Result = UsbHost::Result;
+
+constexpr uint8_t kIn = 0x80, kToEndpoint = 2;
+enum Request : uint8_t { kGetStatus = 0, kClearFeature = 1, kSetFeature = 3, kSetAddress = 5, kSetConfiguration = 9 };
+
+struct Gadget : testing::Test {
+  void start(const std::string &command) {
+    session.type(command + "\r");
+    ASSERT_TRUE(host.enumerate()) << session.transcript();
+  }
+  void interrupt() {
+    session.type("\x03");
+    session.expect(Session::kPrompt);
+  }
+  std::string say(const std::string &line) {
+    EXPECT_TRUE(host.out(line).done());
+    return host.in(64).text();
+  }
+  Session session = Session::booted();
+  UsbHost host{session};
+};
+
+TEST_F(Gadget, StandardRequests) {
+  start("fastboot usb 0");
+  struct Case {
+    uint8_t type, request;
+    uint16_t value, index, length;
+    const char *answer;  // null: stalled
+  };
+  const Case cases[] = {
+      {kIn, kGetStatus, 0, 0, 2, "\x01"},                    // powers itself
+      {kIn | 1, kGetStatus, 0, 0, 2, "\0"},                  //
+      {kIn | kToEndpoint, kGetStatus, 0, 0x81, 2, "\0"},     //
+      {kIn | kToEndpoint, kGetStatus, 0, 0x83, 2, nullptr},  // not in use
+      {kIn | kToEndpoint, kGetStatus, 0, 0x8f, 2, nullptr},  // the controller has none
+      {kIn | 3, kGetStatus, 0, 0, 2, nullptr},
+      {0, kSetAddress, 8, 0, 0, nullptr},  // not while it is configured
+      {kToEndpoint, kSetFeature, 0, 0x81, 0, ""},
+      {kIn | kToEndpoint, kGetStatus, 0, 0x81, 2, "\x01"},
+      {kToEndpoint, kClearFeature, 0, 0x81, 0, ""},
+      {kIn | kToEndpoint, kGetStatus, 0, 0x81, 2, "\0"},
+      {kToEndpoint, kSetFeature, 0, 0x0e, 0, nullptr},
+      {0, kSetFeature, 2, 0x0900, 0, ""},  // a test signal that does not exist
+      {0, kSetFeature, 2, 0x0101, 0, nullptr},
+      {0, kSetFeature, 48, 0, 0, nullptr},  // belongs to super speed
+      {0, 48, 0, 0, 7, nullptr},            // exit latencies are six bytes
+      {0, 49, 40, 0, 0, ""},
+  };
+  for (const Case &c : cases) {
+    SCOPED_TRACE(testing::Message() << int(c.type) << " " << int(c.request) << " " << c.value << " " << c.index);
+    UsbHost::Reply reply = host.control(c.type, c.request, c.value, c.index, c.length);
+    ASSERT_EQ(reply.result, c.answer ? Result::kDone : Result::kStalled);
+    if (c.answer && c.length) {
+      EXPECT_EQ(reply.text(), std::string(c.answer, 1) + '\0');
+    }
+  }
+  EXPECT_TRUE(host.control(0, 48, 0, 0, 6, "\1\2\3\0\4\0"s).done()) << "arrives by way of another buffer";
+  EXPECT_EQ(host.control(1, kGetStatus, 0, 0, 79, std::string(79, 0)).result, Result::kStalled) << "more than it takes";
+  EXPECT_EQ(host.control(0, kSetConfiguration, 1, 0, 5, "12345").result, Result::kStalled) << "there should be none";
+  EXPECT_EQ(say("getvar:version"), "OKAY0.4");
+  EXPECT_TRUE(host.control(0, kSetConfiguration, 0, 0).done());
+  EXPECT_EQ(host.control(0, kSetAddress, 128, 0).result, Result::kStalled);
+  EXPECT_TRUE(host.control(0, kSetConfiguration, 1, 0).done());
+  EXPECT_EQ(say("getvar:version"), "OKAY0.4");
+  interrupt();
+}
+
+TEST_F(Gadget, DownloadsReachMemory) {
+  std::string image(300'001, 0);
+  for (size_t i = 0; i < image.size(); i++) image[i] = char(i * 13 + i / 4096);
+  start("fastboot -l 0x90000000 usb 0");
+  EXPECT_EQ(say("download:000493e1"), "DATA000493e1");
+  EXPECT_TRUE(host.out(image).done());
+  EXPECT_EQ(host.in(64).text(), "OKAY");
+  EXPECT_EQ(say("continue"), "OKAY");
+  session.expect(Session::kPrompt);
+  auto memory = session.memory(0x90000000, image.size());
+  EXPECT_EQ(memcmp(memory.data(), image.data(), image.size()), 0);
+  EXPECT_FALSE(host.has_device());
+}
+
+TEST_F(Gadget, StartsASystemWithTheControllerAtRest) {
+  session.run_ok("setenv fastboot_bootcmd 'echo started'");
+  start("fastboot usb 0");
+  EXPECT_EQ(say("boot"), "OKAY");
+  session.expect("\r\nstarted");
+  session.expect(Session::kPrompt);
+  EXPECT_FALSE(host.has_device());
+  session.run_ok("setenv fastboot_bootcmd");
+  start("fastboot usb 0");
+  EXPECT_EQ(say("reboot"), "OKAY");
+  EXPECT_EQ(session.run_to_end(), Session::End::kReset);
+}
+
+// The cable, the user and the computer's own resets may come at any moment.
+TEST_F(Gadget, InterruptedAnywhere) {
+  for (int when = 0; when < 24; when++) {
+    SCOPED_TRACE(when);
+    start("fastboot usb 0");
+    host.computer().submit(
+        {.setup = simboard::UsbSetup{std::byte(kIn), std::byte(6), {}, std::byte(2), {}, {}, std::byte(64)},
+         .length = 64});
+    std::vector<std::byte> data(100'000);
+    EXPECT_EQ(say("download:00100000"), "DATA00100000");
+    host.computer().submit({.endpoint = 2, .data = data});
+    session.run_for(when * 37 * simboard::kMicrosecond);
+    if (when % 3 == 0) {
+      host.unplug();
+      session.run_for(5 * kMillisecond);
+      host.plug_in();
+    }
+    if (when % 3 == 1) host.computer().reset_bus();
+    if (when % 3 != 2) {
+      ASSERT_TRUE(host.enumerate());
+      EXPECT_EQ(say("getvar:version"), "OKAY0.4");
+    }
+    interrupt();
+  }
+}
+
+TEST_F(Gadget, HostileRequests) {
+  session.board().sd_slot().insert(std::make_shared<simboard::SdCard>(simboard::Image(4 << 20)));
+  std::mt19937 random{1};
+  for (const char *command : {"ums 0 mmc 0", "fastboot usb 0"}) {
+    start(command);
+    for (int i = 0; i < 1000; i++) {
+      uint8_t type = random() & 0xe3, request = random() % 50;
+      if (type == 0 && request == kSetFeature) continue;  // test signals end the conversation
+      uint16_t length = random() % 3 ? random() % 80 : random() % 5000;
+      std::string data(type & kIn ? 0 : length, char(i));
+      UsbHost::Reply reply = host.control(type, request, random() % 4 ? random() % 0x400 : random(),
+                                          random() % 4 ? 0 : random(), length, data);
+      ASSERT_NE(reply.result, Result::kFailed) << "no answer to " << int(type) << " " << int(request) << " " << length;
+    }
+    EXPECT_EQ(host.control(kIn, 6, 0x100, 0, 18).data.size(), 18u);
+    interrupt();
+  }
+  EXPECT_EQ(session.run_command("echo alive"), "alive\n");
+}
+
+}  // namespace
+}  // namespace tarn
