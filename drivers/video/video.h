@@ -1,5 +1,9 @@
-// Displays and their frame buffers.
+// Displays. Each is a linear frame buffer in memory that a controller shows: the class reserves the memory at the top
+// of RAM before the program relocates itself, draws the text console into it and leaves the picture to the operating
+// system.
 #pragma once
+
+#include <span>
 
 #include "lib/types.h"
 
@@ -7,24 +11,92 @@ namespace tarn {
 
 struct udevice;
 
-constexpr int BMP_ALIGN_CENTER = 0x7fff;
+enum video_log2_bpp : u8 { VIDEO_BPP1, VIDEO_BPP2, VIDEO_BPP4, VIDEO_BPP8, VIDEO_BPP16, VIDEO_BPP32 };
+enum video_format : u8 {  // of pixels of 32 bits
+  VIDEO_UNKNOWN,
+  VIDEO_RGBA8888,
+  VIDEO_X8B8G8R8,
+  VIDEO_X8R8G8B8,
+  VIDEO_X2R10G10B10,
+};
 
-// Frame buffer of a display; reserved before relocation.
+// A driver's request for a frame buffer, made when it is bound; the class fills in the addresses.
 struct video_uc_plat {
-  uint align, size;
+  uint align;  // 0 stands for 1 MiB
+  uint size;   // 0: no frame buffer is wanted
   ulong base;
   ulong copy_base;
   uint copy_size;
 };
+
+// The picture. The driver's probe sets the size and format, the class the rest.
 struct video_priv {
   u16 xsize, ysize;
-  u8 bpix;  // bits per pixel as a power of two
+  u16 rot;  // in quarter turns
+  video_log2_bpp bpix;
+  video_format format;
+  const char *vidconsole_drv_name;  // a text console other than the usual one
   void *fb, *copy_fb;
+  int fb_size, line_length;  // in bytes
+  u32 colour_fg, colour_bg;  // as pixels
+  u8 fg_col_idx, bg_col_idx;
+  bool flush_dcache;
+
+  std::span<u8> pixels() const { return {static_cast<u8 *>(fb), size_t(fb_size)}; }
 };
 
+struct video_ops {
+  int (*video_sync)(udevice *dev);  // after drawing; may be absent
+};
+
+enum colour_idx : u8 {
+  VID_BLACK,
+  VID_RED,
+  VID_GREEN,
+  VID_BROWN,
+  VID_BLUE,
+  VID_MAGENTA,
+  VID_CYAN,
+  VID_LIGHT_GRAY,
+  VID_GRAY,  // the bright forms of the first eight begin here
+  VID_LIGHT_RED,
+  VID_LIGHT_GREEN,
+  VID_YELLOW,
+  VID_LIGHT_BLUE,
+  VID_LIGHT_MAGENTA,
+  VID_LIGHT_CYAN,
+  VID_WHITE,
+  VID_COLOUR_COUNT,
+};
+
+// The step of start-up that keeps memory free for the displays that are bound by then; moves `*addrp` down.
 int video_reserve(ulong *addrp);
+
+bool video_is_active();  // has any display been probed?
+int video_get_xsize(udevice *dev);
+int video_get_ysize(udevice *dev);
+void video_set_flush_dcache(udevice *dev, bool flush);
+
+// A colour as a pixel of this display.
+u32 video_pixel(const video_priv *priv, u8 red, u8 green, u8 blue);
+u32 video_index_to_colour(const video_priv *priv, uint index);
+void video_set_default_colors(udevice *dev, bool invert);
+
+// Drawing becomes visible with the next video_sync().
+int video_fill(udevice *dev, u32 colour);
 int video_clear(udevice *dev);
+int video_sync(udevice *dev, bool force);
+void video_sync_all();
+
+// Pictures in the BMP format. Positions are pixels; with `align` a negative one counts from the far edge and
+// BMP_ALIGN_CENTER centres.
+constexpr int BMP_ALIGN_CENTER = 0x7fff;
+int video_bmp_display(udevice *dev, ulong bmp_image, int x, int y, bool align);
 int bmp_display(ulong addr, int x, int y);
+int bmp_info(ulong addr);
+
+// Describes the picture to the operating system, which can go on showing it.
 int fdt_simplefb_enable_and_mem_rsv(void *blob);
+int fdt_simplefb_configure_node(void *blob, int node);
 
 }  // namespace tarn

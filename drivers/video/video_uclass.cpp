@@ -1,24 +1,148 @@
-// Displays. None is driven yet, so no frame buffer is reserved.
+// The class of displays: their frame buffers' memory, and the text console on each.
+#include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/global_data.h"
+#include "common/heap/heap.h"
 #include "common/text/format.h"
+#include "drivers/core/device.h"
 #include "drivers/video/video.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
+namespace {
 
-int video_reserve(ulong *addrp) {
-  gd->video_top = gd->video_bottom = gd->fb_base = *addrp;
+struct video_uc_priv {
+  ulong video_ptr;  // frame buffers bound after relocation are placed downwards from here
+};
+
+constexpr uint kDefaultAlignment = 1 * MiB;
+
+// Takes the memory that a display asks for from below `address`.
+ulong place_below(ulong address, video_uc_plat *request) {
+  if (!request->size || request->base) return address;
+  request->base = align_down(address - request->size, ulong{request->align ? request->align : kDefaultAlignment});
+  return request->base;
+}
+
+int video_post_bind(udevice *dev) {
+  if (!(gd->flags & GD_FLG_RELOC)) return 0;  // video_reserve() comes next
+  auto *memory = static_cast<video_uc_priv *>(uclass_get_priv(dev->uclass));
+  if (!memory->video_ptr) memory->video_ptr = gd->video_top;
+  auto *request = uclass_plat<video_uc_plat>(dev);
+  ulong address = place_below(memory->video_ptr, request);
+  if (address < gd->video_bottom || address > memory->video_ptr) {
+    request->base = 0;
+    printf("Video device '%s' cannot allocate frame buffer memory - ensure the device is set up before relocation\n",
+           dev->name);
+    return -ENOSPC;
+  }
+  memory->video_ptr = address;
   return 0;
 }
 
-int video_clear(udevice *dev) { return -ENODEV; }
-
-int bmp_display(ulong addr, int x, int y) {
-  const char *picture = reinterpret_cast<const char *>(addr);
-  if (picture[0] != 'B' || picture[1] != 'M') printf("There is no valid bmp file at the given address\n");
-  return 1;
+int add_text_console(udevice *dev, const video_priv *picture) {
+  char name[30], driver[15];
+  snprintf(name, sizeof name, "%s.vidconsole%d", dev->name, picture->rot);
+  snprintf(driver, sizeof driver, "vidconsole%d", picture->rot);
+  char *own_name = strdup(name);
+  if (!own_name) return -ENOMEM;
+  udevice *console;
+  const char *chosen = picture->vidconsole_drv_name ? picture->vidconsole_drv_name : driver;
+  if (int error = device_bind_driver(dev, chosen, own_name, &console)) {
+    free(own_name);
+    return error;
+  }
+  device_set_name_alloced(console);
+  return device_probe(console);
 }
 
-int fdt_simplefb_enable_and_mem_rsv(void *blob) { return 0; }
+int video_post_probe(udevice *dev) {
+  auto *picture = uclass_priv<video_priv>(dev);
+  const auto *memory = uclass_plat<video_uc_plat>(dev);
+  picture->fb = reinterpret_cast<void *>(memory->base);
+  if (!picture->line_length) picture->line_length = (picture->xsize << picture->bpix) / 8;
+  u64 size = u64(picture->line_length) * picture->ysize;
+  if (size > memory->size) {  // a larger panel than the driver had reckoned with
+    printf("Video device '%s' cannot allocate frame buffer memory - ensure the device is set up before relocation\n",
+           dev->name);
+    return -ENOSPC;
+  }
+  picture->fb_size = int(size);
+  video_set_default_colors(dev, false);
+  if (int error = video_clear(dev)) return error;
+  return add_text_console(dev, picture);
+}
+
+template <class Pixel>
+void fill(std::span<u8> area, u32 colour) {
+  std::span pixels{reinterpret_cast<Pixel *>(area.data()), area.size() / sizeof(Pixel)};
+  for (Pixel &pixel : pixels) pixel = Pixel(colour);
+}
+
+}  // namespace
+
+int video_reserve(ulong *addrp) {
+  gd->video_top = *addrp;
+  uclass *displays;
+  if (!uclass_get(UCLASS_VIDEO, &displays)) {
+    for (udevice &dev : devices(displays)) *addrp = place_below(*addrp, uclass_plat<video_uc_plat>(&dev));
+  }
+  gd->video_bottom = gd->fb_base = *addrp;
+  return 0;
+}
+
+bool video_is_active() {
+  uclass *displays = uclass_find(UCLASS_VIDEO);
+  if (!displays) return false;
+  for (udevice &dev : devices(displays))
+    if (device_active(&dev)) return true;
+  return false;
+}
+
+int video_get_xsize(udevice *dev) { return uclass_priv<video_priv>(dev)->xsize; }
+int video_get_ysize(udevice *dev) { return uclass_priv<video_priv>(dev)->ysize; }
+void video_set_flush_dcache(udevice *dev, bool flush) { uclass_priv<video_priv>(dev)->flush_dcache = flush; }
+
+int video_fill(udevice *dev, u32 colour) {
+  const auto *picture = uclass_priv<video_priv>(dev);
+  switch (picture->bpix) {
+    case VIDEO_BPP16: fill<u16>(picture->pixels(), colour); break;
+    case VIDEO_BPP32: fill<u32>(picture->pixels(), colour); break;
+    default: fill<u8>(picture->pixels(), colour);
+  }
+  return video_sync(dev, false);
+}
+
+int video_clear(udevice *dev) { return video_fill(dev, uclass_priv<video_priv>(dev)->colour_bg); }
+
+int video_sync(udevice *dev, bool force) {
+  const auto *ops = driver_ops<video_ops>(dev);
+  if (ops && ops->video_sync) {
+    if (int error = ops->video_sync(dev)) return error;
+  }
+  const auto *picture = uclass_priv<video_priv>(dev);
+  if (picture->flush_dcache) {
+    ulong start = reinterpret_cast<ulong>(picture->fb);
+    flush_dcache_range(start, align_up(start + picture->fb_size, kCacheLine));
+  }
+  return 0;
+}
+
+void video_sync_all() {
+  uclass *displays = uclass_find(UCLASS_VIDEO);
+  if (!displays) return;
+  for (udevice &dev : devices(displays))
+    if (device_active(&dev)) video_sync(&dev, true);
+}
+
+UCLASS_DRIVER(video) = {
+    .name = "video",
+    .id = UCLASS_VIDEO,
+    .post_bind = video_post_bind,
+    .post_probe = video_post_probe,
+    .priv_auto = sizeof(video_uc_priv),
+    .per_device_auto = sizeof(video_priv),
+    .per_device_plat_auto = sizeof(video_uc_plat),
+    .flags = UCF_SEQ_ALIAS,
+};
 
 }  // namespace tarn
