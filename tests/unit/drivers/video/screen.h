@@ -1,0 +1,27 @@
+// A display whose frame buffer lies in the test's memory, with ways to look at it.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "driver_model.h"
+#include "drivers/video/video.h"
+
+namespace tarn {
+
+class DisplayTest : public DriverModelTest {
+ protected:
+  // Lights a display; anything drawn outside of its picture is reported when the test ends.
+  void light(int width, int height, video_log2_bpp depth = VIDEO_BPP16, video_format format = VIDEO_UNKNOWN);
+  void TearDown() override;
+
+  void print(const std::string &text);
+  std::vector<std::string> text();  // as it can be read, '?' for what is no character
+  u32 pixel(int x, int y);
+  std::vector<u8> rgb();  // the whole picture, three bytes a pixel
+
+  udevice *display = nullptr, *console = nullptr;
+  video_priv *picture = nullptr;
+};
+
+}  // namespace tarn
