@@ -11,6 +11,7 @@
 #include "arch/init.h"
 #include "boot/android/android_image.h"
 #include "boot/fit/fit.h"
+#include "boot/start_image.h"
 #include "common/console/console.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
@@ -412,11 +413,10 @@ int do_bootm_states(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]
   return finish(boot_selected_os(argc, argv, BMST_GO, images, boot_fn));
 }
 
-int bootm_maybe_autostart(const cmd_tbl *cmdtp, const char *cmd) {
+int bootm_maybe_autostart(const cmd_tbl *, const char *) {
   if (!env_get_autostart()) return 0;
   printf("Automatic boot of image at addr 0x%08lX ...\n", image_load_addr);
-  char *const arguments[] = {const_cast<char *>(cmd), nullptr};
-  return do_bootm(cmdtp, 0, 1, arguments);
+  return start_image({}) ? 1 : 0;
 }
 
 }  // namespace tarn

@@ -65,6 +65,8 @@ enum bootm_state : int {
   BMST_GO = 0x400,
   BMST_PRE_LOAD = 0x800,
 };
+constexpr int kWholeBoot = BMST_START | BMST_PRE_LOAD | BMST_FIND_OS | BMST_FIND_OTHER | BMST_LOADOS | BMST_RAMDISK |
+                           BMST_PREP | BMST_FAKE | BMST_GO;
 
 constexpr int BMERR_RESET = -1;
 constexpr int BMERR_OVERLAP = -2;
@@ -98,10 +100,6 @@ int bootm_maybe_autostart(const cmd_tbl *cmdtp, const char *cmd);
 
 // Keeps copies of the names in the record: arguments are gone when the next command of a stepwise boot runs.
 int image_keep_names(bootm_headers *images, const char *config, const char *subimage);
-
-// The commands, for those who boot what they have loaded.
-int do_bootm(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
-int do_booti(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 
 // The processor's end of it.
 boot_os_fn do_bootm_linux;

@@ -1,8 +1,8 @@
 // Booting one label of a menu: loads what it names and hands everything to the commands that start a system.
 #include <cstring>
 
-#include "boot/bootm.h"
 #include "boot/image.h"
+#include "boot/start_image.h"
 #include "common/console/console.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
@@ -137,9 +137,9 @@ image_format format_at(const char *kernel) {
 }
 
 // Comes back only when the boot failed.
-void start_kernel(const pxe_context *ctx, char *kernel, char *ramdisk, char *tree) {
-  if (!tree) tree = const_cast<char *>(env_get("fdt_addr"));
-  if (!tree && format_at(kernel) != IMAGE_FORMAT_FIT) tree = const_cast<char *>(env_get("fdtcontroladdr"));
+void start_kernel(const char *kernel, const char *ramdisk, const char *tree) {
+  if (!tree) tree = env_get("fdt_addr");
+  if (!tree && format_at(kernel) != IMAGE_FORMAT_FIT) tree = env_get("fdtcontroladdr");
 
   // Overlays of a FIT image come with the tree of its configuration. Without that tree another kernel could not start.
   HeapPtr<char> with_overlays;
@@ -158,12 +158,8 @@ void start_kernel(const pxe_context *ctx, char *kernel, char *ramdisk, char *tre
     tree = nullptr;
   }
 
-  char bootm[] = "bootm", none[] = "-";
-  char *arguments[] = {bootm, kernel, ramdisk ? ramdisk : none, tree, nullptr};
-  int count = tree ? 4 : ramdisk ? 3 : 2;
-  arguments[count] = nullptr;
-  if (format_at(kernel) != IMAGE_FORMAT_INVALID) do_bootm(ctx->cmdtp, 0, count, arguments);
-  else do_booti(ctx->cmdtp, 0, count, arguments);
+  bool container = format_at(kernel) != IMAGE_FORMAT_INVALID;
+  (container ? start_image : start_arm64_kernel)({kernel, ramdisk, tree});
 }
 
 }  // namespace
@@ -210,7 +206,7 @@ int label_boot(pxe_context *ctx, pxe_label *label) {
   if (load_tree(ctx, label, loaded, kernel.get(), &tree)) return 1;
   // The text may belong to a variable, which the boot command changes.
   HeapPtr<char> tree_text{tree ? strdup(tree) : nullptr};
-  start_kernel(ctx, kernel.get(), ramdisk, tree_text.get());
+  start_kernel(kernel.get(), ramdisk, tree_text.get());
   return 1;
 }
 

@@ -1,106 +1,25 @@
 // "booti" and "bootz" start a raw kernel: the arm64 Image, packed or not, and the 32-bit zImage.
-#include <algorithm>
-
-#include "arch/global_data.h"
-#include "arch/init.h"
 #include "boot/bootm.h"
+#include "boot/start_image.h"
 #include "cmd/memory_operand.h"
-#include "common/console/console.h"
-#include "common/text/format.h"
-#include "env/env.h"
 
 namespace tarn {
 namespace {
 
-constexpr int kTail = BMST_RAMDISK | BMST_PREP | BMST_FAKE | BMST_GO;
-constexpr ulong kLargestExpansion = 10;
-constexpr ulong kHeader = 64;
-
-void *at(ulong address) { return reinterpret_cast<void *>(address); }
-
-int does_not_fit(ulong address) {
-  printf("ERROR: no room for the Image at 0x%lx\n", address);
-  return 1;
+int start_kernel(int (*start)(const ImageRequest &), int argc, char *const argv[]) {
+  constexpr ulong kHeader = 64;
+  auto operand = [&](int index) { return index < argc ? argv[index] : nullptr; };
+  ulong image = argc > 1 ? hextoul(argv[1], nullptr) : image_load_addr;
+  return check_ram(image, kHeader) ? start({operand(1), operand(2), operand(3)}) : 1;
 }
 
-// Unpacks the kernel beside itself and moves it back to where it was loaded.
-int unpack_kernel(int comp, ulong image) {
-  ulong address = env_get_hex("kernel_comp_addr_r", 0), size = env_get_hex("kernel_comp_size", 0);
-  if (!address || !size) {
-    puts("kernel_comp_addr_r or kernel_comp_size is not provided!\n");
-    return 1;
-  }
-  // Neither the unpacked kernel nor its final place may reach into the running loader.
-  constexpr ulong kLargest = ~0u;
-  ulong limit = std::min(size, kLargest / kLargestExpansion) * kLargestExpansion;
-  limit = std::min({limit, ulong{lmb_get_free_size(&images.lmb, address)}, bootm_room_at(&images, image)});
-  if (address < gd->ram_base || address > gd->ram_top || !limit || !dram_make_usable(address, limit)) {
-    puts("kernel_comp_addr_r is outside of DRAM range!\n");
-    return 1;
-  }
-  size = std::min(size, bootm_room_at(&images, image));
-  ulong end;
-  if (image_decomp(comp, 0, image, IH_TYPE_KERNEL, at(address), at(image), size, limit, &end)) return 1;
-  if (!dram_make_usable(image, end)) return does_not_fit(image);
-  memmove_wd(at(image), at(address), end);
-  return 0;
-}
+int do_bootz(const cmd_tbl *, int, int argc, char *const argv[]) { return start_kernel(start_arm_kernel, argc, argv); }
 
-// The size is what the kernel needs, with the memory behind its file.
-int move_kernel(ulong image, ulong destination, ulong size) {
-  printf("Moving Image from 0x%lx to 0x%lx, end=%lx\n", image, destination, destination + size);
-  for (ulong place : {image, destination})
-    if (size > bootm_room_at(&images, place) || !dram_make_usable(place, size)) return does_not_fit(place);
-  memmove_wd(at(destination), at(image), size);
-  return 0;
-}
-
-int prepare_image(int flag, int argc, char *const argv[]) {
-  ulong image = argc ? hextoul(argv[0], nullptr) : image_load_addr;
-  if (!check_ram(image, kHeader)) return 1;
-  int comp = image_decomp_type(static_cast<u8 *>(at(image)), 2);
-  if (comp > 0 && unpack_kernel(comp, image)) return 1;
-
-  ulong destination, size;
-  if (booti_setup(image, &destination, &size, false)) return 1;
-  if (destination != image && move_kernel(image, destination, size)) return 1;
-  images.ep = images.os.start = destination;
-  images.os.end = destination + size;
-  lmb_reserve(&images.lmb, destination, u32(size));
-  return bootm_find_images(flag, argc, argv, destination, size);
-}
-
-int prepare_zimage(int flag, int argc, char *const argv[]) {
-  ulong image = argc ? hextoul(argv[0], nullptr) : image_load_addr;
-  ulong start, end;
-  if (!check_ram(image, kHeader) || bootz_setup(image, &start, &end)) return 1;
-  images.ep = images.os.start = image;
-  images.os.end = image + (end - start);
-  lmb_reserve(&images.lmb, image, end - start);
-  return bootm_find_images(flag, argc, argv, image, end - start);
-}
-
-int do_bootz(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
-  argc--;
-  argv++;
-  if (do_bootm_states(cmdtp, flag, argc, argv, BMST_START, &images, 0) || prepare_zimage(flag, argc, argv)) return 1;
-  bootm_disable_interrupts();
-  images.os.os = IH_OS_LINUX;
-  images.os.arch = IH_ARCH_ARM;  // the format exists for 32-bit kernels only
-  return do_bootm_states(cmdtp, flag, argc, argv, kTail, &images, 0);
+int do_booti(const cmd_tbl *, int, int argc, char *const argv[]) {
+  return start_kernel(start_arm64_kernel, argc, argv);
 }
 
 }  // namespace
-
-int do_booti(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
-  argc--;
-  argv++;
-  if (do_bootm_states(cmdtp, flag, argc, argv, BMST_START, &images, 0) || prepare_image(flag, argc, argv)) return 1;
-  bootm_disable_interrupts();
-  images.os.os = IH_OS_LINUX;
-  images.os.arch = IH_ARCH_ARM64;
-  return do_bootm_states(cmdtp, flag, argc, argv, kTail, &images, 0);
-}
 
 COMMAND(booti) = {.name = "booti",
                   .maxargs = 16,

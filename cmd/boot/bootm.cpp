@@ -14,8 +14,6 @@
 namespace tarn {
 namespace {
 
-constexpr int kWholeBoot = BMST_START | BMST_PRE_LOAD | BMST_FIND_OS | BMST_FIND_OTHER | BMST_LOADOS | BMST_RAMDISK |
-                           BMST_PREP | BMST_FAKE | BMST_GO;
 constexpr int kStartStep = BMST_START | BMST_PRE_LOAD | BMST_FIND_OS | BMST_FIND_OTHER;
 
 constinit const cmd_tbl cmd_bootm_sub[] = {
@@ -88,14 +86,14 @@ int do_iminfo(const cmd_tbl *, int, int argc, char *const argv[]) {
   return ret;
 }
 
-}  // namespace
-
 int do_bootm(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   argc--;
   argv++;
   if (argc && !is_address(argv[0])) return do_bootm_subcommand(cmdtp, flag, argc, argv);
   return do_bootm_states(cmdtp, flag, argc, argv, kWholeBoot, &images, 0) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
+
+}  // namespace
 
 int do_bootd(const cmd_tbl *, int flag, int, char *const[]) {
   const char *command = env_get("bootcmd");

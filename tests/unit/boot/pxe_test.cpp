@@ -7,9 +7,9 @@
 #include <gtest/gtest.h>
 #include <libfdt.h>
 
-#include "boot/bootm.h"
 #include "boot/pxe/pxe_menu.h"
 #include "boot/pxe/pxe_utils.h"
+#include "boot/start_image.h"
 #include "device_tree.h"
 #include "env/env.h"
 #include "neighbours.h"
@@ -19,15 +19,16 @@ namespace tarn {
 
 static std::vector<std::string> boots;
 
-static int record(int argc, char *const argv[], const char *command) {
-  std::string line = command;
-  for (int i = 1; i < argc; i++) line += std::string(" ") + argv[i];
+static int record(const ImageRequest &request, const char *command) {
+  std::string line = std::string(command) + " " + request.image;
+  if (request.ramdisk || request.device_tree) line += std::string(" ") + (request.ramdisk ? request.ramdisk : "-");
+  if (request.device_tree) line += std::string(" ") + request.device_tree;
   const char *arguments = env_get("bootargs");
   boots.push_back(line + (arguments ? std::string(" | ") + arguments : ""));
   return 1;
 }
-int do_bootm(const cmd_tbl *, int, int argc, char *const argv[]) { return record(argc, argv, "bootm"); }
-int do_booti(const cmd_tbl *, int, int argc, char *const argv[]) { return record(argc, argv, "booti"); }
+int start_image(const ImageRequest &request) { return record(request, "bootm"); }
+int start_arm64_kernel(const ImageRequest &request) { return record(request, "booti"); }
 
 namespace {
 
