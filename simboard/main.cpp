@@ -13,6 +13,7 @@
 #include "simboard/media/network/recorded_network.h"
 #include "simboard/media/network/tap_network.h"
 #include "simboard/media/network/user_network.h"
+#include "simboard/media/usb/remote_computer.h"
 #include "simboard/options.h"
 #include "simboard/terminal.h"
 
@@ -90,6 +91,8 @@ void insert_media(Board &board, const Options &options) {
 }
 
 void plug_in(Board &board, const Options &options) {
+  if (!options.usb_host.empty())
+    board.usb_port.plug_into(std::make_shared<RemoteComputer>(options.usb_host, options.usb_host_monitor));
   std::shared_ptr<Network> network;
   if (options.tap.empty())
     network = std::make_shared<UserNetwork>(UserNetwork::Settings{options.tftp.value_or(""), options.boot_file});

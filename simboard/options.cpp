@@ -23,6 +23,9 @@ const char kUsage[] =
   --nand FILE          fit a raw NAND chip; the file's size tells which, a new one has 128 MiB with pages of 2048 + 64
   --usb-stick FILE     plug in a USB stick with the contents of an image file, which is written to (repeatable; from the
                        second on they are behind a hub)
+  --usb-host SOCKET[,MONITOR]
+                       plug the USB device port into a virtual machine: SOCKET is the one of its "usb-redir" device, at
+                       which qemu listens; with its QMP socket its clock stands still while the board works on a request
   --boot-from MEDIUM   where the earlier boot stage says it came from: sd, emmc, nor, hyperflash, spi-nand, nand, usb or
                        none (default: the first of them that is there)
   --power-cut N        cut the power behind the N-th block written to a card, and end with 5
@@ -190,6 +193,10 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
       add_load(options.board, value());
     } else if (is("--usb-stick")) {
       options.usb_sticks.push_back(value());
+    } else if (is("--usb-host")) {
+      std::string_view sockets = value();
+      options.usb_host = sockets.substr(0, sockets.find(','));
+      if (sockets.contains(',')) options.usb_host_monitor = sockets.substr(sockets.find(',') + 1);
     } else if (is("--boot-from")) {
       boot_medium = value();
     } else if (is("--power-cut")) {

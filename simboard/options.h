@@ -23,6 +23,7 @@ struct Options {
   std::optional<uint64_t> power_cut;
   std::optional<std::filesystem::path> tftp, pcap;
   std::vector<std::filesystem::path> usb_sticks;
+  std::filesystem::path usb_host, usb_host_monitor;
   std::string boot_file, tap;
   std::optional<double> limit;
   bool real_time = false, reboot = true, help = false;

@@ -21,8 +21,15 @@ void UsbComputer::submit(Transfer transfer) {
 }
 
 void UsbComputer::cancel(uint64_t id) {
-  for (auto &[endpoint, queue] : queues_) std::erase_if(queue, [id](Running &each) { return each.id == id; });
-  std::erase_if(queues_, [](auto &entry) { return entry.second.empty(); });
+  for (auto &[endpoint, queue] : queues_) {
+    auto found = std::ranges::find(queue, id, &Running::id);
+    if (found == queue.end()) continue;
+    Running transfer = std::move(*found);
+    queue.erase(found);
+    if (queue.empty()) queues_.erase(transfer.endpoint);
+    if (transfer.finished) transfer.finished(Result::kFailed, {});
+    return;
+  }
 }
 
 void UsbComputer::give_up_all() {

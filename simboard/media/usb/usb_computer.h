@@ -34,7 +34,7 @@ class UsbComputer : public UsbComputerEnd {
 
   // Transfers of one endpoint follow each other.
   void submit(Transfer transfer);
-  void cancel(uint64_t id);
+  void cancel(uint64_t id);                                  // it ends as failed
   void reset_bus();                                          // gives up all transfers; the device is at address 0 again
   void set_address(uint8_t address) { address_ = address; }  // once it has accepted it
   void suspend(bool suspended) { wants_suspended_ = suspended; }
