@@ -48,7 +48,6 @@ int g_dnl_do_config(usb_configuration *config) {
 int add_configuration(usb_composite_dev *cdev) {
   auto config = HeapPtr<usb_configuration>::zeroed();
   if (!config) return -ENOMEM;
-  config->label = "usb_dnload";
   config->bind = g_dnl_do_config;
   config->bConfigurationValue = 1;
   config->iConfiguration = 2;

@@ -241,7 +241,6 @@ void start_out_transfer(fsg_common *common, fsg_buffhd *bh, u32 length) {
   u32 packet = common->bulk_out_maxpacket;
   bh->bulk_out_intended_length = length;
   bh->outreq->length = (length + packet - 1) / packet * packet;
-  bh->outreq->short_not_ok = true;
   start_transfer(common->bulk_out, bh->outreq, &bh->outreq_busy, bh);
 }
 

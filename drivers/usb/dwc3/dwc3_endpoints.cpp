@@ -163,7 +163,6 @@ int __dwc3_gadget_ep_disable(dwc3_ep *dep) {
   if (dep->flags & EP_STALL) __dwc3_gadget_ep_set_halt(dep, false, false);
   set_enabled(dep, false);
   dep->endpoint.desc = nullptr;
-  dep->endpoint.comp_desc = nullptr;
   dep->type = USB_ENDPOINT_XFER_CONTROL;
   dep->flags = 0;
   return 0;

@@ -122,14 +122,13 @@ int init_endpoint(dwc3 *dwc, u8 number) {
 
   usb_ep &ep = dep->endpoint;
   ep.name = dep->name;
-  ep.maxpacket = ep.maxpacket_limit = kFirstPacketSize;
+  ep.maxpacket = kFirstPacketSize;
   ep.maxburst = 1;
   if (number < 2) {
     ep.ops = &dwc3_gadget_ep0_ops;
     if (!number) dwc->gadget.ep0 = &ep;
   } else {
     ep.ops = &dwc3_gadget_ep_ops;
-    ep.max_streams = 15;
     dep->trb_pool = dma_zeroed<dwc3_trb>(DWC3_TRB_NUM).release();
     if (!dep->trb_pool) {
       dev_err(dwc->dev, "failed to allocate trb pool for %s\n", dep->name);
@@ -302,7 +301,6 @@ int dwc3_gadget_init(dwc3 *dwc) {
   dwc->gadget.speed = USB_SPEED_UNKNOWN;
   dwc->gadget.max_speed = USB_SPEED_SUPER;
   dwc->gadget.name = "dwc3-gadget";
-  dwc->gadget.quirk_ep_out_aligned_size = true;
   INIT_LIST_HEAD(&dwc->gadget.ep_list);
   if (int error = init_endpoints(dwc)) return error;
   dwc->ep0_usb_req.dep = dwc->eps[0];

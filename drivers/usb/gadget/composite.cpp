@@ -132,7 +132,6 @@ void composite_resume(usb_gadget *gadget) {
 }
 
 constinit usb_gadget_driver composite_driver = {
-    .speed = USB_SPEED_SUPER,
     .bind = composite_bind,
     .unbind = composite_unbind,
     .setup = composite_setup,
@@ -192,6 +191,7 @@ int usb_composite_register(usb_composite_driver *driver) {
   if (!driver || !driver->dev || !driver->bind || composite) return -EINVAL;
   if (!driver->name) driver->name = "composite";
   composite_driver.function = driver->name;
+  composite_driver.speed = driver->max_speed;
   composite = driver;
   int error = usb_gadget_probe_driver(&composite_driver);
   if (error) composite = nullptr;

@@ -58,7 +58,6 @@ struct usb_function {
 constexpr int MAX_CONFIG_INTERFACES = 16;
 
 struct usb_configuration {
-  const char *label;
   usb_gadget_strings *const *strings;
   usb_descriptor_list descriptors;  // put before those of the functions
   int (*bind)(usb_configuration *config);
@@ -105,7 +104,6 @@ struct usb_composite_dev {
   list_head configs;
   usb_composite_driver *driver;
   u8 next_string_id;
-  uint deactivations;
 };
 
 int usb_composite_register(usb_composite_driver *driver);

@@ -31,10 +31,8 @@ struct usb_request {
   void *buf;
   u32 length;
   ulong dma;  // the buffer as the controller sees it, while the request is with it
-  u16 stream_id;
   bool no_interrupt : 1;
   bool zero : 1;  // a zero-length packet ends an IN transfer of whole packets
-  bool short_not_ok : 1;
   void (*complete)(usb_ep *ep, usb_request *req);
   void *context;
   list_head list;  // the controller's
@@ -51,17 +49,6 @@ struct usb_ep_ops {
   int (*dequeue)(usb_ep *ep, usb_request *req);
   int (*set_halt)(usb_ep *ep, int value);
   int (*set_wedge)(usb_ep *ep);
-  int (*fifo_status)(usb_ep *ep);
-  void (*fifo_flush)(usb_ep *ep);
-};
-
-struct usb_ep_caps {
-  bool type_control : 1;
-  bool type_iso : 1;
-  bool type_bulk : 1;
-  bool type_int : 1;
-  bool dir_in : 1;
-  bool dir_out : 1;
 };
 
 struct usb_ep {
@@ -69,12 +56,9 @@ struct usb_ep {
   const char *name;   // such as "ep1in"; a controller may append the transfer type while it is enabled
   const usb_ep_ops *ops;
   list_head ep_list;
-  usb_ep_caps caps;
-  u16 maxpacket, maxpacket_limit;
-  u16 max_streams;
+  u16 maxpacket;
   u8 maxburst;
-  const usb_endpoint_descriptor *desc;
-  const usb_ss_ep_comp_descriptor *comp_desc;
+  const usb_endpoint_descriptor *desc;  // while it is enabled
 };
 
 // How long the controller needs to leave the power-saving link states, in microseconds.
@@ -88,14 +72,11 @@ struct usb_gadget_ops {
   int (*get_frame)(usb_gadget *gadget);
   int (*wakeup)(usb_gadget *gadget);
   int (*set_selfpowered)(usb_gadget *gadget, int is_selfpowered);
-  int (*vbus_session)(usb_gadget *gadget, int is_active);
   int (*vbus_draw)(usb_gadget *gadget, uint milliamperes);
   int (*pullup)(usb_gadget *gadget, int is_on);
-  int (*ioctl)(usb_gadget *gadget, uint code, ulong param);
   void (*get_config_params)(usb_gadget *gadget, usb_dcd_config_params *params);
   int (*udc_start)(usb_gadget *gadget, usb_gadget_driver *driver);
   int (*udc_stop)(usb_gadget *gadget);
-  usb_ep *(*match_ep)(usb_gadget *gadget, usb_endpoint_descriptor *desc, usb_ss_ep_comp_descriptor *comp_desc);
   int (*ep_conf)(usb_gadget *gadget, usb_ep *ep, usb_endpoint_descriptor *desc);
   void (*udc_set_speed)(usb_gadget *gadget, usb_device_speed speed);
 };
@@ -108,18 +89,12 @@ struct usb_gadget {
   usb_device_speed speed;
   usb_device_speed max_speed;
   usb_device_state state;
-  bool is_dualspeed : 1;
-  bool is_otg : 1;
-  bool is_a_peripheral : 1;
-  bool b_hnp_enable : 1;
-  bool a_hnp_support : 1;
-  bool a_alt_hnp_support : 1;
+  bool is_dualspeed;
   const char *name;
   struct device {
     udevice *parent;    // the controller's
     void *driver_data;  // the gadget driver's
   } dev;
-  bool quirk_ep_out_aligned_size;  // OUT requests must be a multiple of the packet size
 };
 
 inline auto endpoints(const usb_gadget *gadget) { return list_range<&usb_ep::ep_list>(&gadget->ep_list); }
