@@ -45,6 +45,13 @@ bool raw_part_get_info_by_name(blk_desc *dev, const char *name, disk_partition *
          (number && !blk_dselect_hwpart(dev, int(simple_strtoul(number, nullptr, 0))));
 }
 
+// Hosts ask for partitions that nobody has, such as the second slot of one; that is no reason to complain.
+bool may_be_device_text(const char *name) {
+  const char *end = name;
+  while (is_hex_digit(*end)) end++;
+  return end != name && (!*end || strchr(".:#", *end));
+}
+
 const char *reason_of(int error) {
   switch (error) {
     case -EPROTONOSUPPORT: return "unknown partition table type";
@@ -70,7 +77,8 @@ int fastboot_mmc_get_part_info(const char *name, blk_desc **dev_desc, disk_parti
     if (part >= 0) return part;
     if (raw_part_get_info_by_name(*dev_desc, name, part_info)) return 0;
   }
-  int part = part_get_info_by_dev_and_name_or_num("mmc", name, dev_desc, part_info, 1);
+  int part =
+      may_be_device_text(name) ? part_get_info_by_dev_and_name_or_num("mmc", name, dev_desc, part_info, 1) : -EINVAL;
   if (part < 0) fastboot_fail(reason_of(part), response);
   return part;
 }
