@@ -13,12 +13,12 @@
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
-#include "drivers/usb/usb.h"
 #include "env/env.h"
 #include "fit_private.h"
 #include "lib/error_codes.h"
 #include "lib/text/text.h"
 #include "net/net.h"
+#include "storage/dfu/dfu.h"
 #include "storage/place.h"
 
 namespace tarn {
@@ -80,8 +80,7 @@ int process(const void *fit, int node, const Target &target) {
     return 1;
   }
   if (!fit_image_check_type(fit, node, IH_TYPE_FIRMWARE)) return 0;
-  return dfu_write_by_name(piece.name, const_cast<void *>(piece.data), uint(piece.size), target.interface,
-                           target.devstring);
+  return dfu_write_by_name(piece.name, piece.data, uint(piece.size), target.interface, target.devstring);
 }
 
 int process_all(const void *fit, const Target &target) {

@@ -165,7 +165,5 @@ struct usb_ss_ep_comp_descriptor {
 };
 static_assert(sizeof(usb_ss_ep_comp_descriptor) == 6);
 
-int dfu_write_by_name(const char *dfu_entity_name, void *addr, uint len, const char *interface, const char *devstring);
-int do_dfu(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 
 }  // namespace tarn

@@ -9,10 +9,10 @@
 #include "arch/global_data.h"
 #include "device_tree.h"
 #include "drivers/mtd/flash.h"
-#include "drivers/usb/usb.h"
 #include "host_tools.h"
 #include "lib/error_codes.h"
 #include "platform.h"
+#include "storage/dfu/dfu.h"
 
 namespace tarn {
 
@@ -28,8 +28,8 @@ static flash_info_t bank{.size = 0x80000, .sector_count = 2, .start = {0x6090000
 static std::map<std::string, std::string> written;
 static int dfu_result;
 
-int dfu_write_by_name(const char *name, void *data, uint length, const char *, const char *) {
-  written[name] = {static_cast<char *>(data), length};
+int dfu_write_by_name(const char *name, const void *data, uint length, const char *, const char *) {
+  written[name] = {static_cast<const char *>(data), length};
   return dfu_result;
 }
 

@@ -1,0 +1,69 @@
+// Serving a host that downloads firmware.
+#include "common/console/console.h"
+#include "common/console/log.h"
+#include "common/heap/owner.h"
+#include "common/time/cyclic.h"
+#include "download/dfu/dfu_usb.h"
+#include "download/g_dnl.h"
+#include "storage/dfu/dfu.h"
+
+namespace tarn {
+
+dfu_entity *dfu_defer_flush;
+
+namespace {
+
+constexpr int kRoundsAfterDetach = 10'000;  // in which the host gets its last answers
+
+int serve(const DownloadGadget &gadget) {
+  int rounds_left = kRoundsAfterDetach;
+  while (!ctrlc()) {
+    if (g_dnl_detach() && !rounds_left--) return 0;
+    if (dfu_defer_flush) {
+      gadget.handle_events();  // answers the host's last, empty packet
+      int error = dfu_flush(dfu_defer_flush);
+      dfu_defer_flush = nullptr;
+      if (error) {
+        log_err(LOGC_NONE, "Deferred dfu_flush() failed!");
+        return error;
+      }
+    }
+    if (dfu_reinit_needed) return 0;
+    schedule();
+    gadget.handle_events();
+  }
+  return 0;
+}
+
+}  // namespace
+
+int run_usb_dnl_gadget(int usbctrl_index, const char *usb_dnl_gadget) {
+  DownloadGadget gadget{usbctrl_index};
+  if (gadget.initialize()) {
+    log_err(LOGC_NONE, "usb_gadget_initialize failed\n");
+    return 1;
+  }
+  g_dnl_clear_detach();
+  dfu_defer_flush = nullptr;
+  if (gadget.start(usb_dnl_gadget)) {
+    log_err(LOGC_NONE, "g_dnl_register failed");
+    return 1;
+  }
+  int error = serve(gadget);
+  gadget.stop();
+  g_dnl_clear_detach();
+  dfu_defer_flush = nullptr;
+  return error;
+}
+
+int serve_dfu(int controller, const char *interface, const char *devstr) {
+  ScopeExit release{dfu_free_entities};
+  int error;
+  do {
+    error = dfu_init_env_entities(interface, devstr);
+    if (!error) error = run_usb_dnl_gadget(controller, "usb_dnl_dfu");
+  } while (!error && dfu_reinit_needed);
+  return error;
+}
+
+}  // namespace tarn

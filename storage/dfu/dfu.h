@@ -1,0 +1,148 @@
+// Firmware download: a list of named places on the board's media, and transfers to and from them in numbered blocks.
+// What carries the blocks lies above: USB, a serial line, or an update in memory. The variable "dfu_alt_info" describes
+// the list:
+//
+//   mmc 0=boot part 0 1;kernel fat 0 1&ram 0=scratch ram 0x90000000 0x100000
+//
+// that is groups of alternates, each group on one medium.
+#pragma once
+
+#include <span>
+
+#include "lib/bytes.h"
+
+namespace tarn {
+
+struct mtd_info;
+struct dfu_entity;
+
+enum dfu_device_type : u8 {
+  DFU_DEV_MMC = 1,
+  DFU_DEV_ONENAND,
+  DFU_DEV_NAND,
+  DFU_DEV_RAM,
+  DFU_DEV_SF,
+  DFU_DEV_MTD,
+  DFU_DEV_VIRT,
+};
+const char *dfu_get_dev_type(dfu_device_type type);
+
+enum dfu_layout : u8 {
+  DFU_RAW_ADDR = 1,
+  DFU_FS_FAT,
+  DFU_FS_EXT2,
+  DFU_FS_EXT3,
+  DFU_FS_EXT4,
+  DFU_RAM_ADDR,
+  DFU_SKIP,
+  DFU_SCRIPT,
+};
+const char *dfu_get_layout(dfu_layout layout);
+
+struct mmc_internal_data {
+  int dev_num;
+  u64 lba_start, lba_size;
+  int hw_partition;  // to select for each transfer; negative leaves the selection alone
+  char device[24];   // of a file: "0:1"
+};
+struct mtd_internal_data {
+  mtd_info *info;
+  u64 start, size;
+  bool ubi;
+};
+struct ram_internal_data {
+  ulong start;
+  u32 size;
+};
+struct virt_internal_data {
+  int dev_num;
+};
+
+// Results are 0 or a negative error. Data come and go in order, in pieces of the staging buffer's size but for the
+// last.
+struct dfu_medium_ops {
+  int (*get_medium_size)(dfu_entity *dfu, u64 *size);
+  s64 (*read_medium)(dfu_entity *dfu, u64 offset, ByteSpan buffer);  // the number of bytes, 0 at the end
+  int (*write_medium)(dfu_entity *dfu, u64 offset, ByteView data);
+  int (*flush_medium)(dfu_entity *dfu);   // after the last piece; may be absent
+  uint (*poll_timeout)(dfu_entity *dfu);  // how many milliseconds that takes; may be absent
+  void (*free_entity)(dfu_entity *dfu);   // may be absent
+};
+
+struct dfu_transfer {
+  bool inited;
+  int i_blk_seq_num;  // of the next block
+  u64 offset;         // on the medium
+  size_t held;        // bytes in the staging buffer ...
+  size_t taken;       // ... of which the host has had so many
+  u64 r_left;         // to read from the medium
+  u32 crc;
+};
+
+// One alternate.
+struct dfu_entity {
+  char name[32];
+  int alt;
+  dfu_device_type dev_type;
+  dfu_layout layout;
+  ulong max_buf_size;  // 0: no limit
+  const dfu_medium_ops *ops;
+  union {
+    mmc_internal_data mmc;
+    mtd_internal_data mtd;
+    ram_internal_data ram;
+    virt_internal_data virt;
+  } data;
+  dfu_transfer transfer;
+};
+
+// --- The list ---
+
+// From "dfu_alt_info", which gets the board's default list when it is not set. With an interface and a device the
+// variable is only a list of alternates of that medium.
+int dfu_init_env_entities(const char *interface, const char *devstr);
+void dfu_free_entities();
+
+// A list made by hand: room for `num` alternates, then one after the other. `description` is changed.
+int dfu_alt_init(int num);
+int dfu_alt_add(const char *interface, const char *devstr, char *description);
+
+std::span<dfu_entity> dfu_entities();
+int dfu_get_alt_number();
+dfu_entity *dfu_get_entity(int alt);  // null when there is none
+int dfu_get_alt(const char *name);    // the number, or -ENODEV
+void dfu_show_entities();
+
+// A script that was received may have changed the variable: whoever serves a host builds the list anew.
+extern bool dfu_reinit_needed;
+
+// --- Transfers ---
+
+constexpr int kDfuWrongSequence = -1;
+
+// The next block from the host. The number counts from 0 and begins anew behind 65535; a block without data writes what
+// has gathered. 0 or a negative error, after which the host begins anew.
+int dfu_write(dfu_entity *dfu, ByteView block, int blk_seq_num);
+// All blocks have come: brings them to the medium for good.
+int dfu_flush(dfu_entity *dfu);
+// The next block for the host: its length, shorter than the buffer at the end.
+int dfu_read(dfu_entity *dfu, ByteSpan buffer, int blk_seq_num);
+// Forgets a transfer that was broken off.
+void dfu_transaction_cleanup(dfu_entity *dfu);
+ulong dfu_get_buf_size();
+
+int dfu_write_from_mem_addr(dfu_entity *dfu, ByteView data);
+int dfu_write_by_name(const char *dfu_entity_name, const void *addr, uint len, const char *interface,
+                      const char *devstring);
+
+// A service that follows the transfers, and plays the virtual devices above 240.
+constexpr int kFirstServiceDevice = 241;
+struct dfu_service {
+  void (*initiated)(dfu_entity *dfu);  // may move `transfer.offset` before anything is read
+  void (*flushed)(dfu_entity *dfu);
+  void (*failed)(dfu_entity *dfu, const char *message);
+  const dfu_medium_ops *medium;
+};
+void dfu_set_service(const dfu_service *service);  // null: none any more
+
+}  // namespace tarn

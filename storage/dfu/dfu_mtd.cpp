@@ -1,0 +1,89 @@
+// Alternates on flash memories. Bad blocks are passed over.
+#include <cstring>
+
+#include "common/text/format.h"
+#include "drivers/mtd/mtd.h"
+#include "drivers/mtd/mtd_partitions.h"
+#include "lib/error_codes.h"
+#include "storage/dfu/dfu_media.h"
+#include "storage/place.h"
+
+namespace tarn {
+namespace {
+
+storage::FlashArea area_of(const dfu_entity *dfu) {
+  const mtd_internal_data &place = dfu->data.mtd;
+  return {place.info, place.start, place.size, place.ubi ? storage::FlashArea::kUbi : storage::FlashArea::kPlain};
+}
+
+int size_of_flash(dfu_entity *dfu, u64 *size) { return *size = dfu->data.mtd.size, 0; }
+s64 read_flash(dfu_entity *dfu, u64 offset, ByteSpan buffer) { return area_of(dfu).read(offset, buffer); }
+int write_flash(dfu_entity *dfu, u64 offset, ByteView data) { return area_of(dfu).write(offset, data); }
+// A block that can't be erased is none that UBI would miss.
+int flush_flash(dfu_entity *dfu) {
+  area_of(dfu).finish(dfu->transfer.offset);
+  return 0;
+}
+uint no_wait(dfu_entity *) { return 0; }
+void release_flash(dfu_entity *dfu) { put_mtd_device(dfu->data.mtd.info); }
+
+constexpr dfu_medium_ops flash_ops = {size_of_flash, read_flash, write_flash, flush_flash, no_wait, release_flash};
+
+int use_partition(mtd_internal_data *place, const char *text) {
+  ulong wanted;
+  if (strict_strtoul(text, 10, &wanted)) return -EINVAL;
+  mtd_probe_devices();
+  ulong number = 0;
+  for (const mtd_info &partition : list_range<&mtd_info::node>(&place->info->partitions)) {
+    if (++number != wanted) continue;
+    place->start = partition.offset;
+    place->size = partition.size;
+    return 0;
+  }
+  printf("No partition %lu in %s\n", wanted, place->info->name);
+  return -1;
+}
+
+int find_window(mtd_internal_data *place, DfuArguments arguments) {
+  if (arguments.empty()) return -EINVAL;
+  const char *kind = arguments[0];
+  if (!strcmp(kind, "raw")) {
+    if (arguments.size() != 3 || !str2off(arguments[1], &place->start) || !str2off(arguments[2], &place->size))
+      return -EINVAL;
+    return 0;
+  }
+  place->ubi = !strcmp(kind, "partubi");
+  if (place->ubi || !strcmp(kind, "part")) return arguments.size() == 2 ? use_partition(place, arguments[1]) : -EINVAL;
+  printf("%s: Memory layout (%s) not supported!\n", "dfu_fill_entity_mtd", kind);
+  return -1;
+}
+
+int check_window(const mtd_internal_data &place) {
+  u32 block = place.info->erasesize;
+  if (place.start % block) printf("Offset not aligned with a block (0x%x)\n", block);
+  else if (place.size % block) printf("Size not aligned with a block (0x%x)\n", block);
+  else return place.start > place.info->size || place.size > place.info->size - place.start ? -EINVAL : 0;
+  return -EINVAL;
+}
+
+}  // namespace
+
+int dfu_fill_entity_mtd(dfu_entity *dfu, const char *devstr, DfuArguments arguments) {
+  mtd_info *flash = get_mtd_device_nm(devstr);
+  if (is_error(flash)) return -ENODEV;
+  mtd_internal_data *place = &dfu->data.mtd;
+  *place = {.info = flash};
+  int error = find_window(place, arguments);
+  if (!error) error = check_window(*place);
+  if (error) {
+    put_mtd_device(flash);
+    return error;
+  }
+  dfu->dev_type = DFU_DEV_MTD;
+  dfu->layout = DFU_RAW_ADDR;
+  dfu->max_buf_size = flash->erasesize;
+  dfu->ops = &flash_ops;
+  return 0;
+}
+
+}  // namespace tarn

@@ -1,0 +1,62 @@
+// Alternates in memory.
+#include <algorithm>
+#include <cstring>
+
+#include "arch/init.h"
+#include "common/console/log.h"
+#include "common/text/format.h"
+#include "lib/error_codes.h"
+#include "storage/dfu/dfu_media.h"
+
+namespace tarn {
+namespace {
+
+// The memory for a piece; null when it isn't all there, or doesn't belong to the window.
+void *find_memory(const dfu_entity *dfu, u64 offset, size_t size) {
+  const ram_internal_data &window = dfu->data.ram;
+  if (offset <= window.size && size <= window.size - offset && memory_exists(window.start + offset, size))
+    return reinterpret_cast<void *>(window.start + offset);
+  log_err(LOGC_NONE, "request exceeds allowed area\n");
+  return nullptr;
+}
+
+int size_of_memory(dfu_entity *dfu, u64 *size) { return *size = dfu->data.ram.size, 0; }
+
+s64 read_memory(dfu_entity *dfu, u64 offset, ByteSpan buffer) {
+  size_t length = std::min<u64>(buffer.size(), dfu->data.ram.size - std::min<u64>(offset, dfu->data.ram.size));
+  const void *memory = find_memory(dfu, offset, length);
+  if (!memory) return -EINVAL;
+  memcpy(buffer.data(), memory, length);
+  return s64(length);
+}
+
+int write_memory(dfu_entity *dfu, u64 offset, ByteView data) {
+  void *memory = find_memory(dfu, offset, data.size());
+  if (!memory || !ram_is_free(ulong(memory), data.size())) return -EINVAL;
+  memcpy(memory, data.data(), data.size());
+  return 0;
+}
+
+constexpr dfu_medium_ops memory_ops = {size_of_memory, read_memory, write_memory};
+
+}  // namespace
+
+int dfu_fill_entity_ram(dfu_entity *dfu, const char *, DfuArguments arguments) {
+  if (arguments.size() != 3) {
+    log_err(LOGC_NONE, "Invalid number of arguments.\n");
+    return -EINVAL;
+  }
+  if (strcmp(arguments[0], "ram")) {
+    log_err(LOGC_NONE, "unsupported device: %s\n", arguments[0]);
+    return -ENODEV;
+  }
+  u64 start, size;
+  if (!str2off(arguments[1], &start) || !str2off(arguments[2], &size) || size > ~0u) return -EINVAL;
+  dfu->dev_type = DFU_DEV_RAM;
+  dfu->layout = DFU_RAM_ADDR;
+  dfu->data.ram = {ulong(start), u32(size)};
+  dfu->ops = &memory_ops;
+  return 0;
+}
+
+}  // namespace tarn

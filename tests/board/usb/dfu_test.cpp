@@ -1,0 +1,206 @@
+// Firmware download, spoken by a computer that knows the protocol's rules and breaks them.
+#include <filesystem>
+
+#include "simboard/media/cards/sd_card.h"
+#include "tests/board/usb/usb_host.h"
+
+namespace tarn {
+namespace {
+
+using simboard::Image;
+using simboard::SdCard;
+
+std::string pattern(size_t size, unsigned seed) {
+  std::string data(size, '\0');
+  for (char &byte : data) byte = char((seed = seed * 1103515245 + 12345) >> 16);
+  return data;
+}
+
+struct Dfu : testing::Test {
+  enum Request : uint8_t { kDetach, kDownload, kUpload, kGetStatus, kClearStatus, kGetState, kAbort };
+  enum State : int { kIdle = 2, kDownloadIdle = 5, kManifest = 7, kUploadIdle = 9, kError = 10 };
+  static constexpr uint16_t kBlock = 4096;
+
+  struct Status {
+    int status = -1, state = -1;
+    bool operator==(const Status &) const = default;
+  };
+
+  void serve(const std::string &list) {
+    session.run_ok("setenv dfu_alt_info '" + list + "'");
+    session.type("dfu 0\r");
+    ASSERT_TRUE(host.enumerate()) << session.transcript();
+  }
+  void select(int alternate) { EXPECT_TRUE(host.control(1, 11, uint16_t(alternate), 0).done()) << alternate; }
+
+  UsbHost::Reply ask(Request request, uint16_t value, uint16_t length) {
+    return host.control(0xa1, request, value, 0, length);
+  }
+  UsbHost::Reply tell(Request request, uint16_t value = 0, std::string_view data = {}) {
+    return host.control(0x21, request, value, 0, 0, data);
+  }
+  Status status() {
+    Bytes answer = ask(kGetStatus, 0, 6).data;
+    return answer.size() == 6 ? Status{int(answer[0]), int(answer[4])} : Status{};
+  }
+
+  // As a host tool does it: block after block, then none, and patience until it is on the medium.
+  Status download(const std::string &data, uint16_t block_size = kBlock) {
+    uint16_t number = 0;
+    for (size_t at = 0; at < data.size(); at += block_size) {
+      if (!tell(kDownload, number++, std::string_view(data).substr(at, block_size)).done()) return status();
+      if (Status now = status(); now != Status{0, kDownloadIdle}) return now;
+    }
+    if (!tell(kDownload, number).done()) return status();
+    Status now;
+    for (int asked = 0; asked < 20000 && (now = status()).state == kManifest; asked++) {
+    }
+    return now;
+  }
+  std::string upload(uint16_t block_size = kBlock) {
+    std::string data;
+    for (uint16_t number = 0;; number++) {
+      UsbHost::Reply block = ask(kUpload, number, block_size);
+      data += block.text();
+      if (!block.done()) return "failed after " + std::to_string(data.size());
+      if (block.data.size() < block_size) return data;
+    }
+  }
+
+  Session session = Session::booted({.nand = true});
+  UsbHost host{session};
+};
+
+TEST_F(Dfu, EveryMediumTakesAndGives) {
+  auto card = std::make_shared<SdCard>(Image(32 << 20));
+  session.board().sd_slot().insert(card);
+  session.run_ok("setenv mtdids nand0=nand0; setenv mtdparts 'mtdparts=nand0:1m(first),1m(second)'");
+  session.run_ok("setenv dfu_bufsiz 0x10000");
+  serve(
+      "mmc 0=area raw 0x100 0x200;small raw 0x400 0x8&ram 0=memory ram 90000000 30000&"
+      "mtd nand0=flash part 2;chip raw 400000 100000&virt 0=OTP");
+  const std::string image = pattern(100001, 1);
+  for (int alternate : {0, 2, 3, 4}) {
+    SCOPED_TRACE(alternate);
+    select(alternate);
+    EXPECT_EQ(download(image, alternate == 2 ? 1000 : kBlock), (Status{0, kIdle}));
+    std::string read = upload();
+    const size_t sizes[] = {0x40000, 0, 0x30000, 0x100000, 0x100000};
+    EXPECT_EQ(read.size(), sizes[alternate]);
+    EXPECT_EQ(read.substr(0, image.size()), image);
+  }
+  select(1);  // too small: nothing but its own blocks may change
+  EXPECT_EQ(download(pattern(8192, 2)), (Status{0x0e, kError}));
+  EXPECT_TRUE(tell(kClearStatus).done());
+  EXPECT_EQ(status(), (Status{0, kIdle}));
+  Bytes behind(512);
+  card->image().read(0x408 * 512, behind);
+  EXPECT_EQ(behind, Bytes(512));
+  select(5);
+  EXPECT_EQ(upload().size(), 1024u);
+  EXPECT_EQ(download("burn"), (Status{0x0e, kError}));
+}
+
+TEST_F(Dfu, FilesAreCompleteWhenItSaysSo) {
+  char name[] = "/tmp/dfuXXXXXX";
+  const std::string folder = mkdtemp(name);
+  output_of("cd " + folder +
+            " && truncate -s 48M card && PATH=$PATH:/usr/sbin sgdisk --new=1:2048:+40M card &&"
+            " truncate -s 40M part && mkfs.vfat -F 16 part && dd if=part of=card seek=2048 conv=notrunc status=none");
+  auto card = std::make_shared<SdCard>(Image(folder + "/card", Image::Changes::kKeptInMemory));
+  session.board().sd_slot().insert(card);
+  serve("mmc 0=kernel fat 0 1;run script 0 1;nothing skip 0 1");
+  const std::string kernel = pattern(9 << 20, 3);  // longer than what is gathered
+  EXPECT_EQ(download(kernel), (Status{0, kIdle}));
+  card->image().save_as(folder + "/now");  // at this very moment
+  output_of("cd " + folder + " && mcopy -n -i now@@1M ::/kernel got");
+  Image got(folder + "/got", Image::Changes::kKeptInMemory);
+  Bytes stored(kernel.size());
+  got.read(0, stored);
+  EXPECT_TRUE(std::ranges::equal(stored, std::as_bytes(std::span(kernel))));
+  EXPECT_EQ(upload(), kernel);
+  std::filesystem::remove_all(folder);
+
+  // A script may give the host a new list.
+  select(1);
+  download("setenv dfu_alt_info 'ram 0=only ram 90000000 1000'");
+  ASSERT_TRUE(host.enumerate());
+  EXPECT_EQ(upload().size(), 4096u);
+}
+
+TEST_F(Dfu, WhatIsBrokenOffBeginsAnew) {
+  serve("ram 0=one ram 90000000 10000;two ram 91000000 10000");
+  const std::string image = pattern(20000, 4);
+  ASSERT_TRUE(tell(kDownload, 0, image.substr(0, kBlock)).done());
+  EXPECT_EQ(status(), (Status{0, kDownloadIdle}));
+  EXPECT_TRUE(tell(kAbort).done());
+  EXPECT_EQ(download(image), (Status{0, kIdle}));
+  ASSERT_EQ(ask(kUpload, 0, kBlock).data.size(), kBlock);
+  EXPECT_TRUE(tell(kAbort).done());
+  EXPECT_EQ(upload().substr(0, image.size()), image);
+
+  // Half of a download for the one must not get into the other.
+  ASSERT_TRUE(tell(kDownload, 0, image.substr(0, kBlock)).done());
+  select(1);
+  EXPECT_EQ(download(pattern(5000, 5)), (Status{0, kIdle}));
+  EXPECT_EQ(upload().substr(0, 5000), pattern(5000, 5));
+}
+
+TEST_F(Dfu, RulesAreKept) {
+  serve("ram 0=one ram 90000000 10000");
+  EXPECT_EQ(host.control(0x81, 6, 0x2100, 0, 4).data.size(), 4u);
+  EXPECT_EQ(host.control(1, 11, 7, 0).result, UsbHost::Result::kStalled) << "there is no such alternate";
+  EXPECT_EQ(tell(kDownload).result, UsbHost::Result::kStalled) << "nothing to download";
+  EXPECT_EQ(status().state, kError);
+  EXPECT_EQ(ask(kUpload, 0, kBlock).result, UsbHost::Result::kStalled);
+  EXPECT_TRUE(tell(kClearStatus).done());
+  ASSERT_TRUE(tell(kDownload, 0, "abc").done());
+  status();
+  ASSERT_TRUE(tell(kDownload, 7, "lost some").done());
+  EXPECT_EQ(status(), (Status{0x0e, kError}));
+  EXPECT_TRUE(tell(kClearStatus).done());
+  EXPECT_EQ(download("abc"), (Status{0, kIdle}));
+
+  host.unplug();
+  session.run_for(simboard::kSecond);
+  host.plug_in();
+  ASSERT_TRUE(host.enumerate());
+  EXPECT_EQ(upload().substr(0, 3), "abc");
+  EXPECT_TRUE(tell(kDetach).done());
+  session.expect(Session::kPrompt, 600 * simboard::kSecond);
+  EXPECT_EQ(session.run_command("echo $?"), "0\n");
+}
+
+TEST_F(Dfu, TheBoardOffersAllItHas) {
+  char name[] = "/tmp/dfuXXXXXX";
+  const std::string folder = mkdtemp(name);
+  output_of("cd " + folder +
+            " && truncate -s 32M card && PATH=$PATH:/usr/sbin sgdisk --new=1:2048:+4M"
+            " --change-name=1:'Linux filesystem' --new=2:0:0 --change-name=2:'a;b&c=d' card");
+  session.board().sd_slot().insert(std::make_shared<SdCard>(Image(folder + "/card", Image::Changes::kKeptInMemory)));
+  std::filesystem::remove_all(folder);
+  std::string list = session.run_ok("dfu 0 list");
+  for (const char *line : {"name: qImage layout: RAM_ADDR", "name: mmc0_Linux_filesystem layout: RAW_ADDR",
+                           "name: mmc0_a_b_c_d layout: RAW_ADDR", "dev: MTD", "dev: VIRT"})
+    EXPECT_NE(list.find(line), std::string::npos) << line << "\n" << list;
+
+  const struct {
+    const char *list, *message;
+  } wrong[] = {
+      {"mmc 0=a raw 1 2 3 4 5 6", "Too many arguments for a"},
+      {"mmc 0=a raw 1", "The number of parameters are not enough."},
+      {"mmc 7=a raw 1 2", "Couldn't find MMC device no. 7."},
+      {"mmc 0=a part 0 9", "Couldn't find part #9 on mmc device #0"},
+      {"mtd nand0=a raw 0 123", "Size not aligned with a block"},
+      {"mtd nand0=a part 99", "No partition 99 in nand0"},
+      {"tape 0=a", "Device tape not (yet) supported!"},
+      {"nonsense", "DFU entities configuration failed!"},
+  };
+  for (const auto &[text, message] : wrong) {
+    session.run_ok(std::string("setenv dfu_alt_info '") + text + "'");
+    EXPECT_NE(session.run_command("dfu 0 list").find(message), std::string::npos) << text;
+  }
+}
+
+}  // namespace
+}  // namespace tarn
