@@ -20,6 +20,21 @@ target_compile_options(q-tarn PRIVATE
   -U_FORTIFY_SOURCE -D__NO_CTYPE -ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -ffile-prefix-map=../../=
   "SHELL:-iquote ${CMAKE_SOURCE_DIR}")
 
+# What stays with an operating system calls nothing outside its section, not even memcpy() (see efi/runtime/section.h).
+foreach(source ${sources})
+  file(STRINGS ${source} runtime_code REGEX "^EFI_RUNTIME_CODE" LIMIT_COUNT 1)
+  if(runtime_code)
+    set_source_files_properties(${source} PROPERTIES
+      COMPILE_OPTIONS "-fno-tree-loop-distribute-patterns;-fno-jump-tables")
+  endif()
+endforeach()
+
+# The programs for UEFI that the image carries.
+include(${CMAKE_SOURCE_DIR}/cmake/efi_applications.cmake)
+add_efi_application(hello_world ${CMAKE_SOURCE_DIR}/examples/efi/hello_world.cpp)
+set_source_files_properties(${CMAKE_SOURCE_DIR}/efi/applications/embedded.S PROPERTIES
+  COMPILE_OPTIONS "-I${efi_application_folder}" OBJECT_DEPENDS ${efi_application_folder}/hello_world.efi)
+
 # What the "version" command names.
 foreach(tool CXX_COMPILER LINKER)
   execute_process(COMMAND ${CMAKE_${tool}} --version OUTPUT_VARIABLE text)

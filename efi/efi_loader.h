@@ -15,12 +15,10 @@ struct efi_device_path;
 // Start-up and crash handling. The reserved register may hold an application's value when an exception arrives.
 void efi_save_gd();
 void efi_restore_gd();
-void efi_runtime_relocate(ulong offset, efi_mem_desc *map);
 int efi_memory_init();
 int efi_init_early();
 void efi_print_image_infos(void *pc);
 efi_status_t efi_add_memory_map(u64 start, u64 size, int memory_type);
-void efi_add_known_memory();  // called back by efi_memory_init()
 
 efi_status_t efi_init_obj_list();
 efi_status_t efi_launch_capsules();
@@ -28,11 +26,9 @@ efi_status_t efi_install_fdt(void *fdt);
 efi_status_t efi_run_image(void *source_buffer, size_t source_size);
 void efi_set_bootdev(const char *dev, const char *devnr, const char *path, void *buffer, size_t buffer_size);
 void efi_net_set_dhcp_ack(const void *pkt, int len);
-efi_status_t efi_get_memory_map_alloc(size_t *map_size, efi_mem_desc **memory_map);
 efi_status_t efi_free_pool(void *buffer);
 char16_t *efi_dp_str(const efi_device_path *dp);
 
-int do_bootefi(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 int do_env_print_efi(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 int do_env_set_efi(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 

@@ -3,7 +3,6 @@
 #include "common/events/event.h"
 #include "common/text/format.h"
 #include "efi/efi_loader.h"
-#include "memory_map/lmb.h"
 
 namespace tarn {
 namespace {
@@ -22,24 +21,7 @@ int keep_dhcp_reply(void *, event *event) {
 }
 EVENT_LISTENER(EVT_DHCP_REPLY, keep_dhcp_reply);
 
-int reserve_uefi_memory(void *, event *event) {
-  constexpr int kPageShift = 12;
-  size_t size = 0;
-  efi_mem_desc *map = nullptr;
-  if (efi_get_memory_map_alloc(&size, &map)) return 0;
-  for (const efi_mem_desc &entry : std::span{map, size / sizeof *map}) {
-    if (entry.type == EFI_CONVENTIONAL_MEMORY) continue;
-    lmb_reserve_flags(event->data.memory_claimed.lmb, entry.physical_start, entry.num_pages << kPageShift,
-                      entry.type == EFI_RESERVED_MEMORY_TYPE ? LMB_NOMAP : LMB_NONE);
-  }
-  efi_free_pool(map);
-  return 0;
-}
-EVENT_LISTENER(EVT_MEMORY_CLAIMED, reserve_uefi_memory);
-
-char16_t *device_path_text(void *path) {
-  return reinterpret_cast<char16_t *>(efi_dp_str(static_cast<const efi_device_path *>(path)));
-}
+char16_t *device_path_text(void *path) { return efi_dp_str(static_cast<const efi_device_path *>(path)); }
 void release_text(char16_t *text) { efi_free_pool(text); }
 
 }  // namespace

@@ -47,7 +47,6 @@ int initr_caches() {
 int initr_reloc_global_data() {
   monitor_flash_len = _end - __image_copy_start;
   efi_save_gd();
-  efi_runtime_relocate(gd->relocaddr, nullptr);
   return 0;
 }
 
@@ -177,7 +176,5 @@ extern "C" [[noreturn]] void board_init_r(global_data *, ulong) {
   run_steps(init_sequence_r);
   hang();
 }
-
-void efi_add_known_memory() { efi_add_memory_map(gd->ram_base, gd->ram_top - gd->ram_base, EFI_CONVENTIONAL_MEMORY); }
 
 }  // namespace tarn

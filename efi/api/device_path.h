@@ -94,7 +94,7 @@ struct efi_device_path_hard_drive_path {
   le32 partition_number;
   le64 partition_start, partition_end;  // the second one is a size
   u8 partition_signature[16];
-  u8 partmap_type;  // 1 MBR, 2 GPT
+  u8 partmap_type;    // 1 MBR, 2 GPT
   u8 signature_type;  // as blk_desc::sig_type
 };
 constexpr u8 PARTMAP_TYPE_MBR = 1, PARTMAP_TYPE_GPT = 2;

@@ -16,8 +16,8 @@ bool __efi_exit_check();
 // The application's value of the register: where the next exit returns to.
 extern global_data *app_gd;
 
-// A service that an application calls begins with one of these. It remembers the caller's own register value, because
-// an application that is called back in the meantime has another one.
+// As long as one lives, the loader works for an application. It remembers that caller's own register value, because an
+// application that is called back in the meantime has another one.
 class EfiEntry {
  public:
   EfiEntry() {
@@ -34,7 +34,25 @@ class EfiEntry {
   global_data *caller_;
 };
 
-// Calls a function of an application, or one of our own through the door that is made for applications.
+namespace detail {
+
+template <auto function>
+struct EfiService;
+template <class Result, class... Parameters, Result (*function)(Parameters...)>
+struct EfiService<function> {
+  static Result call(Parameters... parameters) {
+    EfiEntry entry;
+    return function(parameters...);
+  }
+};
+
+}  // namespace detail
+
+// The door to a function for applications: .read = efi_service<read>. The loader itself calls read().
+template <auto function>
+inline constexpr auto efi_service = &detail::EfiService<function>::call;
+
+// Calls a function of an application, or whatever a protocol's record holds.
 template <class Result, class... Parameters, class... Arguments>
 Result efi_call(Result (*function)(Parameters...), Arguments... arguments) {
   struct Away {

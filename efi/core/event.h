@@ -21,7 +21,8 @@ struct efi_event {
   bool is_signaled;
 };
 
-extern list_head efi_events;
+// In the run-time section, where code must not look its address up in a table.
+[[gnu::visibility("hidden")]] extern list_head efi_events;
 extern size_t efi_tpl;
 extern bool timers_enabled;
 
@@ -33,9 +34,13 @@ efi_status_t efi_is_event(const efi_event *event);
 void efi_signal_event(efi_event *event);
 // Signals all events of the group; nothing when there is none.
 void efi_signal_event_group(const efi_guid_t &group);
+// For those who walk a list: the notifications wait until efi_process_event_queue() is called behind the walk.
+void efi_mark_signaled(efi_event *event);
 void efi_queue_event(efi_event *event);
 void efi_process_event_queue();
 // Fires the timers that are due. Long operations that an application waits for call it.
 void efi_timer_check();
+// When the boot services end: only what an operating system's change of addresses signals remains.
+void efi_drop_boot_events();
 
 }  // namespace tarn

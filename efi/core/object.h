@@ -1,5 +1,5 @@
-// The handle database: objects, the protocols installed on them, and who opened which protocol. These are the forms for
-// the loader's own code; boot_services.cpp has the doors for applications.
+// The handle database: objects, the protocols installed on them, and who opened which protocol. The loader calls these
+// functions; applications reach them through the doors in boot_services.cpp.
 #pragma once
 
 #include "efi/api/boot_services.h"
@@ -37,6 +37,11 @@ struct efi_open_protocol_info_item {
 };
 
 extern list_head efi_obj_list;
+inline auto all_handles() { return list_range<&efi_object::link>(&efi_obj_list); }
+inline auto protocols_of(efi_handle_t handle) { return list_range<&efi_handler::link>(&handle->protocols); }
+inline auto openings(efi_handler *handler) {
+  return list_range<&efi_open_protocol_info_item::link>(&handler->open_infos);
+}
 // The firmware's own handle, with the protocols that exist once.
 extern efi_handle_t efi_root;
 
@@ -58,11 +63,15 @@ efi_status_t efi_uninstall_multiple_protocol_interfaces(efi_handle_t handle, ...
 
 efi_status_t efi_protocol_open(efi_handler *handler, void **interface, efi_handle_t agent, efi_handle_t controller,
                                u32 attributes);
+efi_status_t efi_open_protocol(efi_handle_t handle, const efi_guid_t *protocol, void **interface, efi_handle_t agent,
+                               efi_handle_t controller, u32 attributes);
 efi_status_t efi_close_protocol(efi_handle_t handle, const efi_guid_t *protocol, efi_handle_t agent,
                                 efi_handle_t controller);
 
 efi_status_t efi_locate_handle(efi_locate_search_type type, const efi_guid_t *protocol, void *key, size_t *size,
                                efi_handle_t *buffer);
+efi_status_t efi_locate_protocol(const efi_guid_t *protocol, void *registration, void **interface);
+efi_status_t efi_locate_device_path(const efi_guid_t *protocol, efi_device_path **path, efi_handle_t *device);
 // The buffer is pool memory.
 efi_status_t efi_locate_handle_buffer_int(efi_locate_search_type type, const efi_guid_t *protocol, void *key,
                                           size_t *count, efi_handle_t **buffer);

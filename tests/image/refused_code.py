@@ -23,6 +23,9 @@ CASES = {
                                  'int offender() { asm("ldp x17, x18, [sp]"); return 1; }'),
     "reserved register moved on": ("overwrites the reserved register x18",
                                    'int offender() { asm("str x0, [x18], #8"); return 1; }'),
+    "run-time code that needs the loader": (
+        "reaches outside its section",
+        '''int used; [[gnu::section(".text.efi_runtime")]] int offender() { return ++used; }'''),
     "memory without the heap's header": ("takes memory from the C library",
                                          '#include <cstdlib>\nvoid *block;\nint offender() { block = malloc(1); return 1; }'),
 }

@@ -87,6 +87,8 @@ void invalidate_dcache_range(ulong start, ulong stop) {
   if (on_cache_maintenance) on_cache_maintenance(start, stop, true);
 }
 
+void invalidate_icache_all() {}
+
 ulong get_tbclk() { return 1'000'000; }
 unsigned long long get_ticks() { return ++clock_us; }
 

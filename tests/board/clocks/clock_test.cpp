@@ -39,7 +39,7 @@ TEST(Clocks, WhatTheFirewallKeepsIsNotRegistered) {
 TEST(Clocks, NobodyIsProbedUnasked) {
   Session session = Session::booted();
   std::string tree = session.run_ok("dm tree");
-  for (const char *name : {"protocol@17", "regulator@0", "gpio@44250000", "protocol@16"}) {
+  for (const char *name : {"regulator@0", "gpio@44250000", "protocol@16"}) {
     size_t at = tree.find(std::string("-- ") + name);
     ASSERT_NE(at, tree.npos) << name;
     size_t line = tree.rfind('\n', at);

@@ -1,45 +1,24 @@
-// What the house of UEFI needs of its rooms that aren't built for the host: memory, events, the border to applications.
-#include "neighbours.h"
-
-#include <cstdlib>
+// What the house of UEFI needs of its rooms that aren't built for the host.
 #include <cstring>
 
 #include "common/hash/checksum.h"
-#include "efi/core/bracket.h"
-#include "efi/core/event.h"
 #include "efi/disk/disk.h"
-#include "efi/memory/memory.h"
+#include "efi/efi_loader.h"
 #include "efi/runtime/runtime.h"
 #include "fs/fat/fat.h"
 
 namespace tarn {
 
-std::vector<EfiNotification> efi_notifications;
-static void *last_pages;
-
 SystemPartition efi_system_partition = {.uclass_id = UCLASS_INVALID};
 efi_runtime_services efi_runtime_services_table;
-global_data *app_gd;
-bool __efi_entry_check() { return false; }
-bool __efi_exit_check() { return false; }
-
-efi_status_t efi_allocate_pages(int, int, size_t pages, u64 *memory) {
-  std::free(last_pages);
-  last_pages = std::aligned_alloc(EFI_PAGE_SIZE, pages * EFI_PAGE_SIZE);
-  *memory = reinterpret_cast<u64>(last_pages);
-  return EFI_SUCCESS;
-}
-efi_status_t efi_create_event(u32 type, size_t, efi_notify_function function, void *, const efi_guid_t *,
-                              efi_event **) {
-  efi_notifications.push_back({type, function});
-  return EFI_SUCCESS;
-}
+efi_system_table systab;
 efi_status_t efi_convert_pointer(size_t, void **) { return EFI_SUCCESS; }
 void efi_memcpy_runtime(void *destination, const void *source, size_t size) {
   for (size_t i = 0; i < size; i++) static_cast<char *>(destination)[i] = static_cast<const char *>(source)[i];
 }
 u32 efi_crc32_runtime(const void *data, size_t size) { return crc32(0, static_cast<const u8 *>(data), uint(size)); }
 void efi_update_table_header_crc32(efi_table_hdr *) {}
+[[gnu::weak]] void efi_set_bootdev(const char *, const char *, const char *, void *, size_t) {}
 
 // The card that a test holds is the only medium.
 int fs_set_blk_dev(const char *, const char *, int) { return 0; }

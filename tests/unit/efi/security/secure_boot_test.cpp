@@ -10,6 +10,7 @@
 #include "driver_model.h"
 #include "efi/security/auth_variable.h"
 #include "efi/security/signature_store.h"
+#include "efi/uefi_memory.h"
 #include "efi/variable/variable.h"
 #include "host_tools.h"
 #include "mutations.h"
@@ -38,7 +39,13 @@ class SecureBoot : public DriverModelTest {
   static void TearDownTestSuite() { std::filesystem::remove_all(folder); }
   void SetUp() override {
     start("");
+    UefiMemory::forget_everything();
     ASSERT_EQ(efi_init_variables(), EFI_SUCCESS);
+  }
+
+  void TearDown() override {
+    UefiMemory::forget_everything();
+    DriverModelTest::TearDown();
   }
 
   static void shell(const std::string &command) {

@@ -10,9 +10,10 @@
 
 #include "common/hash/checksum.h"
 #include "common/heap/owner.h"
+#include "efi/core/event.h"
 #include "efi/disk/disk.h"
-#include "efi/neighbours.h"
 #include "efi/runtime/runtime.h"
+#include "efi/uefi_memory.h"
 #include "efi/variable/file.h"
 #include "fs/fat/fat_card.h"
 #include "mutations.h"
@@ -25,12 +26,15 @@ constexpr u32 kNv = EFI_VARIABLE_NON_VOLATILE, kBs = EFI_VARIABLE_BOOTSERVICE_AC
               kAppend = EFI_VARIABLE_APPEND_WRITE, kLasting = kNv | kBs | kRt;
 constexpr efi_guid_t vendor = "67029eb5-0af2-f6b1-da53-fcb566dd1ce6"_guid;
 
-class Variables : public testing::Test {
+class Variables : public UefiMemory {
  protected:
   Variables() { start(); }
-  ~Variables() override { efi_system_partition.uclass_id = UCLASS_INVALID; }
+  ~Variables() override {
+    efi_system_partition.uclass_id = UCLASS_INVALID;
+    forget_everything();
+  }
   static void start() {
-    efi_notifications.clear();
+    forget_everything();
     EXPECT_EQ(efi_init_variables(), EFI_SUCCESS);
     console_output.clear();
   }
@@ -142,8 +146,9 @@ TEST_F(Variables, OperatingSystemsReadWhatIsMeantForThem) {
   set(u"boot", "time", kBs);
   set(u"run", "time");
   set(u"also", "boot time", kBs);
-  for (const EfiNotification &notification : efi_notifications)
-    if (notification.type == EVT_SIGNAL_EXIT_BOOT_SERVICES) notification.function(nullptr, nullptr);
+  for (efi_event &event : list_range<&efi_event::link>(&efi_events)) {
+    if (event.type == EVT_SIGNAL_EXIT_BOOT_SERVICES) event.notify_function(nullptr, nullptr);
+  }
   efi_variables_boot_exit_notify();
   EXPECT_EQ(names(), u"run ");
   char data[4];
@@ -243,6 +248,7 @@ TEST_F(StoredVariables, DamagedFilesAreIgnoredWhole) {
     image->length = u32(data.size());
     image->magic = EFI_VAR_FILE_MAGIC;
     image->crc32 = crc32(0, reinterpret_cast<u8 *>(image->var), uint(data.size() - sizeof *image));
+    forget_everything();
     ASSERT_EQ(efi_var_mem_init(), EFI_SUCCESS);
     bool taken = efi_var_restore(bytes_at(image, data.size()), false) == EFI_SUCCESS;
     accepted += taken;

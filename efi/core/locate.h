@@ -1,0 +1,10 @@
+// What only the table of boot services needs of the search for protocols.
+#pragma once
+
+#include "efi/core/object.h"
+
+namespace tarn {
+
+efi_status_t efi_protocols_per_handle(efi_handle_t handle, efi_guid_t ***protocols, size_t *count);
+
+}  // namespace tarn

@@ -1,0 +1,120 @@
+// The handle database: objects and the protocols installed on them.
+#include "efi/core/object.h"
+
+#include "common/console/log.h"
+#include "common/heap/owner.h"
+#include "efi/core/controller.h"
+#include "efi/core/event.h"
+#include "efi/core/protocol_notify.h"
+
+namespace tarn {
+
+constinit list_head efi_obj_list = {&efi_obj_list, &efi_obj_list};
+constinit efi_handle_t efi_root = nullptr;
+
+namespace {
+
+// Openings that only looked at the interface end with the protocol.
+void drop_harmless_openings(efi_handler *handler) {
+  for (auto &item : openings(handler)) {
+    if (item.info.attributes == EFI_OPEN_PROTOCOL_BY_HANDLE_PROTOCOL ||
+        item.info.attributes == EFI_OPEN_PROTOCOL_GET_PROTOCOL ||
+        item.info.attributes == EFI_OPEN_PROTOCOL_TEST_PROTOCOL) {
+      list_del(&item.link);
+      free(&item);
+    }
+  }
+}
+
+void release_handler(efi_handler *handler) {
+  list_del(&handler->link);
+  free(handler);
+}
+
+}  // namespace
+
+efi_status_t efi_create_handle(efi_handle_t *handle) {
+  auto object = HeapPtr<efi_object>::zeroed();
+  if (!object) return EFI_OUT_OF_RESOURCES;
+  *handle = object.release();
+  efi_add_handle(*handle);
+  return EFI_SUCCESS;
+}
+
+void efi_add_handle(efi_handle_t handle) {
+  if (!handle) return;
+  INIT_LIST_HEAD(&handle->protocols);
+  list_add_tail(&handle->link, &efi_obj_list);
+}
+
+efi_handle_t efi_search_obj(efi_handle_t handle) {
+  if (!handle) return nullptr;
+  for (efi_object &object : all_handles()) {
+    if (&object == handle) return handle;
+  }
+  return nullptr;
+}
+
+efi_status_t efi_search_protocol(efi_handle_t handle, const efi_guid_t *protocol, efi_handler **handler) {
+  if (!protocol || !efi_search_obj(handle)) return EFI_INVALID_PARAMETER;
+  for (efi_handler &candidate : protocols_of(handle)) {
+    if (!(candidate.guid == *protocol)) continue;
+    if (handler) *handler = &candidate;
+    return EFI_SUCCESS;
+  }
+  return EFI_NOT_FOUND;
+}
+
+efi_status_t efi_add_protocol(efi_handle_t handle, const efi_guid_t *protocol, void *interface) {
+  if (efi_search_protocol(handle, protocol, nullptr) != EFI_NOT_FOUND) return EFI_INVALID_PARAMETER;
+  auto handler = HeapPtr<efi_handler>::zeroed();
+  if (!handler) return EFI_OUT_OF_RESOURCES;
+  handler->guid = *protocol;
+  handler->protocol_interface = interface;
+  INIT_LIST_HEAD(&handler->open_infos);
+  if (efi_status_t status = announce_protocol(handle, handler->guid)) return status;
+  list_add_tail(&handler.release()->link, &handle->protocols);
+  efi_process_event_queue();
+  return EFI_SUCCESS;
+}
+
+efi_status_t efi_uninstall_protocol(efi_handle_t handle, const efi_guid_t *protocol, void *interface, bool preserve) {
+  efi_handler *handler;
+  if (efi_status_t status = efi_search_protocol(handle, protocol, &handler)) return status;
+  if (handler->protocol_interface != interface) return EFI_NOT_FOUND;
+  efi_guid_t guid = *protocol;
+  if (efi_disconnect_all_drivers(handle, &guid, nullptr) != EFI_SUCCESS) return EFI_ACCESS_DENIED;
+  // The drivers' own code ran: it may have taken the protocol along.
+  if (efi_status_t status = efi_search_protocol(handle, &guid, &handler)) return status;
+  drop_harmless_openings(handler);
+  if (!list_empty(&handler->open_infos)) {
+    efi_connect_controller(handle, nullptr, nullptr, true);
+    return EFI_ACCESS_DENIED;
+  }
+  release_handler(handler);
+  if (!preserve && list_empty(&handle->protocols)) efi_purge_handle(handle);
+  return EFI_SUCCESS;
+}
+
+void efi_purge_handle(efi_handle_t handle) {
+  forget_notifications(handle);
+  list_del(&handle->link);
+  free(handle);
+}
+
+efi_status_t efi_delete_handle(efi_handle_t handle) {
+  efi_status_t status = efi_search_obj(handle) ? EFI_SUCCESS : EFI_INVALID_PARAMETER;
+  while (status == EFI_SUCCESS && !list_empty(&handle->protocols)) {
+    efi_handler *first = container_of<&efi_handler::link>(handle->protocols.next);
+    efi_guid_t guid = first->guid;
+    status = efi_uninstall_protocol(handle, &guid, first->protocol_interface, true);
+  }
+  if (status != EFI_SUCCESS) {
+    log_err(LOGC_EFI, "Handle %p has protocols installed. Unable to delete\n", handle);
+    return status;
+  }
+  efi_purge_handle(handle);
+  return EFI_SUCCESS;
+}
+
+}  // namespace tarn

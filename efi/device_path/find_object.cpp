@@ -1,0 +1,40 @@
+// Who owns a device path.
+#include <cstring>
+
+#include "efi/device_path/device_path.h"
+
+namespace tarn {
+namespace {
+
+// The handle whose path, or whose shortened path, is the searched one or the longest beginning of it.
+efi_handle_t find(const efi_device_path *searched, const efi_guid_t *guid, bool shortened, bool whole,
+                  size_t *matched) {
+  const size_t searched_size = efi_dp_instance_size(searched);
+  efi_handle_t best = nullptr;
+  *matched = 0;
+  for (efi_object &object : all_handles()) {
+    if (guid && efi_search_protocol(&object, guid, nullptr) != EFI_SUCCESS) continue;
+    const auto *path = efi_interface<efi_device_path>(&object, efi_guid_device_path);
+    if (path && shortened) path = efi_dp_shorten(path);
+    if (!path) continue;
+    size_t size = efi_dp_instance_size(path);
+    if (whole ? size != searched_size : size > searched_size) continue;
+    if (size <= *matched || memcmp(path, searched, size)) continue;
+    best = &object;
+    *matched = size;
+    if (whole) break;
+  }
+  return best;
+}
+
+}  // namespace
+
+efi_handle_t efi_dp_find_obj(efi_device_path *dp, const efi_guid_t *guid, efi_device_path **remaining) {
+  size_t matched;
+  efi_handle_t found = find(dp, guid, false, !remaining, &matched);
+  if (!found) found = find(dp, guid, true, !remaining, &matched);
+  if (found && remaining) *remaining = reinterpret_cast<efi_device_path *>(reinterpret_cast<u8 *>(dp) + matched);
+  return found;
+}
+
+}  // namespace tarn

@@ -1,0 +1,190 @@
+// Each block device and each partition of the loader is a UEFI handle as long as it is active.
+#include "efi/disk/disk.h"
+
+#include "common/console/log.h"
+#include "common/events/event.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "drivers/block/partitions/part.h"
+#include "drivers/core/device.h"
+#include "efi/device_path/device_path.h"
+#include "efi/disk/disk_io.h"
+#include "efi/file_system/file_system.h"
+#include "efi/memory/pool_owner.h"
+#include "fs/fs.h"
+
+namespace tarn {
+
+constinit SystemPartition efi_system_partition = {UCLASS_INVALID};
+
+namespace {
+
+// What a handle is made for. A whole disk has partition number 0.
+struct Extent {
+  blk_desc *desc;
+  uint part = 0;
+  const disk_partition *info = nullptr;
+  efi_handle_t disk = nullptr;  // the partition's
+
+  bool is_system_partition() const { return info && info->bootable & PART_EFI_SYSTEM_PARTITION; }
+  lbaint_t blocks() const { return info ? info->size : desc->lba; }
+};
+
+efi_device_path *path_of(const Extent &extent) {
+  if (!extent.info) return efi_dp_from_part(extent.desc, 0);
+  const auto *disk = efi_interface<efi_device_path>(extent.disk, efi_guid_device_path);
+  PoolPtr<efi_device_path> node{efi_dp_part_node(extent.desc, int(extent.part))};
+  return disk && node ? efi_dp_append_node(disk, node.get()) : nullptr;
+}
+
+void describe(efi_disk_obj &disk, const Extent &extent) {
+  disk.part = extent.part;
+  disk.dev_index = extent.desc->devnum;
+  disk.ops = block_io_disk_template;
+  disk.ops.media = &disk.media;
+  disk.media = {.media_id = 1,
+                .removable_media = extent.desc->removable != 0,
+                .media_present = true,
+                .logical_partition = extent.info != nullptr,
+                .block_size = u32(extent.desc->blksz),
+                .io_align = u32(extent.desc->blksz),
+                .last_block = extent.blocks() - 1};
+}
+
+bool has_file_system(const Extent &extent) {
+  if (!extent.info && extent.desc->part_type != PART_TYPE_UNKNOWN) return false;
+  if (fs_set_blk_dev_with_part(extent.desc, int(extent.part))) return false;
+  bool known = fs_get_type() != 0;
+  fs_close();
+  return known;
+}
+
+efi_status_t install_protocols(efi_disk_obj &disk, const Extent &extent) {
+  efi_handle_t handle = &disk.header;
+  const efi_guid_t *marker = extent.is_system_partition() ? &efi_system_partition_guid : nullptr;
+  efi_status_t status = efi_install_multiple_protocol_interfaces(
+      &handle, &efi_guid_device_path, disk.dp, &efi_block_io_guid, &disk.ops, marker, nullptr, nullptr);
+  if (status != EFI_SUCCESS || !has_file_system(extent)) return status;
+  status = efi_create_simple_file_system(extent.desc, int(extent.part), disk.dp, &disk.volume);
+  return status != EFI_SUCCESS ? status : efi_add_protocol(handle, &efi_simple_file_system_protocol_guid, disk.volume);
+}
+
+// Deletes the handle and what belongs to it. When somebody keeps it in use, nothing is freed.
+efi_status_t delete_disk(efi_disk_obj *disk) {
+  efi_device_path *path = disk->dp;
+  efi_simple_file_system_protocol *volume = disk->volume;
+  if (efi_status_t status = efi_delete_handle(&disk->header)) return status;
+  if (path) efi_free_pool(path);
+  free(volume);
+  return EFI_SUCCESS;
+}
+
+efi_status_t efi_disk_add_dev(const Extent &extent, efi_disk_obj **result) {
+  auto owner = HeapPtr<efi_disk_obj>::zeroed();
+  if (!owner) return EFI_OUT_OF_RESOURCES;
+  efi_disk_obj *disk = owner.release();
+  efi_add_handle(&disk->header);
+  describe(*disk, extent);
+  disk->dp = path_of(extent);
+  efi_status_t status = disk->dp ? install_protocols(*disk, extent) : EFI_OUT_OF_RESOURCES;
+  if (status != EFI_SUCCESS) {
+    delete_disk(disk);
+    return status;
+  }
+  if (extent.is_system_partition() && efi_system_partition.uclass_id == UCLASS_INVALID)
+    efi_system_partition = {extent.desc->uclass_id, extent.desc->devnum, u8(extent.part)};
+  *result = disk;
+  return EFI_SUCCESS;
+}
+
+efi_handle_t handle_of(udevice *dev) {
+  void *handle;
+  return dev_tag_get_ptr(dev, DM_TAG_EFI, &handle) ? nullptr : static_cast<efi_handle_t>(handle);
+}
+
+int tie(efi_disk_obj *disk, udevice *dev) {
+  if (!efi_link_dev(&disk->header, dev)) return 0;
+  delete_disk(disk);
+  return -1;
+}
+
+// A partition that can't be shown is no reason to do without the others.
+void add_partition(udevice *dev) {
+  const auto &part = *plat<disk_part>(dev);
+  udevice *parent = dev_get_parent(dev);
+  const Extent extent{.desc = uclass_plat<blk_desc>(parent),
+                      .part = uint(part.partnum),
+                      .info = &part.gpt_part_info,
+                      .disk = handle_of(parent)};
+  efi_disk_obj *disk;
+  if (!extent.blocks() || efi_disk_add_dev(extent, &disk) != EFI_SUCCESS || tie(disk, dev))
+    log_err(LOGC_EFI, "Adding partition for %s failed\n", dev->name);
+}
+
+int add_disk(udevice *dev) {
+  const Extent extent{.desc = uclass_plat<blk_desc>(dev)};
+  if (!extent.blocks()) {
+    log_notice(LOGC_EFI, "Disk %s not ready\n", dev->name);
+    return -1;
+  }
+  efi_disk_obj *disk;
+  efi_status_t status = efi_disk_add_dev(extent, &disk);
+  if (status == EFI_SUCCESS) return tie(disk, dev);
+  if (status == EFI_NOT_READY) return 0;
+  log_err(LOGC_EFI, "Adding disk for %s failed (err=%ld/%#lx)\n", dev->name, long(status), ulong(status));
+  return -1;
+}
+
+// The disks of applications have handles already.
+bool belongs_to_application(const udevice *dev) { return uclass_plat<blk_desc>(dev)->uclass_id == UCLASS_EFI_LOADER; }
+
+}  // namespace
+
+// The partitions of a disk are active before it is itself, those of a new table come alone.
+int efi_disk_probe(void *, event *event) {
+  udevice *dev = event->data.dm.dev;
+  const uclass_id id = device_get_uclass_id(dev);
+  if (id == UCLASS_PARTITION && handle_of(dev_get_parent(dev))) add_partition(dev);
+  if (id != UCLASS_BLK) return 0;
+  if (!belongs_to_application(dev) && add_disk(dev)) return -1;
+  if (!handle_of(dev)) return 0;
+  for (udevice &child : children(dev)) {
+    if (device_get_uclass_id(&child) == UCLASS_PARTITION && device_active(&child)) add_partition(&child);
+  }
+  return 0;
+}
+
+int efi_disk_remove(void *, event *event) {
+  udevice *dev = event->data.dm.dev;
+  const uclass_id id = device_get_uclass_id(dev);
+  efi_handle_t handle = id == UCLASS_BLK || id == UCLASS_PARTITION ? handle_of(dev) : nullptr;
+  if (!handle) return 0;
+  if (id == UCLASS_BLK && belongs_to_application(dev)) {
+    efi_unlink_dev(handle);
+    return 0;
+  }
+  if (delete_disk(reinterpret_cast<efi_disk_obj *>(handle)) != EFI_SUCCESS) return -1;
+  dev_tag_del(dev, DM_TAG_EFI);
+  return 0;
+}
+
+efi_status_t efi_disks_register() {
+  udevice *dev;
+  for (uclass_first_device(UCLASS_BLK, &dev); dev; uclass_next_device(&dev)) {
+  }
+  return EFI_SUCCESS;
+}
+
+int efi_link_dev(efi_handle_t handle, udevice *dev) {
+  if (int error = dev_tag_set_ptr(dev, DM_TAG_EFI, handle)) return error;
+  handle->dev = dev;
+  return 0;
+}
+
+int efi_unlink_dev(efi_handle_t handle) {
+  int error = dev_tag_del(handle->dev, DM_TAG_EFI);
+  if (!error) handle->dev = nullptr;
+  return error;
+}
+
+}  // namespace tarn

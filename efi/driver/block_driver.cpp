@@ -1,0 +1,93 @@
+// Disks that an application provides become block devices of the loader, with their partitions and file systems.
+#include "common/console/log.h"
+#include "common/events/event.h"
+#include "common/heap/owner.h"
+#include "common/text/format.h"
+#include "drivers/block/blk.h"
+#include "drivers/core/device.h"
+#include "efi/core/bracket.h"
+#include "efi/disk/disk.h"
+#include "efi/driver/driver.h"
+
+namespace tarn {
+namespace {
+
+struct efi_blk_plat {
+  efi_handle_t handle;
+  efi_block_io *io;
+};
+
+ulong transfer(udevice *dev, efi_status_t (*efi_block_io::*operation)(efi_block_io *, u32, u64, size_t, void *),
+               lbaint_t start, lbaint_t count, void *buffer) {
+  efi_block_io *io = plat<efi_blk_plat>(dev)->io;
+  size_t size = count * io->media->block_size;
+  return efi_call(io->*operation, io, io->media->media_id, start, size, buffer) == EFI_SUCCESS ? count : 0;
+}
+
+ulong efi_bl_read(udevice *dev, lbaint_t start, lbaint_t count, void *buffer) {
+  return transfer(dev, &efi_block_io::read_blocks, start, count, buffer);
+}
+ulong efi_bl_write(udevice *dev, lbaint_t start, lbaint_t count, const void *buffer) {
+  return transfer(dev, &efi_block_io::write_blocks, start, count, const_cast<void *>(buffer));
+}
+
+efi_status_t create_device(const efi_block_io &io, udevice **dev) {
+  int number = blk_next_free_devnum(UCLASS_EFI_LOADER);
+  if (number < 0) return EFI_OUT_OF_RESOURCES;
+  auto name = HeapPtr<char>::zeroed(18);
+  if (!name) return EFI_OUT_OF_RESOURCES;
+  snprintf(name.get(), 18, "efiblk#%d", number);
+  if (blk_create_device(dm_root(), "efi_blk", name.get(), UCLASS_EFI_LOADER, number, io.media->block_size,
+                        io.media->last_block + 1, dev))
+    return EFI_OUT_OF_RESOURCES;
+  name.release();
+  device_set_name_alloced(*dev);
+  return EFI_SUCCESS;
+}
+
+efi_status_t efi_bl_bind(efi_driver_binding_extended_protocol *, efi_handle_t handle, void *interface) {
+  auto *io = static_cast<efi_block_io *>(interface);
+  if (!efi_search_obj(handle) || !io) return EFI_INVALID_PARAMETER;
+  if (handle->dev) return EFI_SUCCESS;
+  udevice *dev;
+  if (efi_status_t status = create_device(*io, &dev)) return status;
+  *plat<efi_blk_plat>(dev) = {handle, io};
+  efi_status_t status = EFI_OUT_OF_RESOURCES;
+  if (!efi_link_dev(handle, dev)) {
+    if (!device_probe(dev)) return EFI_SUCCESS;
+    status = EFI_DEVICE_ERROR;
+    device_remove(dev, DM_REMOVE_NORMAL);  // it may be active, and only its listeners failed
+    if (handle->dev) efi_unlink_dev(handle);
+  }
+  device_unbind(dev);
+  return status;
+}
+
+efi_status_t efi_bl_init(efi_driver_binding_extended_protocol *binding) {
+  if (event_register("efi_disk add", EVT_DM_POST_PROBE, efi_disk_probe, binding)) {
+    log_err(LOGC_EFI, "Event registration for efi_disk add failed\n");
+    return EFI_OUT_OF_RESOURCES;
+  }
+  if (event_register("efi_disk del", EVT_DM_PRE_REMOVE, efi_disk_remove, binding)) {
+    log_err(LOGC_EFI, "Event registration for efi_disk del failed\n");
+    return EFI_OUT_OF_RESOURCES;
+  }
+  return EFI_SUCCESS;
+}
+
+constexpr blk_ops efi_blk_ops = {.read = efi_bl_read, .write = efi_bl_write};
+constexpr efi_driver_ops block_driver_ops = {
+    .protocol = &efi_block_io_guid, .child_protocol = &efi_block_io_guid, .init = efi_bl_init, .bind = efi_bl_bind};
+
+}  // namespace
+
+DRIVER(efi_blk) = {
+    .name = "efi_blk",
+    .id = UCLASS_BLK,
+    .plat_auto = sizeof(efi_blk_plat),
+    .ops = &efi_blk_ops,
+};
+
+DRIVER(efi_block) = {.name = "EFI block driver", .id = UCLASS_EFI_LOADER, .ops = &block_driver_ops};
+
+}  // namespace tarn

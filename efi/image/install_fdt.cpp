@@ -1,0 +1,81 @@
+// The device tree for what is started through UEFI: a prepared copy in memory that an operating system may keep.
+#include <cstring>
+
+#include <libfdt.h>
+
+#include "boot/bootm.h"
+#include "common/console/log.h"
+#include "common/text/format.h"
+#include "devicetree/fdt_support.h"
+#include "efi/api/system_table.h"
+#include "efi/image/run_image.h"
+#include "efi/memory/memory.h"
+#include "efi/setup/setup.h"
+#include "env/env.h"
+
+namespace tarn {
+namespace {
+
+constexpr u64 kRoomForFixups = 0x3000;
+
+efi_status_t choose_tree(void **fdt) {
+  const char *address = env_get("fdt_addr");
+  if (!address) address = env_get("fdtcontroladdr");
+  if (!address) {
+    log_err(LOGC_EFI, "ERROR: need device tree\n");
+    return EFI_NOT_FOUND;
+  }
+  *fdt = reinterpret_cast<void *>(hextoul(address, nullptr));
+  if (*fdt) return EFI_SUCCESS;
+  log_err(LOGC_EFI, "ERROR: invalid $fdt_addr or $fdtcontroladdr\n");
+  return EFI_LOAD_ERROR;
+}
+
+efi_status_t copy_tree(const void *fdt, void **copy) {
+  const u64 pages = efi_size_in_pages(fdt_totalsize(fdt) + kRoomForFixups);
+  u64 address = 0;
+  if (efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_ACPI_RECLAIM_MEMORY, pages, &address) != EFI_SUCCESS) {
+    log_err(LOGC_EFI, "ERROR: Failed to reserve space for FDT\n");
+    log_err(LOGC_EFI, "ERROR: out of memory\n");
+    return EFI_OUT_OF_RESOURCES;
+  }
+  *copy = reinterpret_cast<void *>(address);
+  memcpy(*copy, fdt, fdt_totalsize(fdt));
+  fdt_set_totalsize(*copy, u32(pages << EFI_PAGE_SHIFT));
+  return EFI_SUCCESS;
+}
+
+// From here on the copy belongs to whoever reads the configuration table.
+efi_status_t install_copy(void *copy) {
+  bootm_headers no_image{};
+  if (image_setup_libfdt(&no_image, copy, 0, nullptr)) {
+    log_err(LOGC_EFI, "ERROR: failed to process device tree\n");
+    return EFI_LOAD_ERROR;
+  }
+  efi_carve_out_dt_rsv(copy);
+  efi_try_purge_kaslr_seed(copy);
+  efi_status_t status = efi_install_configuration_table(&efi_guid_fdt, copy);
+  if (status != EFI_SUCCESS) log_err(LOGC_EFI, "ERROR: failed to install device tree\n");
+  return status;
+}
+
+}  // namespace
+
+efi_status_t efi_install_fdt(void *fdt) {
+  if (!fdt) {
+    if (efi_get_configuration_table(efi_guid_fdt)) return EFI_SUCCESS;
+    if (efi_status_t status = choose_tree(&fdt)) return status;
+  }
+  if (fdt_check_tree(fdt)) {
+    log_err(LOGC_EFI, "ERROR: invalid device tree\n");
+    return EFI_LOAD_ERROR;
+  }
+  void *copy;
+  if (efi_status_t status = copy_tree(fdt, &copy)) return status;
+  const u64 size = fdt_totalsize(copy);
+  efi_status_t status = install_copy(copy);
+  if (status != EFI_SUCCESS) efi_free_pages(reinterpret_cast<u64>(copy), efi_size_in_pages(size));
+  return status;
+}
+
+}  // namespace tarn

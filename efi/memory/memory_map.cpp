@@ -1,0 +1,154 @@
+// The map of physical memory: ranges of pages in ascending order, without overlaps, and no two of one type that touch.
+#include "efi/memory/memory_map.h"
+
+#include <algorithm>
+#include <cstring>
+#include <span>
+
+#include "common/heap/heap.h"
+#include "efi/core/event.h"
+#include "efi/memory/memory.h"
+#include "efi/memory/pool_owner.h"
+
+namespace tarn {
+
+size_t efi_memory_map_key;
+
+namespace {
+
+struct PageRange {
+  u64 first, end;  // numbers of pages
+  int type;
+};
+
+PageRange *ranges;
+size_t range_count, range_room;
+
+std::span<PageRange> known_ranges() { return {ranges, range_count}; }
+
+// A new range can split an old one in two.
+bool reserve_room() {
+  constexpr size_t kStep = 64;
+  if (range_count + 2 <= range_room) return true;
+  void *grown = realloc(ranges, (range_room + kStep) * sizeof *ranges);
+  if (!grown) return false;
+  ranges = static_cast<PageRange *>(grown);
+  range_room += kStep;
+  return true;
+}
+
+// Gives the pages their new type, whatever they were.
+void paint(PageRange paint) {
+  auto known = known_ranges();
+  auto begin = std::ranges::find_if(known, [&](auto &range) { return range.end >= paint.first; });
+  auto end = std::find_if(begin, known.end(), [&](auto &range) { return range.first > paint.end; });
+  PageRange result[3];
+  size_t count = 0;
+  if (begin != end && begin->first < paint.first) {
+    if (begin->type == paint.type) paint.first = begin->first;
+    else result[count++] = {begin->first, std::min(begin->end, paint.first), begin->type};
+  }
+  PageRange behind{};
+  if (begin != end && end[-1].end > paint.end) {
+    if (end[-1].type == paint.type) paint.end = end[-1].end;
+    else behind = {std::max(end[-1].first, paint.end), end[-1].end, end[-1].type};
+  }
+  result[count++] = paint;
+  if (behind.end) result[count++] = behind;
+
+  size_t position = size_t(begin - known.begin()), old_end = size_t(end - known.begin());
+  memmove(ranges + position + count, ranges + old_end, (range_count - old_end) * sizeof *ranges);
+  std::copy_n(result, count, ranges + position);
+  range_count = position + count + (range_count - old_end);
+}
+
+bool is_all_free(u64 first, u64 end) {
+  // Free ranges that touch are one.
+  return std::ranges::any_of(known_ranges(), [&](const PageRange &range) {
+    return range.type == EFI_CONVENTIONAL_MEMORY && range.first <= first && end <= range.end;
+  });
+}
+
+u64 attributes_of(int type) {
+  switch (type) {
+    case EFI_RUNTIME_SERVICES_CODE:
+    case EFI_RUNTIME_SERVICES_DATA: return EFI_MEMORY_WB | EFI_MEMORY_RUNTIME;
+    case EFI_MMAP_IO: return EFI_MEMORY_RUNTIME;
+    default: return EFI_MEMORY_WB;
+  }
+}
+
+efi_mem_desc describe(const PageRange &range) {
+  u64 start = range.first << EFI_PAGE_SHIFT;
+  return {.type = u32(range.type),
+          .physical_start = start,
+          .virtual_start = start,
+          .num_pages = range.end - range.first,
+          .attribute = attributes_of(range.type)};
+}
+
+}  // namespace
+
+efi_status_t efi_add_memory_map_pg(u64 start, u64 pages, int memory_type, bool overlap_only_ram) {
+  constexpr u64 kAllPages = 1ull << (64 - EFI_PAGE_SHIFT);
+  u64 first = start >> EFI_PAGE_SHIFT;
+  if (memory_type >= EFI_MAX_MEMORY_TYPE || start % EFI_PAGE_SIZE || pages > kAllPages - first)
+    return EFI_INVALID_PARAMETER;
+  if (!pages) return EFI_SUCCESS;
+  ++efi_memory_map_key;
+  if (overlap_only_ram && !is_all_free(first, first + pages)) return EFI_NO_MAPPING;
+  if (!reserve_room()) return EFI_OUT_OF_RESOURCES;
+  paint({first, first + pages, memory_type});
+  efi_signal_event_group(efi_guid_event_group_memory_map_change);
+  return EFI_SUCCESS;
+}
+
+efi_status_t efi_add_memory_map(u64 start, u64 size, int memory_type) {
+  u64 first = align_down(start, EFI_PAGE_SIZE);
+  return efi_add_memory_map_pg(first, efi_size_in_pages(size + (start - first)), memory_type, false);
+}
+
+u64 efi_find_free_memory(u64 length, u64 max_addr) {
+  max_addr = align_down(max_addr, EFI_PAGE_SIZE);
+  for (size_t i = range_count; i--;) {
+    if (ranges[i].type != EFI_CONVENTIONAL_MEMORY) continue;
+    u64 start = ranges[i].first << EFI_PAGE_SHIFT, end = std::min(ranges[i].end << EFI_PAGE_SHIFT, max_addr);
+    if (end > start && length <= end - start) return end - length;
+  }
+  return 0;
+}
+
+bool efi_check_allocated(u64 address, bool must_be_allocated) {
+  u64 page = address >> EFI_PAGE_SHIFT;
+  return std::ranges::any_of(known_ranges(), [&](const PageRange &range) {
+    return range.first <= page && page < range.end && (range.type != EFI_CONVENTIONAL_MEMORY) == must_be_allocated;
+  });
+}
+
+efi_status_t efi_get_memory_map(size_t *size, efi_mem_desc *map, size_t *key, size_t *descriptor_size, u32 *version) {
+  if (!size) return EFI_INVALID_PARAMETER;
+  size_t room = *size;
+  *size = range_count * sizeof *map;
+  if (descriptor_size) *descriptor_size = sizeof *map;
+  if (version) *version = EFI_MEMORY_DESCRIPTOR_VERSION;
+  if (room < *size) return EFI_BUFFER_TOO_SMALL;
+  if (!map) return EFI_INVALID_PARAMETER;
+  std::ranges::transform(known_ranges(), map, describe);
+  if (key) *key = efi_memory_map_key;
+  return EFI_SUCCESS;
+}
+
+efi_status_t efi_get_memory_map_alloc(size_t *size, efi_mem_desc **map) {
+  *size = 0;
+  *map = nullptr;
+  efi_status_t status = efi_get_memory_map(size, nullptr, nullptr, nullptr, nullptr);
+  if (status != EFI_BUFFER_TOO_SMALL) return status;
+  *size += 2 * sizeof **map;  // the copy's own memory may split a range
+  PoolPtr<efi_mem_desc> copy{static_cast<efi_mem_desc *>(efi_alloc(*size))};
+  if (!copy) return EFI_OUT_OF_RESOURCES;
+  status = efi_get_memory_map(size, copy.get(), nullptr, nullptr, nullptr);
+  if (status == EFI_SUCCESS) *map = copy.release();
+  return status;
+}
+
+}  // namespace tarn

@@ -1,0 +1,43 @@
+// Files, kernels and trees must not be loaded over what UEFI has given away.
+#include <span>
+
+#include "common/events/event.h"
+#include "common/heap/owner.h"
+#include "efi/memory/memory.h"
+#include "memory_map/lmb.h"
+
+namespace tarn {
+namespace {
+
+// A list refuses a range of which it knows a part already, so each gap is reserved by itself.
+void reserve_gaps(lmb &list, u64 start, u64 end, lmb_flags flags) {
+  while (start < end) {
+    u64 gap_end = end, known_end = end;
+    for (const lmb_property &known : std::span{list.reserved.region, list.reserved.cnt}) {
+      if (known.base + known.size <= start || known.base >= gap_end) continue;
+      gap_end = known.base;
+      known_end = known.base + known.size;
+    }
+    if (gap_end > start) lmb_reserve_flags(&list, start, gap_end - start, flags);
+    start = known_end;
+  }
+}
+
+// The copy of the map comes from the loader's heap: pool memory would change the map.
+int reserve_uefi_memory(void *, event *event) {
+  size_t size = 0;
+  if (efi_get_memory_map(&size, nullptr, nullptr, nullptr, nullptr) != EFI_BUFFER_TOO_SMALL) return 0;
+  auto map = HeapPtr<efi_mem_desc>::zeroed(size / sizeof(efi_mem_desc));
+  if (!map || efi_get_memory_map(&size, map.get(), nullptr, nullptr, nullptr) != EFI_SUCCESS) return 0;
+  for (const efi_mem_desc &entry : std::span{map.get(), size / sizeof(efi_mem_desc)}) {
+    if (entry.type == EFI_CONVENTIONAL_MEMORY) continue;
+    reserve_gaps(*event->data.memory_claimed.lmb, entry.physical_start,
+                 entry.physical_start + (entry.num_pages << EFI_PAGE_SHIFT),
+                 entry.type == EFI_RESERVED_MEMORY_TYPE ? LMB_NOMAP : LMB_NONE);
+  }
+  return 0;
+}
+EVENT_LISTENER(EVT_MEMORY_CLAIMED, reserve_uefi_memory);
+
+}  // namespace
+}  // namespace tarn

@@ -1,0 +1,13 @@
+// The steps of the set-up that live in this folder.
+#pragma once
+
+#include "efi/api/types.h"
+
+namespace tarn {
+
+efi_status_t efi_root_node_register();
+efi_status_t efi_initialize_system_table();
+efi_status_t efi_ecpt_register();
+efi_status_t efi_watchdog_register();
+
+}  // namespace tarn

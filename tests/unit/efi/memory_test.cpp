@@ -1,0 +1,113 @@
+#include <algorithm>
+#include <random>
+
+#include "efi/core/event.h"
+#include "platform.h"
+#include "uefi_memory.h"
+
+namespace tarn {
+namespace {
+
+using Allocator = UefiMemory;
+
+// A byte for each page is the simplest map there is. Whatever happens, both must tell the same.
+TEST_F(Allocator, KeepsTheMapOfEveryPage) {
+  std::minstd_rand random{7};
+  auto below = [&](u64 limit) { return random() % limit; };
+  std::vector<int> model(kPages, EFI_CONVENTIONAL_MEMORY);
+  for (int step = 0; step < 3000; ++step) {
+    u64 first = below(kPages), pages = 1 + below(20), address = start() + first * EFI_PAGE_SIZE;
+    bool inside = first + pages <= kPages;
+    auto range = [&] { return std::span{model}.subspan(first, pages); };
+    auto all = [&](int type) { return std::ranges::all_of(range(), [&](int t) { return t == type; }); };
+    if (below(2)) {
+      int type = int(below(2)) ? EFI_LOADER_DATA : EFI_RUNTIME_SERVICES_DATA;
+      bool expected = inside && all(EFI_CONVENTIONAL_MEMORY);
+      ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ADDRESS, type, pages, &address) == EFI_SUCCESS, expected);
+      if (expected) std::ranges::fill(range(), type);
+    } else if (inside && model[first] != EFI_CONVENTIONAL_MEMORY) {
+      ASSERT_EQ(efi_free_pages(address, pages), EFI_SUCCESS);
+      std::ranges::fill(range(), EFI_CONVENTIONAL_MEMORY);
+    }
+    size_t page = 0;
+    int previous = -1;
+    for (const efi_mem_desc &entry : map()) {
+      ASSERT_EQ(entry.physical_start, start() + page * EFI_PAGE_SIZE);
+      ASSERT_NE(int(entry.type), previous) << "neighbours of one kind are one";
+      previous = int(entry.type);
+      for (u64 i = 0; i < entry.num_pages; ++i) ASSERT_EQ(model[page++], previous);
+    }
+    ASSERT_EQ(page, kPages);
+  }
+  efi_add_memory_map(start(), memory().size(), EFI_CONVENTIONAL_MEMORY);
+}
+
+TEST_F(Allocator, ChoosesTheHighestPlace) {
+  u64 end = start() + memory().size(), any, below_limit = end - 10 * EFI_PAGE_SIZE + 5;
+  ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_LOADER_CODE, 3, &any), EFI_SUCCESS);
+  EXPECT_EQ(any, end - 3 * EFI_PAGE_SIZE);
+  ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_MAX_ADDRESS, EFI_LOADER_CODE, 1, &below_limit), EFI_SUCCESS);
+  EXPECT_EQ(below_limit, end - 11 * EFI_PAGE_SIZE);
+  efi_free_pages(any, 3);
+  efi_free_pages(below_limit, 1);
+
+  auto *aligned = static_cast<char *>(efi_alloc_aligned_pages(5000, EFI_LOADER_DATA, 64 * KiB));
+  EXPECT_EQ(u64(aligned) % (64 * KiB), 0u);
+  EXPECT_EQ(efi_free_pages(u64(aligned), 2), EFI_SUCCESS) << "what lay around it is free already";
+}
+
+TEST_F(Allocator, RefusesWhatCannotBe) {
+  const u64 kBelowAll = start();
+  struct {
+    int type, memory_type;
+    size_t pages;
+    u64 address;
+    efi_status_t status;
+  } cases[] = {
+      {EFI_ALLOCATE_ANY_PAGES, EFI_PERSISTENT_MEMORY_TYPE, 1, 0, EFI_INVALID_PARAMETER},
+      {3, EFI_LOADER_DATA, 1, 0, EFI_INVALID_PARAMETER},
+      {EFI_ALLOCATE_ANY_PAGES, EFI_LOADER_DATA, kPages + 1, 0, EFI_OUT_OF_RESOURCES},
+      {EFI_ALLOCATE_ANY_PAGES, EFI_LOADER_DATA, (1ull << 52) - 1, 0, EFI_OUT_OF_RESOURCES},
+      {EFI_ALLOCATE_ANY_PAGES, EFI_LOADER_DATA, 1ull << 52, 0, EFI_OUT_OF_RESOURCES},
+      {EFI_ALLOCATE_MAX_ADDRESS, EFI_LOADER_DATA, 1, kBelowAll, EFI_OUT_OF_RESOURCES},
+      {EFI_ALLOCATE_ADDRESS, EFI_LOADER_DATA, 1, start() + 1, EFI_NOT_FOUND},
+      {EFI_ALLOCATE_ADDRESS, EFI_LOADER_DATA, (1ull << 52) - 1, start(), EFI_OUT_OF_RESOURCES},
+  };
+  for (auto &c : cases)
+    EXPECT_EQ(efi_allocate_pages(c.type, c.memory_type, c.pages, &c.address), c.status) << &c - cases;
+  void *block;
+  EXPECT_EQ(efi_allocate_pool(EFI_LOADER_DATA, SIZE_MAX - 15, &block), EFI_OUT_OF_RESOURCES);
+}
+
+TEST_F(Allocator, PoolBlocksAreFreedOnceAndAsTheyAre) {
+  for (auto [size, pages] : {std::pair{1, 1u}, {4032, 1u}, {4033, 2u}}) {
+    void *block;
+    ASSERT_EQ(efi_allocate_pool(EFI_LOADER_DATA, size_t(size), &block), EFI_SUCCESS);
+    EXPECT_EQ(map().back().num_pages, pages);
+    console_output.clear();
+    EXPECT_EQ(efi_free_pool(static_cast<char *>(block) + 8), EFI_INVALID_PARAMETER);
+    EXPECT_EQ(console_output.find("efi_free_pool: illegal free 0x"), 0u);
+    EXPECT_EQ(efi_free_pool(block), EFI_SUCCESS);
+    EXPECT_EQ(efi_free_pool(block), EFI_NOT_FOUND);
+  }
+}
+
+TEST_F(Allocator, TellsWhenTheMapChanges) {
+  static int changes;
+  changes = 0;
+  efi_event *event;
+  ASSERT_EQ(efi_create_event(
+                EVT_NOTIFY_SIGNAL, TPL_CALLBACK, [](efi_event *, void *) { ++changes; }, nullptr,
+                &efi_guid_event_group_memory_map_change, &event),
+            EFI_SUCCESS);
+  size_t key = efi_memory_map_key;
+  u64 page;
+  efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_LOADER_DATA, 1, &page);
+  efi_free_pages(page, 1);
+  EXPECT_EQ(changes, 2);
+  EXPECT_EQ(efi_memory_map_key, key + 2);
+  efi_close_event(event);
+}
+
+}  // namespace
+}  // namespace tarn
