@@ -14,7 +14,7 @@ namespace {
 // The memory for a piece; null when it isn't all there, or doesn't belong to the window.
 void *find_memory(const dfu_entity *dfu, u64 offset, size_t size) {
   const ram_internal_data &window = dfu->data.ram;
-  if (offset <= window.size && size <= window.size - offset && memory_exists(window.start + offset, size))
+  if (offset <= window.size && size <= window.size - offset && ram_exists(window.start + offset, size))
     return reinterpret_cast<void *>(window.start + offset);
   log_err(LOGC_NONE, "request exceeds allowed area\n");
   return nullptr;

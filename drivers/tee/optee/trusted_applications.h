@@ -57,4 +57,9 @@ enum pta_bsec_area : u32 {
   PTA_BSEC_LOCK = 2,
 };
 
+// All one-time-programmable words as one image, for the programming of new boards. A value in, then the image.
+constexpr tee_optee_ta_uuid TA_NVMEM_UUID = {
+    0x5f0d2c1e, 0x8a37, 0x4b69, {0x91, 0x4c, 0x3e, 0xd6, 0x07, 0xb2, 0xa8, 0x55}};
+enum ta_nvmem_cmd : u32 { TA_NVMEM_READ = 0, TA_NVMEM_WRITE = 1 };
+
 }  // namespace tarn

@@ -1,0 +1,44 @@
+// The "vexaprog" command: the board's media in the hands of the host tool that programs them.
+#include "download/vexaprog/vexaprog.h"
+
+#include <cstring>
+
+#include "common/console/log.h"
+#include "common/text/format.h"
+#include "shell/command.h"
+
+namespace tarn {
+namespace {
+
+int do_vexaprog(const cmd_tbl *, int, int argc, char *const argv[]) {
+  if (argc < 3 || argc > 5) return CMD_RET_USAGE;
+  bool usb = !strcmp(argv[1], "usb");
+  if (!usb && strcmp(argv[1], "serial")) {
+    log_err(LOGC_NONE, "not supported link=%s\n", argv[1]);
+    return CMD_RET_USAGE;
+  }
+  ulong dev = dectoul(argv[2], nullptr);
+  ulong addr = argc > 3 ? hextoul(argv[3], nullptr) : kLayoutAddress;
+  if (!addr) return CMD_RET_FAILURE;
+  ulong size = argc > 4 ? hextoul(argv[4], nullptr) : 0;
+  return run_vexaprog(usb ? VexaprogLink::kUsb : VexaprogLink::kSerial, int(dev), addr, size) ? CMD_RET_FAILURE
+                                                                                              : CMD_RET_SUCCESS;
+}
+
+}  // namespace
+
+COMMAND(vexaprog) = {
+    .name = "vexaprog",
+    .maxargs = 5,
+    .cmd_rep = cmd_never_repeatable,
+    .cmd = do_vexaprog,
+    .usage = "start communication with tools VexaFlasher",
+    .help =
+        "<link> <dev> [<addr>] [<size>]\n"
+        "<link> = serial|usb\n"
+        "<dev>  = device instance\n"
+        "<addr> = address of flashlayout\n"
+        "<size> = size of flashlayout (optional for image with VEXA header)",
+};
+
+}  // namespace tarn

@@ -1,0 +1,85 @@
+// The FlashLayout: a host tool's description of what to program, one line for each partition with columns between tabs.
+//
+//   #Opt	Id	Name	Type	IP	Offset
+//   P	0x04	fsbl1	Binary(2)	nand0	0x00000000
+#pragma once
+
+#include "common/heap/owner.h"
+#include "lib/bytes.h"
+
+namespace tarn {
+
+constexpr int kLastPartitionPhase = 240;
+
+enum vexaprog_part_option : u8 {
+  OPT_SELECT = 1,  // P: to be programmed
+  OPT_EMPTY = 2,   // E: prepared, but not written
+  OPT_DELETE = 4,  // D: erased before
+};
+
+enum vexaprog_part_type : u8 {
+  PART_BINARY,
+  PART_FIP,
+  PART_FWU_MDATA,
+  PART_ENV,
+  PART_SYSTEM,
+  PART_FILESYSTEM,
+  PART_ESP,
+  RAW_IMAGE,
+};
+
+enum vexaprog_target : u8 {
+  VEXAPROG_NONE,
+  VEXAPROG_MMC,
+  VEXAPROG_NAND,
+  VEXAPROG_NOR,
+  VEXAPROG_SPI_NAND,
+  VEXAPROG_RAM,
+};
+
+struct vexaprog_dev_t;
+
+struct vexaprog_part_t {
+  u8 option;  // vexaprog_part_option
+  int id;     // the phase in which it is programmed
+  vexaprog_part_type part_type;
+  vexaprog_target target;
+  u8 dev_id;  // which of the target's devices
+  char name[17];
+  u64 addr, size;  // on the device, in bytes; the size is found out when the device is prepared
+  int bin_nb;      // copies
+  vexaprog_dev_t *dev;
+  s16 part_id;  // on the device, from 1; kBoot1 and kBoot2 for a card's hardware partitions, 0 for all of it
+  int alt_id;   // the alternate through which it is written, -1 for none
+
+  bool selected() const { return option & OPT_SELECT; }
+  bool to_be_erased() const { return selected() && option & OPT_DELETE; }
+  bool to_be_written() const { return selected() && !(option & OPT_EMPTY); }
+  bool is_boot_area() const { return part_id < 0; }
+  int boot_area() const { return -part_id; }  // 1 or 2
+};
+constexpr s16 kBoot1 = -1, kBoot2 = -2;
+
+struct FlashLayout {
+  HeapPtr<vexaprog_part_t> parts;
+  int count = 0;
+};
+
+// Why a layout was refused: a printf-like function that keeps the text for the host.
+using ReportError = void (*)(const char *format, ...);
+
+// 0 or a negative error. An image header before the text is checked and skipped.
+int parse_flash_layout(ByteView file, FlashLayout *layout, ReportError report);
+
+// --- The headers of signed images ---
+
+enum image_header_type { HEADER_NONE, HEADER_VEXA_V1, HEADER_VEXA_V2, HEADER_FIP };
+struct image_header_s {
+  image_header_type type;
+  u32 image_checksum, image_length;
+  u64 length;  // of the header
+};
+constexpr size_t kLongestHeader = 512;
+image_header_s vexaprog_header_check(ByteView file);
+
+}  // namespace tarn

@@ -1,0 +1,154 @@
+// The image of the one-time-programmable words, exchanged with the secure side, and the power chip's, which can't be
+// written.
+#include <algorithm>
+#include <cstring>
+
+#include "arch/arm/cpu/armv8/smccc.h"
+#include "common/console/log.h"
+#include "common/dma/dma.h"
+#include "download/vexaprog/vexaprog.h"
+#include "drivers/core/device.h"
+#include "drivers/soc/otp_keys.h"
+#include "drivers/tee/optee/trusted_applications.h"
+#include "lib/error_codes.h"
+
+namespace tarn {
+namespace {
+
+constexpr u32 kTrustedSize = 2952;  // of the trusted application's image
+constexpr u32 kMonitorSize = 4096;  // enough for any that the monitor writes
+
+constexpr ulong kFirmwareService = 0x82001003;
+enum MonitorOperation : ulong { kReadAll = 5, kWriteAll = 6 };
+
+bool open_session(vexaprog_data *data) {
+  if (data->tee) return true;
+  udevice *tee = tee_find_device(nullptr, nullptr, nullptr, nullptr);
+  if (!tee) return false;
+  tee_open_session_arg arg{.clnt_login = LOGIN_PUBLIC};
+  tee_optee_ta_uuid_to_octets(arg.uuid, &TA_NVMEM_UUID);
+  if (tee_open_session(tee, &arg, 0, nullptr) || arg.ret) return false;
+  data->tee = tee;
+  data->tee_session = arg.session;
+  return true;
+}
+
+int call_trusted_application(const vexaprog_data *data, ta_nvmem_cmd command) {
+  tee_shm *image;
+  if (int error = tee_shm_register(data->tee, data->otp_part.get(), kTrustedSize, 0, &image)) return error;
+  ScopeExit release{[&] { tee_shm_free(image); }};
+  tee_invoke_arg arg{.func = command, .session = data->tee_session};
+  tee_param param[] = {
+      {.attr = PARAM_VALUE_IN},
+      {.attr = command == TA_NVMEM_READ ? PARAM_MEMREF_OUT : PARAM_MEMREF_IN,
+       .memref = {.size = kTrustedSize, .shm = image}},
+  };
+  int error = tee_invoke_func(data->tee, &arg, std::size(param), param);
+  if (!error && !arg.ret) return 0;
+  dev_err(data->tee, "TA_NVMEM invoke failed TEE err: %x, err:%x\n", arg.ret, error);
+  return error ? error : -EIO;
+}
+
+// The monitor works in memory, behind our caches.
+int call_monitor(const vexaprog_data *data, MonitorOperation operation, ulong *status) {
+  clean_for_device(data->otp_part.get(), kMonitorSize);
+  arm_smccc_res answer;
+  __arm_smccc_smc(kFirmwareService, operation, reinterpret_cast<ulong>(data->otp_part.get()), 0, 0, 0, 0, 0, &answer,
+                  nullptr);
+  refresh_from_device(data->otp_part.get(), kMonitorSize);
+  *status = answer.a1;
+  if (!answer.a0) return 0;
+  log_err(LOGC_BOARD, "%s: Failed to exec svc=%lx op=%lx in secure mode (err = %ld)\n", "vexaprog_otp",
+          kFirmwareService, ulong(operation), answer.a0);
+  return -EINVAL;
+}
+
+// Zeros burn nothing.
+bool have_image(vexaprog_data *data) {
+  if (!data->otp_part) data->otp_part = dma_zeroed(vexaprog_otp_size(data));
+  return bool(data->otp_part);
+}
+
+int fetch(vexaprog_data *data) {
+  if (!have_image(data)) return -ENOMEM;
+  if (data->tee) return call_trusted_application(data, TA_NVMEM_READ);
+  ulong status;
+  return call_monitor(data, kReadAll, &status);
+}
+
+int burn(vexaprog_data *data) {
+  if (!data->otp_part) {
+    vexaprog_error("start OTP without data");
+    return -1;
+  }
+  if (data->tee) return call_trusted_application(data, TA_NVMEM_WRITE);
+  constexpr ulong kDone = 0, kProvisioning = 1;
+  ulong status;
+  if (int error = call_monitor(data, kWriteAll, &status)) return error;
+  if (status == kProvisioning) vexaprog_error("Provisioning");
+  if (status == kDone || status == kProvisioning) return 0;
+  log_err(LOGC_BOARD, "%s: OTP incorrect value (err = %ld)\n", "vexaprog_otp_start", status);
+  return -EINVAL;
+}
+
+int refuse_power_chip() {
+  vexaprog_error("PMIC update not supported");
+  return -EOPNOTSUPP;
+}
+
+}  // namespace
+
+bool vexaprog_otp_is_offered(vexaprog_data *data) { return !vexor_is_closed() && open_session(data); }
+
+void vexaprog_otp_close(vexaprog_data *data) {
+  if (data->tee) tee_close_session(data->tee, data->tee_session);
+  data->tee = nullptr;
+}
+
+u32 vexaprog_otp_size(const vexaprog_data *data) { return data->tee ? kTrustedSize : kMonitorSize; }
+
+int vexaprog_otp_write(vexaprog_data *data, u64 offset, ByteView image) {
+  u32 size = vexaprog_otp_size(data);
+  if (!have_image(data)) {
+    vexaprog_error("OTP write issue %d", -ENOMEM);
+    return -ENOMEM;
+  }
+  if (!offset) memset(data->otp_part.get(), 0, size);
+  if (offset >= size) return 0;
+  size_t length = std::min<u64>(image.size(), size - offset);
+  memcpy(data->otp_part.get() + offset, image.data(), length);
+  return int(length);
+}
+
+int vexaprog_otp_read(vexaprog_data *data, u64 offset, ByteSpan buffer) {
+  u32 size = vexaprog_otp_size(data);
+  int error = !offset ? fetch(data) : data->otp_part ? 0 : -EINVAL;
+  if (error) {
+    vexaprog_error("OTP read issue %d", error);
+    return error;
+  }
+  if (offset >= size) return 0;
+  size_t length = std::min<u64>(buffer.size(), size - offset);
+  memcpy(buffer.data(), data->otp_part.get() + offset, length);
+  return int(length);
+}
+
+int vexaprog_otp_start(vexaprog_data *data) {
+  int error = burn(data);
+  data->otp_part.reset();
+  if (error) vexaprog_error("OTP write issue %d", error);
+  return error;
+}
+
+int vexaprog_pmic_write(vexaprog_data *data, u64 offset, ByteView image) {
+  if (!offset) memset(data->pmic_part, 0, sizeof data->pmic_part);
+  if (offset >= sizeof data->pmic_part) return 0;
+  size_t length = std::min<u64>(image.size(), sizeof data->pmic_part - offset);
+  memcpy(data->pmic_part + offset, image.data(), length);
+  return int(length);
+}
+
+int vexaprog_pmic_read() { return refuse_power_chip(); }
+int vexaprog_pmic_start() { return refuse_power_chip(); }
+
+}  // namespace tarn

@@ -1,0 +1,125 @@
+// The programming service: a host tool describes in a FlashLayout what the board's media shall hold, and then sends it,
+// one partition after the other. Each partition has its phase; an error is kept for the tool to read, and ends in a
+// reset.
+#pragma once
+
+#include "download/vexaprog/flash_layout.h"
+#include "drivers/block/partitions/part.h"
+#include "storage/dfu/dfu.h"
+
+namespace tarn {
+
+struct mmc;
+struct mtd_info;
+
+enum vexaprog_phase : uint {
+  PHASE_FLASHLAYOUT = 0,
+  PHASE_FIRST_USER = 1,
+  PHASE_LAST_USER = kLastPartitionPhase,
+  // Virtual devices.
+  PHASE_CMD = 0xf1,
+  PHASE_OTP = 0xf2,
+  PHASE_PMIC = 0xf4,
+  PHASE_END = 0xfe,
+  PHASE_RESET = 0xff,      // an error: reset once the host has read it
+  PHASE_DO_RESET = 0x1ff,  // reset now
+};
+
+constexpr ulong kLayoutAddress = 0x89800000;  // where the host puts a layout
+constexpr int kMostDevices = 5;
+constexpr u32 kNoAddress = 0xffffffff;
+
+struct vexaprog_dev_t {
+  vexaprog_target target;
+  u8 dev_id;
+  u32 erase_size;
+  struct mmc *mmc;
+  mtd_info *mtd;
+  u64 first, last;   // the bytes that partitions may use; `last` is behind them
+  bool full_update;  // every partition in the layout is programmed
+};
+
+struct vexaprog_data {
+  int dev_nb;
+  vexaprog_dev_t dev[kMostDevices];
+  FlashLayout layout;
+  uint phase;
+  u32 offset;  // at which the host goes on with a partition
+  char error[255];
+  vexaprog_part_t *cur_part;
+
+  // Images that are no partition.
+  HeapPtr<u8> otp_part;
+  u8 pmic_part[8];
+
+  // What was received into memory, to be started in the end.
+  ulong qimage, dtb, initrd, script;
+  size_t initrd_size;
+
+  udevice *tee;
+  u32 tee_session;
+
+  // The serial link's position.
+  u32 cursor, packet_number;
+  int dfu_seq;
+  u8 read_phase;  // of the last partition that was read, and where that ended
+  u32 read_offset;
+};
+
+// The service that runs; null when there is none.
+extern vexaprog_data *vexaprog_session;
+
+// Keeps the first error for the host.
+void vexaprog_error(const char *format, ...);
+const char *vexaprog_get_error();
+
+// --- The course of things ---
+
+void vexaprog_init(vexaprog_data *data, ulong addr, ulong size);
+int vexaprog_dfu_init(vexaprog_data *data);
+void vexaprog_next_phase(vexaprog_data *data);
+void vexaprog_end_phase(vexaprog_data *data, u64 offset);
+void vexaprog_do_reset(vexaprog_data *data);
+vexaprog_part_t *vexaprog_find_part(vexaprog_data *data, uint id);
+// The alternate of the current phase; null when there is none.
+dfu_entity *vexaprog_current_entity(const vexaprog_data *data);
+
+// Calls the program at an address that the host has chosen, if there is memory.
+bool vexaprog_start_application(ulong address);
+
+// --- Preparing the media ---
+
+int vexaprog_open_devices(vexaprog_data *data);      // finds them and checks the layout against them
+int vexaprog_write_partitions(vexaprog_data *data);  // erases, and writes partition tables
+int vexaprog_add_alternates(vexaprog_data *data);
+int vexaprog_copy_fsbl(const vexaprog_part_t &part);
+// Boots from this hardware partition of the card from now on.
+void vexaprog_select_boot_area(const vexaprog_part_t &part);
+
+// --- One-time-programmable words and the power chip ---
+
+bool vexaprog_otp_is_offered(vexaprog_data *data);
+void vexaprog_otp_close(vexaprog_data *data);
+u32 vexaprog_otp_size(const vexaprog_data *data);
+// These return what was taken or given, or a negative error.
+int vexaprog_otp_write(vexaprog_data *data, u64 offset, ByteView image);
+int vexaprog_otp_read(vexaprog_data *data, u64 offset, ByteSpan buffer);
+int vexaprog_otp_start(vexaprog_data *data);
+int vexaprog_pmic_write(vexaprog_data *data, u64 offset, ByteView image);
+int vexaprog_pmic_read();
+int vexaprog_pmic_start();
+
+// --- The links to the host. They return whether the board must be reset. ---
+
+int vexaprog_serial_init(vexaprog_data *data, int link_dev);
+bool vexaprog_serial_loop(vexaprog_data *data);
+bool vexaprog_usb_loop(vexaprog_data *data, int dev);
+extern const dfu_medium_ops vexaprog_virtual_medium;
+
+// --- All of it: for the command ---
+
+enum class VexaprogLink { kSerial, kUsb };
+// A size of 0 is read from the layout's header.
+int run_vexaprog(VexaprogLink link, int dev, ulong addr, ulong size);
+
+}  // namespace tarn
