@@ -29,8 +29,6 @@ void efi_net_set_dhcp_ack(const void *pkt, int len);
 efi_status_t efi_free_pool(void *buffer);
 char16_t *efi_dp_str(const efi_device_path *dp);
 
-int do_env_print_efi(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
-int do_env_set_efi(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 
 // The firmware images that an update capsule may replace; the board provides the list.
 struct efi_fw_image {

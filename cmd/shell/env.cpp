@@ -4,11 +4,11 @@
 #include <cstring>
 
 #include "arch/global_data.h"
+#include "cmd/efi/env_efi.h"
 #include "common/console/console.h"
 #include "common/heap/heap.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
-#include "efi/efi_loader.h"
 #include "env_transfer.h"
 #include "lib/error_codes.h"
 #include "shell/cli.h"

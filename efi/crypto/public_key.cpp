@@ -22,13 +22,6 @@ constexpr DigestName digest_names[] = {
     {OID_sha384, "sha384"}, {OID_sha512, "sha512"}, {OID_sha224, "sha224"},
 };
 
-// Those that may vouch for something.
-struct DigestSize {
-  std::string_view name;
-  u8 size;
-};
-constexpr DigestSize digest_sizes[] = {{"sha1", 20}, {"sha256", 32}, {"sha384", 48}, {"sha512", 64}};
-
 }  // namespace
 
 KeyId asymmetric_key_generate_id(ByteView first, ByteView second) {
@@ -55,7 +48,7 @@ int public_key_verify_signature(const public_key *pkey, const public_key_signatu
   if (snprintf(name, sizeof name, "%s,%s%d", sig->hash_algo, sig->pkey_algo, int(sig->s_size * 8)) >= int(sizeof name))
     return -EINVAL;
   image_sign_info info{.name = name,
-                       .checksum = image_get_checksum_algo(name),
+                       .checksum = signature_checksum_algo(sig->hash_algo),
                        .padding = image_get_padding_algo("pkcs-1.5"),
                        .crypto = image_get_crypto_algo(name),
                        .required_keynode = -1,
@@ -70,11 +63,10 @@ int public_key_verify_signature(const public_key *pkey, const public_key_signatu
 }
 
 int digest_for_signature(public_key_signature *sig, ByteView first, ByteView second) {
-  auto *digest = std::ranges::find(digest_sizes, std::string_view{sig->hash_algo}, &DigestSize::name);
-  if (digest == std::end(digest_sizes)) return -ENOPKG;
+  const checksum_algo *digest = signature_checksum_algo(sig->hash_algo);
   image_region parts[] = {{first.data(), int(first.size())}, {second.data(), int(second.size())}};
-  if (hash_calculate(sig->hash_algo, parts, second.empty() ? 1 : 2, sig->digest)) return -ENOPKG;
-  sig->digest_size = digest->size;
+  if (!digest || !signature_digest(sig->hash_algo, parts, 2, sig->digest)) return -ENOPKG;
+  sig->digest_size = u8(digest->checksum_len);
   return 0;
 }
 

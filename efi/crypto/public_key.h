@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/heap/owner.h"
+#include "efi/crypto/digest.h"
 #include "efi/crypto/oid_registry.h"
 #include "lib/asn1.h"
 
@@ -27,8 +28,6 @@ struct public_key {
   u32 paramlen;
   const char *pkey_algo;  // "rsa" or "ecrdsa"
 };
-
-constexpr size_t kLargestDigest = 64;
 
 struct public_key_signature {
   KeyId auth_ids[2];  // of the signing key: by issuer and serial number, by key identifier

@@ -28,7 +28,7 @@ bool is_empty(const efi_signature_store *store) { return !store || !store->sig_d
 
 bool digest_certificate(const x509_certificate &cert, const char *algo, u8 (&digest)[kLargestDigest]) {
   image_region tbs{cert.tbs.data(), int(cert.tbs.size())};
-  return !hash_calculate(algo, &tbs, 1, digest);
+  return signature_digest(algo, &tbs, 1, digest);
 }
 
 // Calls `check` for each certificate of a database until it is satisfied.
@@ -74,16 +74,16 @@ int algo_to_len(const char *algo) {
 }
 
 bool efi_hash_regions(image_region *regs, int count, void **hash, const char *hash_algo, int *len) {
-  const tarn::hash_algo *algorithm;
-  if (!hash_algo || hash_lookup_algo(hash_algo, &algorithm)) return false;
+  size_t size = hash_algo ? signature_digest_size(hash_algo) : 0;
+  if (!size) return false;
   HeapPtr<u8> created;
   if (!*hash) {
-    created = HeapPtr<u8>::zeroed(size_t(algorithm->digest_size));
+    created = HeapPtr<u8>::zeroed(size);
     if (!created) return false;
   }
-  if (hash_calculate(hash_algo, regs, count, created ? created.get() : static_cast<u8 *>(*hash))) return false;
+  if (!signature_digest(hash_algo, regs, count, created ? created.get() : static_cast<u8 *>(*hash))) return false;
   if (created) *hash = created.release();
-  if (len) *len = algorithm->digest_size;
+  if (len) *len = int(size);
   return true;
 }
 

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "cmd/memory/hash_command.h"
+#include "common/hash/sha512.h"
 #include "host_tools.h"
 #include "lib/error_codes.h"
 #include "platform.h"
@@ -45,6 +46,20 @@ TEST(Hash, DigestsAreThoseOfOpenssl) {
       EXPECT_EQ(in_one_go(name, data), expected) << name << " of " << size;
       if (name == std::string("md5")) continue;  // only in one go
       EXPECT_EQ(in_pieces(name, data), expected) << name << " of " << size;
+    }
+  }
+}
+
+TEST(Hash, LongDigestsAreThoseOfOpenssl) {
+  for (size_t size : {0, 1, 111, 112, 127, 128, 129, 240, 1000}) {
+    Bytes data(size, u8(size));
+    for (auto [name, length] : {std::pair{"sha384", kSha384Size}, {"sha512", kSha512Size}}) {
+      Sha512 hash{length};
+      hash.update(data.data(), size / 3);
+      hash.update(data.data() + size / 3, size - size / 3);
+      Bytes digest(length);
+      hash.finish(digest.data());
+      EXPECT_EQ(digest, host_digest(name, data)) << name << " of " << size;
     }
   }
 }

@@ -130,6 +130,24 @@ TEST_F(Signatures, EverySortOfMessageLeadsToItsRoot) {
   }
 }
 
+TEST_F(Signatures, LongDigestsServeCertificatesAndMessages) {
+  for (std::string digest : {"sha1", "sha384", "sha512"}) {
+    shell("openssl req -new -x509 -key root.key -" + digest + " -subj /CN=Long -out long.crt");
+    Bytes data = der("long");
+    Certificate cert = parse(data);
+    ASSERT_TRUE(cert) << digest << error;
+    EXPECT_TRUE(cert->self_signed) << digest;
+    Bytes signature = output_of(
+        "openssl cms -sign -binary -nodetach -outform DER -in content -signer long.crt -inkey "
+        "root.key -md " +
+        digest);
+    Message message = parse_message(signature);
+    ASSERT_TRUE(message) << digest;
+    EXPECT_EQ(verify(message.get()), 0) << digest;
+    EXPECT_TRUE(signer) << digest;
+  }
+}
+
 TEST_F(Signatures, ChainsEndWhereTheMessageEnds) {
   Bytes data = sign("");
   Message message = parse_message(data);

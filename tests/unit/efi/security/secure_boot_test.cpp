@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include "driver_model.h"
+#include "efi/image/pe.h"
 #include "efi/security/auth_variable.h"
 #include "efi/security/signature_store.h"
 #include "efi/uefi_memory.h"
@@ -56,7 +57,10 @@ class SecureBoot : public DriverModelTest {
                     const std::string &options = "") {
     shell("sign-efi-sig-list -t '2024-01-01 00:00:" + std::to_string(10 + second) + "' " + options + " -k " + key +
           ".key -c " + key + ".crt " + variable + " " + list + ".esl signed");
-    std::ifstream file{folder + "/signed", std::ios::binary};
+    return read("signed");
+  }
+  static Bytes read(const std::string &name) {
+    std::ifstream file{folder + "/" + name, std::ios::binary};
     return {std::istreambuf_iterator<char>(file), {}};
   }
   static efi_status_t set(const std::u16string &variable, const Bytes &data, u32 attributes = kKey) {
@@ -141,6 +145,37 @@ TEST_F(SecureBoot, AMessageWithItsOwnContentSignsNoKeys) {
   Bytes list = through_tool("cat " + folder + "/other.esl");
   data.insert(data.end(), list.begin(), list.end());
   EXPECT_EQ(set(u"db", data), EFI_SECURITY_VIOLATION);
+}
+
+// The file of a program as its signature sees it: one field is nobody's, and so is what surrounds the signature.
+TEST_F(SecureBoot, AByteChangedInAProgramIsNoticed) {
+  shell("aarch64-linux-gnu-as -o program.o " SOURCE_DIRECTORY
+        "/tests/board/efi/program.s && "
+        "aarch64-linux-gnu-ld -Ttext=0 -o program.elf program.o && "
+        "aarch64-linux-gnu-objcopy -O binary program.elf program.efi && "
+        "sbsign --key db.key --cert db.crt --output signed.efi program.efi");
+  const Bytes plain = read("program.efi"), good = read("signed.efi");
+  enrol();
+  EXPECT_TRUE(efi_image_authenticate(good.data(), good.size()));
+  EXPECT_FALSE(efi_image_authenticate(plain.data(), plain.size()));
+  constexpr size_t kCheckSum = 152;
+  size_t accepted = 0;
+  for (size_t at = 0; at < good.size(); at += 11) {
+    Bytes changed = good;
+    changed[at] ^= 4;
+    if (!efi_image_authenticate(changed.data(), changed.size())) continue;
+    EXPECT_TRUE(at / 4 == kCheckSum / 4 || at >= plain.size()) << at;
+    accepted++;
+  }
+  EXPECT_LT(accepted, 10);
+
+  // Nothing that a made-up file says may lead outside.
+  std::minstd_rand random{1};
+  for (int i = 0; i < 2000; i++) {
+    Bytes damaged = mutate(good, random);
+    efi_image_authenticate(damaged.data(), damaged.size());
+  }
+  take_output();
 }
 
 TEST_F(SecureBoot, PrivateVariablesAreNotDeletedByTheBackDoor) {

@@ -1,0 +1,35 @@
+// Inside this folder: the capsules that an operating system has left on a disk.
+#pragma once
+
+#include "efi/api/capsule.h"
+#include "efi/api/file_system.h"
+#include "efi/memory/pool_owner.h"
+
+namespace tarn {
+
+// The volume of the disk that will be booted: null when there is none, which is no failure.
+efi_status_t open_boot_volume(efi_file_handle **volume);
+
+// The files of the capsule folder, in the order of their names.
+class CapsuleFiles {
+ public:
+  explicit CapsuleFiles(efi_file_handle *volume) : volume_{volume} {}
+  CapsuleFiles(const CapsuleFiles &) = delete;
+  ~CapsuleFiles();
+
+  bool list();  // false without a folder or memory
+  size_t count() const { return count_; }
+  const char16_t *name(size_t index) const { return names_[index]; }
+  efi_status_t read(size_t index, PoolPtr<efi_capsule_header> *capsule);
+  efi_status_t remove(size_t index);
+
+ private:
+  bool add(const char16_t *name);
+  efi_file_handle *open(size_t index, u64 mode);
+
+  efi_file_handle *volume_;
+  char16_t **names_ = nullptr;
+  size_t count_ = 0;
+};
+
+}  // namespace tarn

@@ -1,0 +1,10 @@
+// Inside this folder: a bank is accepted or on trial.
+#pragma once
+
+#include "lib/types.h"
+
+namespace tarn {
+
+int fwu_bank_state_update(bool trial_state, uint bank);
+
+}  // namespace tarn

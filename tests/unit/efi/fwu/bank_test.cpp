@@ -1,0 +1,132 @@
+// Two banks of firmware, with a store for their metadata that can lose its power and its contents.
+#include <algorithm>
+#include <functional>
+
+#include <gtest/gtest.h>
+
+#include "driver_model.h"
+#include "efi/fwu/fake_banks.h"
+#include "efi/variable/variable.h"
+#include "lib/error_codes.h"
+
+namespace tarn {
+
+namespace {
+
+class Banks : public DriverModelTest {
+ protected:
+  void SetUp() override {
+    start(kBankTree);
+    ASSERT_EQ(efi_init_variables(), EFI_SUCCESS);
+    fake_banks.fill();
+  }
+  static int trials() {
+    u16 count = 0;
+    size_t size = sizeof count;
+    return efi_get_variable_int(u"TrialStateCtr", &efi_global_variable_guid, nullptr, &size, &count, nullptr) ==
+                   EFI_SUCCESS
+               ? count
+               : -1;
+  }
+};
+
+TEST_F(Banks, ADamagedCopyIsMadeAnewFromTheOther) {
+  const auto good = fake_banks.copies[0];
+  const std::function<void(std::vector<u8> &)> damages[] = {
+      [](auto &copy) { copy[50] ^= 1; },
+      [](auto &copy) { std::ranges::fill(copy, u8(0xff)); },
+      [](auto &copy) { std::ranges::fill(copy, u8(0)); },
+      [](auto &copy) { copy[16] = 3; },  // the size
+      [](auto &copy) { copy[16] = 200; },
+      [](auto &copy) { copy[18] = 0xff; },
+  };
+  for (int copy = 0; copy < 2; copy++) {
+    for (const auto &damage : damages) {
+      damage(fake_banks.copies[copy]);
+      EXPECT_TRUE(FakeBanks::restart());
+      EXPECT_TRUE(std::equal(good.begin(), good.begin() + sizeof(fwu_mdata), fake_banks.copies[copy].begin()));
+      EXPECT_TRUE(std::equal(good.begin(), good.begin() + sizeof(fwu_mdata), fake_banks.copies[!copy].begin()));
+    }
+  }
+  fake_banks.copies[0][50] ^= 1;
+  fake_banks.copies[1][51] ^= 1;
+  const auto damaged = fake_banks.copies[0];
+  EXPECT_FALSE(FakeBanks::restart());
+  EXPECT_TRUE(fake_banks.copies[0] == damaged);  // nothing is made of nothing
+}
+
+TEST_F(Banks, OtherMetadataIsRefused) {
+  const std::pair<std::function<void(fwu_mdata &)>, const char *> changes[] = {
+      {[](fwu_mdata &m) { m.version = 1; }, "FWU metadata version 1. Expected value of 2\n"},
+      {[](fwu_mdata &m) { m.desc_offset = 0x28; }, "Descriptor Offset(0x28)"},
+      {[](fwu_mdata &m) { m.desc_offset = 0; }, "Image information expected"},
+      {[](fwu_mdata &m) { m.fw_desc.num_banks = 3; }, "Number of Banks(3)"},
+      {[](fwu_mdata &m) { m.fw_desc.num_images = 2; }, "Number of Images(2)"},
+  };
+  const auto good = fake_banks.copies[0];
+  for (const auto &[change, message] : changes) {
+    for (int copy = 0; copy < 2; copy++) {
+      fake_banks.copies[copy] = good;
+      change(fake_banks.mdata(copy));
+      FakeBanks::seal(fake_banks.copies[copy]);
+    }
+    EXPECT_FALSE(FakeBanks::restart());
+    EXPECT_NE(take_output().find(message), std::string::npos) << message;
+  }
+}
+
+TEST_F(Banks, AnUpdateOnTrialProvesItselfOrGoes) {
+  ASSERT_TRUE(FakeBanks::restart());
+  ASSERT_TRUE(fwu_update_checks_pass());
+  EXPECT_EQ(fwu_state_machine_updates(true, 1), 0);
+  EXPECT_EQ(fwu_set_active_index(1), 0);
+  fake_banks.started = 1;
+  for (int start = 1; start <= 3; start++) {
+    EXPECT_TRUE(FakeBanks::restart());
+    EXPECT_EQ(trials(), start);
+    EXPECT_FALSE(fwu_update_checks_pass());
+    EXPECT_TRUE(fwu_empty_capsule_checks_pass());
+    EXPECT_EQ(fake_banks.mdata(0).active_index, 1);
+  }
+  EXPECT_TRUE(FakeBanks::restart());  // one too many
+  EXPECT_EQ(trials(), -1);
+  EXPECT_EQ(fake_banks.mdata(0).active_index, 0);
+  EXPECT_EQ(fake_banks.mdata(0).previous_active_index, 1);
+  fake_banks.started = 0;
+  EXPECT_TRUE(FakeBanks::restart());
+  EXPECT_TRUE(fwu_update_checks_pass());
+}
+
+TEST_F(Banks, TheBankThatWasStartedIsTheActiveOne) {
+  fake_banks.started = 1;
+  EXPECT_TRUE(FakeBanks::restart());
+  EXPECT_EQ(fake_banks.mdata(1).active_index, 1);
+  EXPECT_EQ(fake_banks.mdata(1).previous_active_index, 0);
+  fake_banks.started = 2;
+  EXPECT_FALSE(FakeBanks::restart());
+  EXPECT_EQ(fwu_accept_image(&efi_global_variable_guid, 0), -ENOENT);
+  EXPECT_EQ(fwu_accept_image(&kBankImage, 1), 0);
+  EXPECT_EQ(fake_banks.mdata(0).fw_desc.img_entry[0].img_bank_info[1].accepted, 1);
+  EXPECT_EQ(fwu_clear_accept_image(&kBankImage, 1), 0);
+  EXPECT_EQ(fake_banks.mdata(0).fw_desc.img_entry[0].img_bank_info[1].accepted, 0);
+}
+
+TEST_F(Banks, APowerCutLeavesTheOldOrTheNewBank) {
+  for (int writes = 0; writes <= 2; writes++) {
+    SetUp();
+    ASSERT_TRUE(FakeBanks::restart());
+    fake_banks.writes_left = writes;
+    EXPECT_EQ(fwu_set_active_index(1) == 0, writes == 2);
+    uint active;
+    EXPECT_EQ(fwu_get_active_index(&active), 0);
+    EXPECT_EQ(active, writes == 2 ? 1 : 0);  // what is remembered is what the next start will find
+    fake_banks.writes_left = 1000;
+    fake_banks.started = active;
+    EXPECT_TRUE(FakeBanks::restart());
+    EXPECT_EQ(fake_banks.mdata(0).active_index, active);
+    EXPECT_EQ(fake_banks.copies[0], fake_banks.copies[1]);
+  }
+}
+
+}  // namespace
+}  // namespace tarn
