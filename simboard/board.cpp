@@ -148,6 +148,7 @@ Board::Board(BoardOptions options)
   cpu.connect(caches);
   cpu.manage_dirty_state(options_.hardware_dirty_state);
   set_memory_size(options_.tree, options_.ram);
+  if (options_.usb_dual_role_host) set_text(options_.tree, "usb@48300000", "dr_mode", "host");
   gpio('J').changed = [this](unsigned line, bool) {
     if (line == kNandProtection) protect_nand();
   };

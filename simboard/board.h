@@ -71,6 +71,7 @@ struct BoardOptions {
   bool hardware_dirty_state = false;                   // a newer core, which maintains the translation tables
   // Fitted; their chips are blank until others are connected.
   bool hyperflash = false, spi_nand = false, spi_nor = false, nand = false;
+  bool usb_dual_role_host = false;    // the dual-role port is wired as one
   bool rubbish_behind_image = false;  // DRAM is not zero after power-on
 };
 

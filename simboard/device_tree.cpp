@@ -52,6 +52,13 @@ void find_property(std::span<std::byte> tree, Visit visit) {
   }
 }
 
+bool replace_text(std::span<std::byte> value, std::string_view text) {
+  if (value.size() <= text.size()) return false;
+  memset(value.data(), 0, value.size());
+  memcpy(value.data(), text.data(), text.size());
+  return true;
+}
+
 }  // namespace
 
 void set_memory_size(std::span<std::byte> tree, uint64_t size) {
@@ -65,11 +72,14 @@ void set_memory_size(std::span<std::byte> tree, uint64_t size) {
 
 void enable_node(std::span<std::byte> tree, std::string_view wanted) {
   find_property(tree, [&](size_t, std::string_view node, std::string_view name, std::span<std::byte> value) {
-    constexpr char kEnabled[] = "okay";
-    if (node != wanted || name != "status" || value.size() < sizeof kEnabled) return false;
-    memset(value.data(), 0, value.size());
-    memcpy(value.data(), kEnabled, sizeof kEnabled);
-    return true;
+    return node == wanted && name == "status" && replace_text(value, "okay");
+  });
+}
+
+void set_text(std::span<std::byte> tree, std::string_view wanted, std::string_view property, std::string_view text) {
+  find_property(tree, [&](size_t, std::string_view node, std::string_view name, std::span<std::byte> value) {
+    if (node == wanted && name == property) replace_text(value, text);
+    return false;
   });
 }
 

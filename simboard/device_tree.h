@@ -15,4 +15,7 @@ void set_memory_size(std::span<std::byte> tree, uint64_t size);
 // For what is not on every board: the first node with this name is no longer disabled.
 void enable_node(std::span<std::byte> tree, std::string_view name);
 
+// Gives a property of all nodes with this name another text, if there is room for it.
+void set_text(std::span<std::byte> tree, std::string_view node, std::string_view property, std::string_view text);
+
 }  // namespace tarn::simboard

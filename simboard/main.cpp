@@ -85,8 +85,10 @@ void insert_media(Board &board, const Options &options) {
   }
   if (options.nand) board.connect(std::make_shared<RawNand>(*options.nand));
   if (options.emmc) board.emmc_slot().insert(std::make_shared<Emmc>(*options.emmc));
-  for (const std::filesystem::path &stick : options.usb_sticks)
-    board.usb.plug_in({.image = stick, .behind_hub = &stick != &options.usb_sticks.front()});
+  for (const auto &[sticks, port] : {std::pair(&options.usb_sticks, UsbDisk::Port::kHost),
+                                     std::pair(&options.usb3_sticks, UsbDisk::Port::kDualRole)})
+    for (const std::filesystem::path &stick : *sticks)
+      board.usb.plug_in({.image = stick, .port = port, .behind_hub = &stick != &sticks->front()});
   if (options.nor) board.spi.connect(0, std::make_shared<SpiNor>(*options.nor));
 }
 

@@ -23,6 +23,7 @@ const char kUsage[] =
   --nand FILE          fit a raw NAND chip; the file's size tells which, a new one has 128 MiB with pages of 2048 + 64
   --usb-stick FILE     plug in a USB stick with the contents of an image file, which is written to (repeatable; from the
                        second on they are behind a hub)
+  --usb3-stick FILE    the same at the other port, which is a host of super speed then
   --usb-host SOCKET[,MONITOR]
                        plug the USB device port into a virtual machine: SOCKET is the one of its "usb-redir" device, at
                        which qemu listens; with its QMP socket its clock stands still while the board works on a request
@@ -193,6 +194,9 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
       add_load(options.board, value());
     } else if (is("--usb-stick")) {
       options.usb_sticks.push_back(value());
+    } else if (is("--usb3-stick")) {
+      options.usb3_sticks.push_back(value());
+      options.board.usb_dual_role_host = true;
     } else if (is("--usb-host")) {
       std::string_view sockets = value();
       options.usb_host = sockets.substr(0, sockets.find(','));
@@ -224,6 +228,8 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
   if (boot_medium.empty()) boot_medium = first_medium(options);
   // First, so that a register that the user presets wins.
   options.board.presets.emplace(options.board.presets.begin(), kBootContext, boot_context(boot_medium));
+  if (!options.usb_host.empty() && !options.usb3_sticks.empty())
+    refuse("with --usb3-stick the port of --usb-host is a host itself");
   if (!options.tap.empty() && (options.tftp || !options.boot_file.empty()))
     refuse("with --tap the servers are whatever is on that network");
   for (auto &dump : options.dumps)

@@ -22,7 +22,7 @@ struct Options {
   std::optional<std::filesystem::path> sd, emmc, nor, hyperflash, spi_nand, nand;
   std::optional<uint64_t> power_cut;
   std::optional<std::filesystem::path> tftp, pcap;
-  std::vector<std::filesystem::path> usb_sticks;
+  std::vector<std::filesystem::path> usb_sticks, usb3_sticks;
   std::filesystem::path usb_host, usb_host_monitor;
   std::string boot_file, tap;
   std::optional<double> limit;
