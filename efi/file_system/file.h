@@ -1,0 +1,52 @@
+// An open file or directory. The file systems keep no state between calls, so it is little more than a path.
+#pragma once
+
+#include "common/heap/owner.h"
+#include "drivers/block/partitions/part.h"
+#include "efi/api/device_path.h"
+#include "efi/api/file_system.h"
+#include "fs/fs.h"
+
+namespace tarn {
+
+struct file_system {
+  efi_simple_file_system_protocol base;
+  efi_device_path *dp;
+  blk_desc *desc;
+  int part;  // below 1: the whole disk
+
+  // Before every operation: the selection serves only one.
+  bool select() const { return !fs_set_blk_dev_with_part(desc, part); }
+};
+
+struct file_handle {
+  efi_file_handle base;
+  file_system *fs;
+  s64 offset;  // of a directory: the entries read
+  bool isdir;
+  u64 open_mode;
+  fs_dir_stream *dirs;
+  fs_dirent *dent;  // read, but not given to the application yet
+  HeapPtr<char> path;
+
+  file_handle() = default;
+  ~file_handle() { rewind(); }
+  void rewind() {
+    if (dirs) fs_closedir(dirs);
+    dirs = nullptr;
+    dent = nullptr;
+    offset = 0;
+  }
+  bool writable() const { return open_mode & EFI_FILE_MODE_WRITE; }
+  efi_status_t size(loff_t *size) const;
+};
+
+inline file_handle *to_fh(efi_file_handle *file) { return reinterpret_cast<file_handle *>(file); }
+
+// Services of the protocol that have files of their own. The loader calls these forms.
+efi_status_t efi_file_read_int(efi_file_handle *file, size_t *buffer_size, void *buffer);
+efi_status_t efi_file_write_int(efi_file_handle *file, size_t *buffer_size, const void *buffer);
+efi_status_t efi_file_getinfo(efi_file_handle *file, const efi_guid_t *info_type, size_t *buffer_size, void *buffer);
+efi_status_t efi_file_setinfo(efi_file_handle *file, const efi_guid_t *info_type, size_t buffer_size, void *buffer);
+
+}  // namespace tarn

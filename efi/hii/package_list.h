@@ -1,0 +1,58 @@
+// What the database keeps of an application's package list.
+#pragma once
+
+#include "common/heap/owner.h"
+#include "efi/api/hii.h"
+#include "lib/containers/list.h"
+
+namespace tarn {
+
+// The texts of one language. A text's number is one more than its place.
+struct efi_string_table {
+  list_head link;
+  efi_string_id_t language_name;
+  HeapPtr<char> language;
+  u32 nstrings;
+  HeapPtr<char16_t *> strings;  // null: no text has this number
+  ~efi_string_table();
+
+  bool grow(u32 count);
+  bool set(u32 number, const char16_t *text);  // from 1; false when memory is exhausted
+};
+
+struct efi_guid_data {
+  list_head link;
+  efi_hii_guid_package package;
+};
+
+struct efi_keyboard_layout_data {
+  list_head link;      // in its package
+  list_head link_sys;  // among all
+  efi_hii_keyboard_layout *layout() { return reinterpret_cast<efi_hii_keyboard_layout *>(this + 1); }
+};
+struct efi_keyboard_package_data {
+  list_head link;
+  list_head keyboard_layout_list;
+};
+
+// Its address is the application's handle.
+struct efi_hii_packagelist {
+  list_head link;
+  efi_handle_t driver_handle;
+  u32 max_string_id;
+  list_head string_tables, guid_list, keyboard_packages;
+
+  efi_string_table *find_table(const u8 *language);  // null when there is none for the language
+};
+
+extern list_head efi_package_lists, efi_keyboard_layout_list;
+
+bool efi_hii_packagelist_exists(efi_hii_handle_t hii);
+efi_hii_packagelist *new_packagelist();  // appended to the database; null when memory is exhausted
+void free_packagelist(efi_hii_packagelist *hii);
+
+efi_status_t add_packages(efi_hii_packagelist *hii, const efi_hii_package_list_header *package_list);
+// Removes what packages of the kinds in `package_list` will replace.
+efi_status_t remove_replaced_packages(efi_hii_packagelist *hii, const efi_hii_package_list_header *package_list);
+
+}  // namespace tarn
