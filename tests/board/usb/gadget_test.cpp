@@ -76,6 +76,15 @@ TEST_F(Gadget, StandardRequests) {
   interrupt();
 }
 
+// An answer that ends exactly with a packet needs an empty one behind it, unless the computer asked for no more.
+TEST_F(Gadget, AnswersOfWholePackets) {
+  session.run_ok("env set -f serial# 1234567890123456789012345678901");
+  start("fastboot usb 0");
+  for (uint16_t length : {8, 63, 64, 65, 255})
+    EXPECT_EQ(host.control(kIn, 6, 0x0303, 0x0409, length).data.size(), std::min<size_t>(length, 64)) << length;
+  interrupt();
+}
+
 TEST_F(Gadget, DownloadsReachMemory) {
   std::string image(300'001, 0);
   for (size_t i = 0; i < image.size(); i++) image[i] = char(i * 13 + i / 4096);
