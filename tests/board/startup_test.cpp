@@ -169,6 +169,9 @@ TEST(Startup, MistakesInSuppliesAreReported) {
 TEST(Startup, ForcedModeIsTakenOnce) {
   constexpr uint64_t kBootContext = simboard::Tamp::kBase + simboard::Tamp::kBootContext;
   Session session({.presets = {{kBootContext, 0xabcd6001}}});
+  session.expect("Enter fastboot!");
+  session.expect("configured in usb2 mode");
+  session.type("\x03");  // no host wants anything
   session.boot_to_prompt();
   EXPECT_EQ(session.run_command("printenv boot_device"), "boot_device=usb\n");
   EXPECT_EQ(session.board().tamp.read(simboard::Tamp::kBootContext, 4), 0xabcd6000u);

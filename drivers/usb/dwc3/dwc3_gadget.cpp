@@ -281,9 +281,9 @@ void drain(dwc3 *dwc, uint n) {
   u32 count = dwc->regs.read(ring.count()) & kWholeEvents;
   if (!count) return;
   dwc->regs.set(ring.masked(), true);
-  refresh_from_device(buffer.buf, DWC3_EVENT_BUFFERS_SIZE);
   for (; count; count -= sizeof(u32)) {
     le32 event;
+    refresh_from_device(buffer.buf + buffer.lpos, sizeof(event));  // more may have come meanwhile
     memcpy(&event, buffer.buf + buffer.lpos, sizeof(event));
     buffer.lpos = (buffer.lpos + sizeof(event)) % DWC3_EVENT_BUFFERS_SIZE;
     dispatch(dwc, event);
