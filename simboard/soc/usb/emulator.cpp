@@ -69,7 +69,7 @@ Emulator::Emulator(uint64_t size, const std::vector<std::string> &devices) {
   close(ram);
   for (EmulatorLink *link : {&registers_, &devices_, &processor_}) link->handed_over();
 
-  devices_.receive_until('\n');  // its greeting
+  if (devices_.receive_until('\n').empty()) fail("does not start; is it installed?");  // otherwise it greets
   manage("qmp_capabilities");
   memcpy(ram_.data() + (kCountdownAddress - kRamBase), kCountdown, sizeof kCountdown);
   debug("?");
