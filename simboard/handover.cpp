@@ -19,7 +19,8 @@ void write_handover(Board &board, const std::filesystem::path &folder) {
 
   std::ofstream registers(folder / "regs.json", std::ios::trunc);
   registers << "{\"pc\": " << board.cpu.pc();
-  for (unsigned i = 0; i < 4; i++) registers << ", \"x" << i << "\": " << board.cpu.x(i);
+  for (unsigned i = 0; i < 31; i++) registers << ", \"x" << i << "\": " << board.cpu.x(i);
+  registers << ", \"sp\": " << board.cpu.sp();
   registers << ", \"exception_level\": " << board.cpu.exception_level() << ", \"sctlr\": " << board.cpu.sctlr()
             << "}\n";
   registers.close();

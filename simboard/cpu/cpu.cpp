@@ -242,6 +242,15 @@ bool Cpu::left_loader(uint64_t address) {
   return watch_handover_ && was_on && !(control & (kMmuOn | kDataCacheOn | kInstructionCacheOn));
 }
 
+// A system that starts as a UEFI application is entered with the MMU on, and turns it off by itself, but not the
+// instruction cache. The loader's exception vectors tell that it is not the loader who does so.
+bool Cpu::system_takes_over(uint64_t control) const {
+  constexpr uint64_t kLargestLoader = 4 << 20;
+  if (!(sctlr() & kMmuOn) || control & kMmuOn || !(control & kInstructionCacheOn)) return false;
+  uint64_t vectors = read_system_register({uint8_t(exception_level() == 2 ? 4 : 0), 12, 0, 0});
+  return block_ - vectors + kLargestLoader >= 2 * kLargestLoader;
+}
+
 uint32_t Cpu::on_mrs(uc_engine *uc, uc_arm64_reg destination, const uc_arm64_cp_reg *reg, void *self) {
   Cpu &cpu = *static_cast<Cpu *>(self);
   if (cpu.manages_dirty_state_ && reg->op1 == 0 && reg->crn == 0 && reg->crm == 7 && reg->op2 == 1) {
@@ -292,6 +301,11 @@ void Cpu::watch_alignment(bool wanted) {
 uint32_t Cpu::on_msr(uc_engine *uc, uc_arm64_reg, const uc_arm64_cp_reg *reg, void *self) {
   Cpu &cpu = *static_cast<Cpu *>(self);
   bool is_control = reg->crn == 1 && reg->crm == 0 && reg->op2 == 0;
+  if (cpu.watch_handover_ && is_control && cpu.system_takes_over(reg->val)) {
+    cpu.handover_ = true;
+    cpu.stop_requested_ = true;
+    uc_emu_stop(uc);
+  }
   if (!cpu.watches_alignment_ || !is_control || !(reg->val & kMmuOn)) return 0;
   cpu.watch_alignment(false);
   cpu.resume_ = true;  // the engine forgets the hook between two runs

@@ -136,6 +136,7 @@ class Cpu {
   void refuse(uint64_t pc, uint64_t address, bool write, uint32_t status);
   void block_attention(uint64_t address);
   bool left_loader(uint64_t address);
+  bool system_takes_over(uint64_t control) const;
   void secure_call();
   void forget_translations();
   void enter_level(int believed_level, int level, uint64_t pc);

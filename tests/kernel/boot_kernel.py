@@ -25,7 +25,7 @@ ARGUMENTS = "earlycon=pl011,0x9000000 console=ttyAMA0 panic=-1 greeting=hello"
 EMULATOR = ["qemu-system-aarch64", "-M", "virt,virtualization=on", "-cpu", "cortex-a57", "-m", "1536", "-nic", "none"]
 
 # Continued in the emulator, which takes long. Of the others it is known that their kernel finds the same.
-EMULATED = ("card", "nand", "network", "bootm-fit")
+EMULATED = ("card", "nand", "network", "bootefi", "bootm-fit")
 
 
 def run(*command, **options):
@@ -109,16 +109,29 @@ def hand_over(build, folder, way, command, files, *options):
     return os.path.exists(f"{place}/regs.json"), (board.stdout + board.stderr).decode(errors="replace")
 
 
+def start_program(registers):
+    """Loads all registers and goes on at the program counter."""
+    values, table, code = ["sp", "pc", *(f"x{number}" for number in range(31))], 160, []
+
+    def load(register, name):  # ldr with an address relative to the instruction
+        code.append(0x58000000 | (table + 8 * values.index(name) - 4 * len(code)) // 4 << 5 | register)
+    load(0, "sp")
+    code.append(0x9100001F)  # mov sp, x0
+    load(0, "pc")
+    code.extend((0xD51C4020, 0xD2807920, 0xD51C4000))  # msr elr_el2, x0; mov x0, #0x3c9; msr spsr_el2, x0
+    for number in range(31):
+        load(number, f"x{number}")
+    code.append(0xD69F03E0)  # eret
+    return struct.pack(f"<{len(code)}I", *code).ljust(table) + struct.pack("<33Q", *(registers[name] for name in values))
+
+
 def go_on(folder, way):
     """Continues at the hand-over in the system emulator; returns the kernel's log."""
     with open(f"{folder}/{way}/regs.json") as file:
         registers = json.load(file)
     assert registers["exception_level"] == 2 and not registers["sctlr"] & 5, registers
-    # ldr x0..x3 and x4 from behind the code, then br x4
-    code = struct.pack("<6I5Q", 0x580000C0, 0x580000E1, 0x58000102, 0x58000123, 0x58000144, 0xD61F0080,
-                       *(registers[name] for name in ("x0", "x1", "x2", "x3", "pc")))
     with open(f"{folder}/{way}/start", "wb") as file:
-        file.write(code)
+        file.write(start_program(registers))
     log = subprocess.run(
         [*EMULATOR, "-nographic", "-no-reboot",
          "-device", f"loader,file={folder}/{way}/ram.bin,addr=0x80000000,force-raw=on",
@@ -254,6 +267,7 @@ def prepare(build, folder):
 def ways(folder):
     ramdisk = f"{RAMDISK:x}:{os.path.getsize(f'{folder}/ramdisk'):x}"
     apart = [("ramdisk", RAMDISK), ("tree", TREE)]
+    kernel, ramdisk_size = os.path.getsize(f"{folder}/Image"), os.path.getsize(f"{folder}/ramdisk")
     board = ["--dtb", f"{folder}/board.dtb"]
     return {
         "card": (None, [], "--sd", f"{folder}/card.img"),
@@ -262,6 +276,8 @@ def ways(folder):
         "network": (None, [], "--tftp", f"{folder}/served"),
         "booti": (f"booti {KERNEL:x} {ramdisk} {TREE:x}", [("Image", KERNEL), *apart]),
         "booti-gzip": (f"booti {KERNEL:x} {ramdisk} {TREE:x}", [("kernel.gz", KERNEL), *apart]),
+        "bootefi": (f"fdt addr {TREE:x}\nfdt resize 1000\nfdt chosen {RAMDISK:x} {ramdisk_size:x}\n"
+                    f"bootefi {KERNEL:x}:{kernel:x} {TREE:x}", [("Image", KERNEL), *apart]),
         "bootm-legacy": (f"bootm {KERNEL:x} {ramdisk} {TREE:x}", [("legacy", KERNEL), *apart]),
         "bootm-fit": (f"bootm {KERNEL:x}", [("fit", KERNEL)], *board),
         "bootm-damaged": (f"bootm {KERNEL:x}", [("damaged", KERNEL)], *board),
@@ -272,6 +288,8 @@ def check_log(way, console, log, arguments):
     for expected in (f"cmdline: {arguments}\n", "model: Q-Tarn test machine", "version: 2023.10-vexor-r3.1-vsk1",
                      "init is done"):
         assert expected in log, f"{way}: the kernel did not say {expected!r}\n{console}\n{log[-3000:]}"
+    if way == "bootefi":  # its last word was a reset by the firmware
+        assert "efi: EFI v2.100 by Das Q-Tarn" in log and "Registered efivars operations" in log, log
     memory = int(re.search(r"memory: (\d+) MiB", log)[1])
     assert 400 < memory < 512, f"{memory} MiB of 512"
 
@@ -280,7 +298,7 @@ def main():
     parser = argparse.ArgumentParser(description=__doc__.split("\n")[0])
     parser.add_argument("--build", default="build")
     parser.add_argument("--show", action="store_true", help="print what the loader and the kernel print")
-    parser.add_argument("way", nargs="?", help="card (default with --show), nand, emmc-menu, network, booti, booti-gzip, bootm-legacy, bootm-fit, bootm-damaged")
+    parser.add_argument("way", nargs="?", help="card (default with --show), nand, emmc-menu, network, booti, booti-gzip, bootefi, bootm-legacy, bootm-fit, bootm-damaged")
     options = parser.parse_args()
     folder = f"{options.build}/kernel/test"
     prepare(options.build, folder)
@@ -295,7 +313,8 @@ def main():
         else:
             assert entered, f"{way}: no kernel was started\n{console}"
             arguments = ARGUMENTS + " quiet" if way == "emmc-menu" else ARGUMENTS
-            check_hand_over(folder, way, arguments)
+            if way != "bootefi":  # there the kernel has moved itself already
+                check_hand_over(folder, way, arguments)
             if way == "card":
                 check_instructions(folder, way)
             log = go_on(folder, way) if options.way or way in EMULATED else ""
