@@ -68,13 +68,9 @@ void set_up_async_list(ehci_ctrl *ctrl) {
 
 // Every frame begins with the same queue.
 bool set_up_periodic_list(ehci_ctrl *ctrl) {
-  QH &queue = ctrl->periodic_queue;
-  queue = {};
-  queue.link = queue.overlay.next = queue.overlay.alternate = kEhciTerminate;
-  clean_for_device(&queue, sizeof queue);
   auto list = dma_buffer<le32>(kFrames, 4096);
   if (!list) return false;
-  for (int i = 0; i < kFrames; i++) list[i] = address_of(&queue) | kEhciQueueHead;
+  for (int i = 0; i < kFrames; i++) list[i] = address_of(&ctrl->interrupt) | kEhciQueueHead;
   clean_for_device(list.get(), kFrames * sizeof(le32));
   ctrl->periodic_list = list.release();
   ctrl->hcor.write(Regs::periodic_list, address_of(ctrl->periodic_list));
@@ -129,9 +125,6 @@ constexpr dm_usb_ops ehci_usb_ops = {
     .control = ehci_submit_control_msg,
     .bulk = ehci_submit_bulk_msg,
     .interrupt = ehci_submit_int_msg,
-    .create_int_queue = ehci_create_int_queue,
-    .poll_int_queue = ehci_poll_int_queue,
-    .destroy_int_queue = ehci_destroy_int_queue,
     .get_max_xfer_size = ehci_get_max_xfer_size,
     .lock_async = ehci_lock_async,
 };

@@ -72,14 +72,13 @@ struct QH {
 static_assert(sizeof(QH) == 128);
 
 struct ehci_ctrl {
-  QH qh_list;         // head of the asynchronous list; it carries no data
-  QH transfer;        // the endpoint of the transfer under way
-  QH periodic_queue;  // where each frame begins
-  Mmio hccr, hcor;    // capability and operational registers
-  int rootdev;        // address of the root hub; 0 until it has one
-  u16 portreset;      // ports that have finished a reset, as bits
+  QH qh_list;       // head of the asynchronous list; it carries no data
+  QH transfer;      // the endpoint of the transfer under way
+  QH interrupt;     // the same for an interrupt transfer; every frame begins with it
+  Mmio hccr, hcor;  // capability and operational registers
+  int rootdev;      // address of the root hub; 0 until it has one
+  u16 portreset;    // ports that have finished a reset, as bits
   le32 *periodic_list;
-  int periodic_schedules;  // interrupt queues linked
   bool async_locked;
 
   u32 ports() const { return hccr.get(EhciCapability::ports); }
@@ -93,21 +92,11 @@ bool ehci_shutdown(ehci_ctrl *ctrl);
 // controller is gone.
 bool ehci_handshake(Mmio regs, const Reg32 &reg, u32 mask, u32 expected, int count);
 
-// Fills in whom the transfers of a queue head address; for slower devices also the hub that translates.
-void ehci_address_endpoint(QH *qh, const usb_device *udev, usb_pipe pipe);
-// Fills in the buffer pointers and returns how many bytes from there on they cover.
-u32 ehci_set_buffer(qTD *td, u32 address);
-ulong ehci_status_of(u32 token);  // a usb_transfer_status
-
 int ehci_submit_async(ehci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer, int length,
                       const devrequest *setup);
 int ehci_lock_async(udevice *bus, bool lock);
 int ehci_submit_root(ehci_ctrl *ctrl, usb_device *udev, void *buffer, int length, const devrequest &setup);
 
-int_queue *ehci_create_int_queue(udevice *bus, usb_device *udev, usb_pipe pipe, int queuesize, int elementsize,
-                                 void *buffer, int interval);
-void *ehci_poll_int_queue(udevice *bus, usb_device *udev, int_queue *queue);
-int ehci_destroy_int_queue(udevice *bus, usb_device *udev, int_queue *queue);
 int ehci_submit_int_msg(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length, int interval,
                         bool nonblock);
 

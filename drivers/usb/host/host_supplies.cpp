@@ -47,8 +47,7 @@ int power_bus(udevice *dev, udevice **supplyp) {
 }
 
 int power_up(udevice *dev, usb_host_supplies *supplies) {
-  if (int err = start_clocks(dev, &supplies->clocks)) return err;
-  if (int err = leave_reset(dev, &supplies->resets)) return err;
+  if (int err = usb_host_wake(dev, &supplies->clocks, &supplies->resets)) return err;
   if (int err = power_bus(dev, &supplies->vbus_supply)) return err;
   if (int err = generic_setup_phy(dev, &supplies->phy, 0)) {
     supplies->phy = {};
@@ -59,6 +58,25 @@ int power_up(udevice *dev, usb_host_supplies *supplies) {
 
 }  // namespace
 
+int usb_host_wake(udevice *dev, clk_bulk *clocks, reset_ctl_bulk *resets) {
+  int err = start_clocks(dev, clocks);
+  if (!err) err = leave_reset(dev, resets);
+  if (err) usb_host_put_to_sleep(dev, clocks, resets);
+  return err;
+}
+
+int usb_host_put_to_sleep(udevice *dev, clk_bulk *clocks, reset_ctl_bulk *resets) {
+  int reset_err = reset_release_all(resets->resets, int(resets->count));
+  if (reset_err) dev_err(dev, "failed to release resets (ret=%d)\n", reset_err);
+  int clock_err = clk_release_all(clocks->clks, int(clocks->count));
+  if (clock_err) dev_err(dev, "failed to release clocks (ret=%d)\n", clock_err);
+  free(resets->resets);
+  free(clocks->clks);
+  *resets = {};
+  *clocks = {};
+  return reset_err ? reset_err : clock_err;
+}
+
 int usb_host_power_up(udevice *dev, usb_host_supplies *supplies) {
   *supplies = {};
   int err = power_up(dev, supplies);
@@ -67,24 +85,13 @@ int usb_host_power_up(udevice *dev, usb_host_supplies *supplies) {
 }
 
 int usb_host_power_down(udevice *dev, usb_host_supplies *supplies) {
-  int result = 0;
-  auto keep_first = [&result](int err) {
-    if (err && !result) result = err;
-    return err;
-  };
-  if (int err = keep_first(generic_shutdown_phy(&supplies->phy)))
-    dev_err(dev, "failed to shutdown usb phy (ret=%d)\n", err);
-  if (supplies->vbus_supply)
-    if (int err = keep_first(regulator_set_enable_if_allowed(supplies->vbus_supply, false)))
-      dev_err(dev, "failed to disable VBUS supply (ret=%d)\n", err);
-  if (int err = keep_first(reset_release_all(supplies->resets.resets, int(supplies->resets.count))))
-    dev_err(dev, "failed to release resets (ret=%d)\n", err);
-  if (int err = keep_first(clk_release_all(supplies->clocks.clks, int(supplies->clocks.count))))
-    dev_err(dev, "failed to release clocks (ret=%d)\n", err);
-  free(supplies->resets.resets);
-  free(supplies->clocks.clks);
+  int phy_err = generic_shutdown_phy(&supplies->phy), vbus_err = 0;
+  if (phy_err) dev_err(dev, "failed to shutdown usb phy (ret=%d)\n", phy_err);
+  if (supplies->vbus_supply) vbus_err = regulator_set_enable_if_allowed(supplies->vbus_supply, false);
+  if (vbus_err) dev_err(dev, "failed to disable VBUS supply (ret=%d)\n", vbus_err);
+  int err = usb_host_put_to_sleep(dev, &supplies->clocks, &supplies->resets);
   *supplies = {};
-  return result;
+  return phy_err ? phy_err : vbus_err ? vbus_err : err;
 }
 
 }  // namespace tarn

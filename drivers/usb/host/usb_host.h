@@ -42,6 +42,12 @@ struct usb_interface {
   usb_ss_ep_comp_descriptor ss_ep_comp_desc[USB_MAXENDPOINTS];
 };
 
+// The endpoints of the first setting, which is the one in use.
+inline std::span<const usb_endpoint_descriptor> usb_active_endpoints(const usb_interface &interface) {
+  u8 count = interface.desc.bNumEndpoints;
+  return {interface.ep_desc, count < interface.no_of_ep ? count : interface.no_of_ep};
+}
+
 struct usb_config {
   usb_config_descriptor desc;
   u8 no_of_if;
@@ -107,17 +113,12 @@ int usb_set_interface(usb_device *udev, int interface, int alternate);
 int usb_clear_halt(usb_device *udev, usb_pipe pipe);
 
 // What a host controller does; only the first three slots must be filled.
-struct int_queue;
 struct dm_usb_ops {
   // Also answers the requests to the controller's root hub, which looks like any other hub.
   int (*control)(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length, devrequest *setup);
   int (*bulk)(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length);
   int (*interrupt)(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length, int interval,
                    bool nonblock);
-  int_queue *(*create_int_queue)(udevice *bus, usb_device *udev, usb_pipe pipe, int queuesize, int elementsize,
-                                 void *buffer, int interval);
-  void *(*poll_int_queue)(udevice *bus, usb_device *udev, int_queue *queue);
-  int (*destroy_int_queue)(udevice *bus, usb_device *udev, int_queue *queue);
   int (*alloc_device)(udevice *bus, usb_device *udev);  // before it gets its address
   int (*reset_root_port)(udevice *bus, usb_device *udev);
   int (*update_hub_device)(udevice *bus, usb_device *udev);  // the device is a hub

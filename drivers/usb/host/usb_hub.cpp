@@ -32,7 +32,7 @@ bool running = false;
 
 usb_hub_device *hub_of(const usb_device *udev) { return uclass_priv<usb_hub_device>(udev->dev); }
 bool is_super_speed(const usb_device *hub) { return hub->descriptor.bDeviceProtocol == kSuperSpeed; }
-bool has_passed(ulong time) { return long(get_timer(0) - time) >= 0; }
+bool has_passed(ulong time, ulong now) { return long(now - time) >= 0; }
 
 int send_port_feature(usb_device *hub, u8 request, int port, int feature) {
   return usb_control_msg(hub, usb_sndctrlpipe(hub), request, USB_RT_PORT, u16(feature), u16(port), nullptr, 0,
@@ -133,14 +133,14 @@ bool recover_from_overcurrent(const usb_device_scan &scan) {
 }
 
 // Returns whether the port is done.
-bool usb_scan_port(const usb_device_scan &scan) {
+bool usb_scan_port(const usb_device_scan &scan, ulong now) {
   usb_device *hub = scan.dev;
   int port = scan.port + 1;
-  if (!has_passed(scan.hub->query_delay)) return false;
+  if (!has_passed(scan.hub->query_delay, now)) return false;
   usb_port_status status;
   if (usb_get_port_status(hub, port, &status) < 0 ||
       (!(status.wPortStatus & USB_PORT_STAT_CONNECTION) && !(status.wPortChange & USB_PORT_STAT_C_CONNECTION)))
-    return has_passed(scan.hub->connect_timeout);
+    return has_passed(scan.hub->connect_timeout, get_timer(0));
 
   u16 change = status.wPortChange;
   if (change & USB_PORT_STAT_C_RESET) usb_clear_port_feature(hub, port, USB_PORT_FEAT_C_RESET);
@@ -161,8 +161,9 @@ void scan_all_ports() {
   running = true;
   while (!list_empty(&usb_scan_list)) {
     schedule();
+    ulong now = get_timer(0);  // the same for all ports of a hub, so that they are always taken in order
     for (usb_device_scan &scan : list_range<&usb_device_scan::list>(&usb_scan_list))
-      if (usb_scan_port(scan)) drop(scan);
+      if (usb_scan_port(scan, now)) drop(scan);
   }
   running = false;
 }

@@ -46,11 +46,8 @@ bool select_transport(us_data *us) {
   return false;
 }
 
-// Only those of the first setting, which is the one in use; the others follow them.
 void find_endpoints(const usb_interface &interface, us_data *us) {
-  int count = std::min(interface.no_of_ep, interface.desc.bNumEndpoints);
-  for (int i = 0; i < count; i++) {
-    const usb_endpoint_descriptor &ep = interface.ep_desc[i];
+  for (const usb_endpoint_descriptor &ep : usb_active_endpoints(interface)) {
     if (usb_endpoint_xfer_type(&ep) == USB_ENDPOINT_XFER_BULK) {
       (usb_endpoint_dir_in(&ep) ? us->ep_in : us->ep_out) = usb_endpoint_num(&ep);
     } else if (usb_endpoint_xfer_type(&ep) == USB_ENDPOINT_XFER_INT) {

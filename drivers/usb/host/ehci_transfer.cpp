@@ -1,4 +1,6 @@
-// Control and bulk transfers: a queue head in the asynchronous list, behind which the descriptors of one transfer wait.
+// Transfers: a queue head, behind which the descriptors of one transfer wait. For control and bulk transfers it is in
+// the asynchronous list; for an interrupt transfer every frame begins with it, so that the interval asked for is
+// undercut.
 #include <algorithm>
 
 #include "common/text/format.h"
@@ -14,6 +16,14 @@ using Regs = EhciRegisters;
 
 u32 address_of(const void *record) { return u32(reinterpret_cast<ulong>(record)); }
 u32 packet_size(const usb_device *udev, usb_pipe pipe) { return usb_maxpacket(udev, pipe) & 0x7ff; }
+
+// Fills in the buffer pointers and returns how many bytes from there on they cover.
+u32 set_buffer(qTD *td, u32 address) {
+  td->buffer[0] = address;
+  u32 page = align_down(address, qTD::kPage);
+  for (int i = 1; i < qTD::kPages; i++) td->buffer[i] = page + i * qTD::kPage;
+  return qTD::kPages * qTD::kPage - (address - page);
+}
 
 // The descriptors of one transfer: setup packet, data and status, or data alone. One that is never active ends the
 // chain.
@@ -33,7 +43,7 @@ class Chain {
     bool toggle = control_;  // counts in control transfers alone
     do {
       qTD *td = &tds_[count_];
-      u32 covered = ehci_set_buffer(td, address);
+      u32 covered = set_buffer(td, address);
       u32 bytes = size <= covered ? size : covered - covered % packet;
       add(address, bytes, in ? kEhciIn : kEhciOut, EhciToken::toggle(toggle));
       if (bytes / packet % 2) toggle = !toggle;
@@ -87,7 +97,7 @@ class Chain {
  private:
   void add(u32 address, u32 bytes, EhciPid pid, u32 toggle) {
     qTD &td = tds_[count_++];
-    if (bytes) ehci_set_buffer(&td, address);
+    if (bytes) set_buffer(&td, address);
     td.token = EhciToken::active | EhciToken::retries(3) | EhciToken::pid(pid) | EhciToken::bytes(bytes) | toggle;
   }
 
@@ -96,6 +106,31 @@ class Chain {
   int count_ = 0, current_ = 0, data_begin_ = 0, data_end_ = 0;
   u32 result_ = 0;
 };
+
+// Whom the transfer addresses; for slower devices also the hub that translates.
+void address_endpoint(QH *qh, const usb_device *udev, usb_pipe pipe) {
+  bool high = udev->speed == USB_SPEED_HIGH;
+  u32 speed = high ? 2 : udev->speed == USB_SPEED_LOW ? 1 : 0;
+  bool slow_control = !high && pipe.type() == PIPE_CONTROL;
+  qh->characteristics = QH::slow_control(slow_control) | QH::packet(packet_size(udev, pipe)) | QH::speed(speed) |
+                        QH::endpoint(pipe.endpoint()) | QH::address(pipe.device());
+  u8 hub = 0, port = 0;
+  if (!high) usb_find_usb2_hub_address_port(udev, &hub, &port);
+  qh->capabilities = QH::multiplier(1) | QH::hub(hub) | QH::port(port);
+}
+
+ulong status_of(u32 token) {
+  constexpr u32 kHalted = EhciToken::halted, kBabble = EhciToken::babble;
+  u32 errors = token & EhciToken::errors.mask() & ~EhciToken::active;
+  switch (errors) {
+    case 0: return 0;
+    case kHalted: return USB_ST_STALLED;
+    case EhciToken::buffer_error: return USB_ST_BUF_ERR;
+    case kBabble:
+    case kBabble | kHalted: return USB_ST_BABBLE_DET;
+  }
+  return USB_ST_CRC_ERR | (errors & kHalted ? ulong{USB_ST_STALLED} : 0);
+}
 
 bool ehci_enable_async(Mmio regs) {
   if (regs.get(Regs::async_enable)) return true;
@@ -115,17 +150,29 @@ bool stop_async(Mmio regs) {
 
 bool ehci_disable_async(const ehci_ctrl *ctrl) { return ctrl->async_locked || stop_async(ctrl->hcor); }
 
-void link(ehci_ctrl *ctrl, const usb_device *udev, usb_pipe pipe, const qTD *first) {
-  QH &qh = ctrl->transfer;
+bool switch_periodic(Mmio regs, bool on) {
+  regs.set(Regs::periodic_enable, on);
+  if (ehci_handshake(regs, Regs::status, Regs::periodic_on, on ? u32(Regs::periodic_on) : 0, 100000)) return true;
+  printf("EHCI failed: timeout when %s periodic list\n", on ? "enabling" : "disabling");
+  return false;
+}
+
+void fill(QH *qhp, const usb_device *udev, usb_pipe pipe, const qTD *first) {
+  QH &qh = *qhp;
   qh = {};
-  qh.link = address_of(&ctrl->qh_list) | kEhciQueueHead;
-  ehci_address_endpoint(&qh, udev, pipe);
-  qh.characteristics = qh.characteristics | QH::nak_reload(8);
+  address_endpoint(&qh, udev, pipe);
   qh.overlay.next = address_of(first);
   qh.overlay.alternate = kEhciTerminate;
-  // Bulk endpoints go on with the toggle that they had; a control transfer begins anew.
+  // Endpoints go on with the toggle that they had; only a control transfer begins anew.
   if (pipe.type() == PIPE_CONTROL) qh.characteristics = qh.characteristics | QH::toggle_from_qtd;
   else qh.overlay.token = EhciToken::toggle(usb_gettoggle(udev, pipe));
+}
+
+void link(ehci_ctrl *ctrl, const usb_device *udev, usb_pipe pipe, const qTD *first) {
+  QH &qh = ctrl->transfer;
+  fill(&qh, udev, pipe, first);
+  qh.link = address_of(&ctrl->qh_list) | kEhciQueueHead;
+  qh.characteristics = qh.characteristics | QH::nak_reload(8);
   clean_for_device(&qh, sizeof qh);
   ctrl->qh_list.link = address_of(&qh) | kEhciQueueHead;
   clean_for_device(&ctrl->qh_list, sizeof ctrl->qh_list);
@@ -169,38 +216,21 @@ bool run(ehci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, Chain *chain, bool *d
   return running && answered;
 }
 
+DmaTransfer map(usb_pipe pipe, void *buffer, u32 size) {
+  return pipe.in() ? DmaTransfer::from_device(buffer, size, kFirst4GiB)
+                   : DmaTransfer::to_device(buffer, size, kFirst4GiB);
+}
+
+int report(usb_device *udev, usb_pipe pipe, QH *qh, const Chain &chain, u32 size, DmaTransfer *data) {
+  refresh_from_device(qh, sizeof *qh);
+  if (pipe.type() != PIPE_CONTROL) usb_settoggle(udev, pipe, EhciToken::toggle.in(qh->overlay.token));
+  udev->status = status_of(chain.result());
+  udev->act_len = int(size - std::min(size, chain.bytes_left()));
+  data->finish(udev->act_len);
+  return 0;
+}
+
 }  // namespace
-
-void ehci_address_endpoint(QH *qh, const usb_device *udev, usb_pipe pipe) {
-  bool high = udev->speed == USB_SPEED_HIGH;
-  u32 speed = high ? 2 : udev->speed == USB_SPEED_LOW ? 1 : 0;
-  bool slow_control = !high && pipe.type() == PIPE_CONTROL;
-  qh->characteristics = QH::slow_control(slow_control) | QH::packet(packet_size(udev, pipe)) | QH::speed(speed) |
-                        QH::endpoint(pipe.endpoint()) | QH::address(pipe.device());
-  u8 hub = 0, port = 0;
-  if (!high) usb_find_usb2_hub_address_port(udev, &hub, &port);
-  qh->capabilities = QH::multiplier(1) | QH::hub(hub) | QH::port(port);
-}
-
-u32 ehci_set_buffer(qTD *td, u32 address) {
-  td->buffer[0] = address;
-  u32 page = align_down(address, qTD::kPage);
-  for (int i = 1; i < qTD::kPages; i++) td->buffer[i] = page + i * qTD::kPage;
-  return qTD::kPages * qTD::kPage - (address - page);
-}
-
-ulong ehci_status_of(u32 token) {
-  constexpr u32 kHalted = EhciToken::halted, kBabble = EhciToken::babble;
-  u32 errors = token & EhciToken::errors.mask() & ~EhciToken::active;
-  switch (errors) {
-    case 0: return 0;
-    case kHalted: return USB_ST_STALLED;
-    case EhciToken::buffer_error: return USB_ST_BUF_ERR;
-    case kBabble:
-    case kBabble | kHalted: return USB_ST_BABBLE_DET;
-  }
-  return USB_ST_CRC_ERR | (errors & kHalted ? ulong{USB_ST_STALLED} : 0);
-}
 
 int ehci_submit_async(ehci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer, int length,
                       const devrequest *setup) {
@@ -226,12 +256,36 @@ int ehci_submit_async(ehci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *bu
     udev->act_len = 0;
     return -1;
   }
-  refresh_from_device(&ctrl->transfer, sizeof ctrl->transfer);
-  if (!setup) usb_settoggle(udev, pipe, EhciToken::toggle.in(ctrl->transfer.overlay.token));
-  udev->status = ehci_status_of(chain.result());
-  udev->act_len = int(size - std::min(size, chain.bytes_left()));
-  data.finish(udev->act_len);
-  return 0;
+  return report(udev, pipe, &ctrl->transfer, chain, size, &data);
+}
+
+int ehci_submit_int_msg(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length, int, bool) {
+  u32 packet = packet_size(udev, pipe);
+  if (pipe.type() != PIPE_INTERRUPT || length < 0) return -1;
+  if (u32(length) > packet || !packet) {
+    printf("%s: xfers requiring several transactions are not supported.\n", "_ehci_create_int_queue");
+    return -1;
+  }
+  DmaTransfer data = map(pipe, buffer, u32(length));
+  Chain chain{length, packet, false};
+  if (!data || !chain) return -1;
+  chain.add_data(u32(data.address()), u32(length), pipe.in(), packet);
+  chain.close();
+
+  auto *ctrl = priv<ehci_ctrl>(bus);
+  QH &qh = ctrl->interrupt;
+  fill(&qh, udev, pipe, chain.first());
+  qh.link = kEhciTerminate;
+  qh.capabilities =
+      qh.capabilities | QH::interrupt_mask(1) | QH::completion_mask(udev->speed == USB_SPEED_HIGH ? 0 : 0x1c);
+  clean_for_device(&qh, sizeof qh);
+  bool done = switch_periodic(ctrl->hcor, true) && wait_for(&chain, pipe);
+  if (!done) printf("Timeout poll on interrupt endpoint\n");
+  if (!switch_periodic(ctrl->hcor, false)) {
+    chain.abandon();
+    return -ETIMEDOUT;
+  }
+  return done ? report(udev, pipe, &qh, chain, u32(length), &data) : -ETIMEDOUT;
 }
 
 int ehci_lock_async(udevice *bus, bool lock) {

@@ -1,0 +1,75 @@
+// The host controller for devices of full and low speed (OHCI): registers, and the records that it reads from memory.
+#pragma once
+
+#include "common/dma/dma.h"
+#include "drivers/usb/host/usb_host.h"
+#include "lib/mmio.h"
+
+namespace tarn {
+
+struct OhciRegisters {
+  static constexpr Reg32 revision{0x00}, control{0x04}, command{0x08}, interrupt_status{0x0c}, interrupt_disable{0x14},
+      hcca{0x18}, control_head{0x20}, control_current{0x24}, bulk_head{0x28}, bulk_current{0x2c}, frame_interval{0x34},
+      frame_number{0x3c}, periodic_start{0x40}, low_speed_threshold{0x44};
+  static constexpr Field ratio{control, 1, 0}, state{control, 7, 6};
+  static constexpr Bit periodic_enable{control, 2}, control_enable{control, 4}, bulk_enable{control, 5},
+      owned_by_firmware{control, 8};
+  static constexpr Bit reset{command, 0}, control_filled{command, 1}, bulk_filled{command, 2}, take_over{command, 3};
+  static constexpr Bit unrecoverable_error{interrupt_status, 4};
+  static constexpr u32 operational = 2;  // of `state`
+};
+
+// The root hub; its port registers have the form in which a hub reports.
+struct OhciHub {
+  static constexpr Reg32 descriptor_a{0x48}, descriptor_b{0x4c}, status{0x50}, first_port{0x54};
+  static constexpr Field ports{descriptor_a, 7, 0}, power_on_time{descriptor_a, 31, 24}, removable{descriptor_b, 15, 0};
+  static constexpr Bit port_power{descriptor_a, 8}, port_overcurrent{descriptor_a, 11},
+      no_overcurrent{descriptor_a, 12};
+  static Reg32 port(u32 number) { return {first_port.offset + 4 * (number - 1)}; }
+};
+
+// An endpoint; its transfer descriptors lie between `head` and `tail`.
+struct alignas(kCacheLine) ohci_ed {
+  static constexpr Reg32 info_word{0x0}, head_word{0x8};
+  static constexpr Field address{info_word, 6, 0}, endpoint{info_word, 10, 7}, direction{info_word, 12, 11},
+      packet{info_word, 26, 16};
+  static constexpr Bit low_speed{info_word, 13};
+  static constexpr Bit halted{head_word, 0}, toggle{head_word, 1};
+  static constexpr u32 link = ~0xfu;
+  le32 info, tail, head, next;
+};
+
+struct ohci_td {
+  static constexpr Reg32 info_word{0x0};
+  static constexpr Bit rounding{info_word, 18};  // a short packet is no error
+  static constexpr Field pid{info_word, 20, 19}, no_interrupt{info_word, 23, 21}, toggle{info_word, 25, 24},
+      code{info_word, 31, 28};
+  static constexpr u32 data0 = 2, data1 = 3;
+  le32 info, current, next, end;  // `current` moves on to 0, `end` is the last byte
+};
+static_assert(sizeof(ohci_td) == 16);
+enum OhciPid : u32 { kOhciSetup, kOhciOut, kOhciIn };
+
+struct ohci_hcca {
+  le32 int_table[32];  // where the frames begin
+  le16 frame_no, pad1;
+  le32 done_head;
+  u8 reserved[120];
+};
+static_assert(sizeof(ohci_hcca) == 256);
+
+struct ohci {
+  ohci_ed ed;  // the endpoint of the transfer under way
+  Mmio regs;
+  ohci_hcca *hcca;
+  int rootdev;    // address of the root hub; 0 until it has one
+  bool disabled;  // it has failed and must be started again
+};
+
+int ohci_register(udevice *dev, ulong base);
+int ohci_deregister(udevice *dev);
+int ohci_submit_transfer(ohci *ctrl, usb_device *udev, usb_pipe pipe, void *buffer, int length,
+                         const devrequest *setup);
+int ohci_submit_root(ohci *ctrl, usb_device *udev, void *buffer, int length, const devrequest &setup);
+
+}  // namespace tarn

@@ -1,0 +1,259 @@
+// See played_bus.h.
+#include "played_bus.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "lib/error_codes.h"
+#include "platform.h"
+
+namespace tarn {
+
+namespace {
+
+template <class Record>
+Bytes bytes_of(const Record &record) {
+  auto *start = reinterpret_cast<const u8 *>(&record);
+  return Bytes(start, start + sizeof record);
+}
+
+template <class Record>
+Record record_from(const Bytes &bytes) {
+  Record record{};
+  memcpy(static_cast<void *>(&record), bytes.data(), std::min(bytes.size(), sizeof record));
+  return record;
+}
+
+Bytes device_descriptor(u8 device_class, u8 protocol, u8 first_string) {
+  u8 second = first_string ? 2 : 0, third = first_string ? 3 : 0;
+  return {18, 1, 0, 2, device_class, 0, protocol, 64, 0x34, 0x12, 0x78, 0x56, 1, 2, first_string, second, third, 1};
+}
+
+}  // namespace
+
+Answer PlayedDevice::control(const devrequest &setup, const Bytes &) {
+  if (setup.requesttype == 0 && setup.request == USB_REQ_SET_ADDRESS) {
+    address = setup.value;
+    return {};
+  }
+  if (setup.requesttype == 0 || setup.requesttype == 1 || setup.requesttype == 2) return {};
+  if (setup.requesttype != USB_DIR_IN || setup.request != USB_REQ_GET_DESCRIPTOR) return {.stall = true};
+  int index = setup.value & 0xff;
+  switch (setup.value >> 8) {
+    case USB_DT_DEVICE: return {device_descriptor};
+    case USB_DT_CONFIG: return {configuration};
+    case USB_DT_STRING: {
+      if (!index) return {{4, USB_DT_STRING, 9, 4}};
+      if (!strings.contains(index)) return {.stall = true};
+      Bytes text = {u8(2 + 2 * strings[index].size()), USB_DT_STRING};
+      for (char c : strings[index]) text.insert(text.end(), {u8(c), 0});
+      return {text};
+    }
+  }
+  return {.stall = true};
+}
+
+PlayedHub::PlayedHub(int ports, u8 protocol) : ports(ports), states(ports) {
+  device_descriptor = tarn::device_descriptor(USB_CLASS_HUB, protocol, 0);
+  configuration = {9, 2, 25, 0, 1, 1, 0, 0x40, 0, 9, 4, 0, 0, 1, 9, 0, 0, 0, 7, 5, 0x81, 3, 8, 0, 255};
+}
+
+void PlayedHub::plug(int port, std::shared_ptr<PlayedDevice> device) {
+  ports[port - 1] = device;
+  states[port - 1] = {u16(USB_PORT_STAT_CONNECTION | USB_PORT_STAT_POWER), u16(USB_PORT_STAT_C_CONNECTION)};
+}
+
+Answer PlayedHub::control(const devrequest &setup, const Bytes &data) {
+  if ((setup.requesttype & 0x7f) == USB_RT_PORT) return port_request(setup);
+  if (setup.requesttype == (USB_DIR_IN | USB_RT_HUB)) {
+    if (setup.request == USB_REQ_GET_STATUS) return {{0, 0, 0, 0}};
+    return {{9, 0x29, u8(ports.size()), 0, 0, 10, 0, 0, 0xff}};
+  }
+  return PlayedDevice::control(setup, data);
+}
+
+Answer PlayedHub::port_request(const devrequest &setup) {
+  if (!setup.index || setup.index > ports.size()) return {.stall = true};
+  usb_port_status &state = states[setup.index - 1];
+  PlayedDevice *device = ports[setup.index - 1].get();
+  if (setup.request == USB_REQ_GET_STATUS) return {bytes_of(state)};
+  if (setup.request == USB_REQ_CLEAR_FEATURE) {
+    if (setup.value >= USB_PORT_FEAT_C_CONNECTION)
+      state.wPortChange = state.wPortChange & ~(1 << (setup.value - USB_PORT_FEAT_C_CONNECTION));
+    if (setup.value == USB_PORT_FEAT_ENABLE) {
+      state.wPortStatus = state.wPortStatus & ~USB_PORT_STAT_ENABLE;
+      if (device) device->enabled = false;
+    }
+    return {};
+  }
+  if (setup.value != USB_PORT_FEAT_RESET || !device) return {};
+  device->reset();
+  if (device->resets <= slow_resets) return {};
+  u16 speeds[] = {0, USB_PORT_STAT_LOW_SPEED, 0, USB_PORT_STAT_HIGH_SPEED, 0, USB_PORT_STAT_SUPER_SPEED};
+  state.wPortStatus = state.wPortStatus | USB_PORT_STAT_ENABLE | speeds[device->speed];
+  state.wPortChange = state.wPortChange | USB_PORT_STAT_C_RESET;
+  return {};
+}
+
+PlayedDevice *PlayedHub::find(int wanted) {
+  if (PlayedDevice *self = PlayedDevice::find(wanted)) return self;
+  for (auto &device : ports)
+    if (PlayedDevice *found = enabled && device ? device->find(wanted) : nullptr) return found;
+  return nullptr;
+}
+
+PlayedDisk::PlayedDisk(u32 blocks, u32 block_size, usb_device_speed speed)
+    : PlayedDevice{speed}, last_block{blocks - 1}, block_size{block_size}, data(size_t{blocks} * block_size) {
+  for (size_t i = 0; i < data.size(); i++) data[i] = u8(i * 7 + i / 512);
+  device_descriptor = tarn::device_descriptor(0, 0, 1);
+  configuration = {9, 2, 32, 0, 1, 1, 0, 0x80, 50, 9, 4, 0, 0, 2, 8, 6, 0x50, 0,
+                   7, 5, 0x81, 2, 0, 2, 0, 7, 5, 2, 2, 0, 2, 0};
+  strings = {{1, "Maker"}, {2, "Stick"}, {3, "0815"}};
+}
+
+Answer PlayedDisk::control(const devrequest &setup, const Bytes &bytes) {
+  if (setup.requesttype == 0xa1 && setup.request == US_BBB_GET_MAX_LUN) {
+    if (units == 1) return {.stall = true};
+    return {{u8(units - 1)}};
+  }
+  if (setup.requesttype == 0x21 && setup.request == US_BBB_RESET) {
+    status_due_ = false;
+    answer_.clear();
+    expected_ = 0;
+    return {};
+  }
+  return PlayedDevice::control(setup, bytes);
+}
+
+void PlayedDisk::run(const umass_bbb_cbw &command) {
+  const u8 *cdb = command.CBWCDB;
+  u32 start = u32(cdb[2] << 24 | cdb[3] << 16 | cdb[4] << 8 | cdb[5]), count = u32(cdb[7] << 8 | cdb[8]);
+  status_ = {umass_bbb_csw::kSignature, command.dCBWTag, 0, CSWSTATUS_GOOD};
+  status_due_ = true;
+  answer_.clear();
+  char text[40];
+  snprintf(text, sizeof text, "%02x %u+%u", cdb[0], start, count);
+  bool inside = u64{start} + count <= last_block + 1 && (u64{start} + count) * block_size <= data.size();
+  switch (cdb[0]) {
+    case SCSI_INQUIRY:
+      answer_ = Bytes(36, ' ');
+      answer_[0] = 0;
+      answer_[1] = 0x80;
+      memcpy(&answer_[8], "Maker   Stick           1.0 ", 28);
+      return;
+    case SCSI_TST_U_RDY:
+      if (medium && !command.bCBWLUN) return;
+      status_.bCSWStatus = CSWSTATUS_FAILED;
+      sense_[2] = SENSE_NOT_READY;
+      sense_[12] = 0x3a;
+      return;
+    case SCSI_REQ_SENSE: answer_ = Bytes(sense_, sense_ + 18); return;
+    case SCSI_RD_CAPAC: {
+      be32 numbers[] = {u32(std::min<u64>(last_block, 0xffffffff)), block_size};
+      answer_ = bytes_of(numbers);
+      return;
+    }
+    case SCSI_READ10:
+    case SCSI_WRITE10:
+      commands.push_back(text);
+      if (!inside) status_.bCSWStatus = CSWSTATUS_FAILED;
+      else if (cdb[0] == SCSI_READ10)
+        answer_ = Bytes(&data[u64{start} * block_size], &data[u64{start} * block_size] + u64{count} * block_size);
+      else {
+        expected_ = size_t{count} * block_size;
+        write_to_ = u64{start} * block_size;
+      }
+      return;
+  }
+  status_.bCSWStatus = CSWSTATUS_FAILED;
+}
+
+Answer PlayedDisk::bulk(u8 endpoint, bool in, const Bytes &bytes) {
+  if (endpoint != (in ? ep_in : ep_out)) return {.stall = true};
+  if (!in) {
+    if (expected_) {
+      std::copy_n(bytes.begin(), std::min(expected_, bytes.size()), data.begin() + write_to_);
+      expected_ = 0;
+    } else if (bytes.size() == sizeof(umass_bbb_cbw)) {
+      run(record_from<umass_bbb_cbw>(bytes));
+    } else {
+      return {.stall = true};
+    }
+    return {};
+  }
+  if (!answer_.empty()) return {std::exchange(answer_, {})};
+  if (!std::exchange(status_due_, false)) return {.stall = true};
+  umass_bbb_csw status = status_;
+  if (spoil) spoil(status);
+  return {bytes_of(status)};
+}
+
+PlayedBus *PlayedBus::current;
+
+PlayedBus::PlayedBus() : root{2} {
+  current = this;
+  root.enabled = true;
+}
+PlayedBus::~PlayedBus() { current = nullptr; }
+
+int PlayedBus::transfer(usb_device *udev, usb_pipe pipe, void *buffer, int length, const devrequest *setup) {
+  Fault fault = this->fault ? this->fault(transfers) : Fault::kNone;
+  transfers++;
+  clock_us += 1000;
+  udev->act_len = 0;
+  if (fault == Fault::kUnplugged) unplugged = true;
+  PlayedDevice *device = root.find(int(pipe.device()));
+  if (fault == Fault::kNoAnswer || !device || (unplugged && device != &root)) {
+    udev->status = USB_ST_CRC_ERR;
+    return 0;
+  }
+  bool in = setup ? setup->requesttype & USB_DIR_IN : pipe.in();
+  auto *bytes = static_cast<u8 *>(buffer);
+  Bytes sent = in || !length ? Bytes{} : Bytes(bytes, bytes + length);
+  Answer answer = setup ? device->control(*setup, sent) : device->bulk(u8(pipe.endpoint()), in, sent);
+  udev->status = answer.stall || fault == Fault::kStall ? ulong{USB_ST_STALLED} : 0;
+  if (udev->status) return 0;
+  if (!in) {
+    udev->act_len = length;
+    return 0;
+  }
+  if (fault == Fault::kShort) answer.data.resize(answer.data.size() / 2);
+  if (fault == Fault::kGarbage)
+    for (size_t i = 0; i < answer.data.size(); i++) answer.data[i] ^= u8(transfers * 31 + i * 17);
+  udev->act_len = int(std::min<size_t>(answer.data.size(), size_t(length)));
+  if (udev->act_len) memcpy(buffer, answer.data.data(), size_t(udev->act_len));
+  return 0;
+}
+
+namespace {
+
+int played_control(udevice *, usb_device *udev, usb_pipe pipe, void *buffer, int length, devrequest *setup) {
+  return PlayedBus::current->transfer(udev, pipe, buffer, length, setup);
+}
+int played_bulk(udevice *, usb_device *udev, usb_pipe pipe, void *buffer, int length) {
+  return PlayedBus::current->transfer(udev, pipe, buffer, length, nullptr);
+}
+int played_interrupt(udevice *, usb_device *udev, usb_pipe pipe, void *buffer, int length, int, bool) {
+  return PlayedBus::current->transfer(udev, pipe, buffer, length, nullptr);
+}
+int played_limit(udevice *, size_t *size) {
+  *size = PlayedBus::current->most_bytes;
+  return 0;
+}
+int played_probe(udevice *dev) {
+  uclass_priv<usb_bus_priv>(dev)->desc_before_addr = true;
+  PlayedBus::current->root.reset();
+  return 0;
+}
+
+constexpr dm_usb_ops played_ops = {
+    .control = played_control, .bulk = played_bulk, .interrupt = played_interrupt, .get_max_xfer_size = played_limit};
+constexpr udevice_id played_ids[] = {{"test,usb-bus"}, {}};
+
+}  // namespace
+
+DRIVER(played_bus) = {
+    .name = "played_bus", .id = UCLASS_USB, .of_match = played_ids, .probe = played_probe, .ops = &played_ops};
+
+}  // namespace tarn

@@ -1,0 +1,102 @@
+// A host controller with devices behind it, all played: every transfer can go wrong.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "drivers/usb/host/usb_hub.h"
+#include "drivers/usb/mass_storage.h"
+
+namespace tarn {
+
+using Bytes = std::vector<u8>;
+
+// What a device does with a transfer. `data` is what it sends, or what it got.
+struct Answer {
+  Bytes data;
+  bool stall = false;
+};
+
+class PlayedDevice {
+ public:
+  explicit PlayedDevice(usb_device_speed speed = USB_SPEED_HIGH) : speed{speed} {}
+  virtual ~PlayedDevice() = default;
+
+  usb_device_speed speed;
+  int address = 0;
+  bool enabled = false;
+  Bytes device_descriptor, configuration;
+  std::map<int, std::string> strings;
+  int resets = 0;
+
+  virtual Answer control(const devrequest &setup, const Bytes &data);
+  virtual Answer bulk(u8, bool, const Bytes &) { return {.stall = true}; }
+  virtual PlayedDevice *find(int wanted) { return enabled && address == wanted ? this : nullptr; }
+  void reset() {
+    address = 0;
+    enabled = true;
+    resets++;
+  }
+};
+
+class PlayedHub : public PlayedDevice {
+ public:
+  explicit PlayedHub(int ports, u8 protocol = 1);
+  std::vector<std::shared_ptr<PlayedDevice>> ports;
+  std::vector<usb_port_status> states;
+  int slow_resets = 0;  // resets of a port before it is enabled
+
+  void plug(int port, std::shared_ptr<PlayedDevice> device);
+  Answer control(const devrequest &setup, const Bytes &data) override;
+  PlayedDevice *find(int wanted) override;
+
+ private:
+  Answer port_request(const devrequest &setup);
+};
+
+class PlayedDisk : public PlayedDevice {
+ public:
+  explicit PlayedDisk(u32 blocks = 4096, u32 block_size = 512, usb_device_speed speed = USB_SPEED_HIGH);
+  u64 last_block;
+  u32 block_size;
+  Bytes data;
+  bool medium = true;
+  int units = 1;
+  u8 ep_in = 1, ep_out = 2;
+  std::vector<std::string> commands;          // "28 0+240"
+  std::function<void(umass_bbb_csw &)> spoil;  // changes the status before it is sent
+
+  Answer control(const devrequest &setup, const Bytes &data) override;
+  Answer bulk(u8 endpoint, bool in, const Bytes &data) override;
+
+ private:
+  void run(const umass_bbb_cbw &command);
+  Bytes answer_;  // still to be sent
+  size_t expected_ = 0;
+  u64 write_to_ = 0;
+  umass_bbb_csw status_{};
+  bool status_due_ = false;
+  u8 sense_[18] = {};
+};
+
+// How the controller reports a transfer.
+enum class Fault { kNone, kStall, kNoAnswer, kShort, kGarbage, kUnplugged };
+
+// The bus to which the driver "played_bus" of the tests' trees belongs.
+struct PlayedBus {
+  PlayedBus();
+  ~PlayedBus();
+  PlayedHub root;
+  size_t most_bytes = ~size_t{0};  // of one transfer
+  int transfers = 0;
+  std::function<Fault(int transfer)> fault;
+  bool unplugged = false;
+  static PlayedBus *current;
+
+  int transfer(usb_device *udev, usb_pipe pipe, void *buffer, int length, const devrequest *setup);
+};
+
+}  // namespace tarn

@@ -1,0 +1,282 @@
+// The USB host stack with devices that are played, good and bad ones.
+#include "drivers/usb/host/usb_host.h"
+
+#include <random>
+
+#include "driver_model.h"
+#include "drivers/block/blk.h"
+#include "drivers/usb/host/usb_storage.h"
+#include "env/env.h"
+#include "lib/error_codes.h"
+#include "platform.h"
+#include "played_bus.h"
+#include "shell/command.h"
+
+namespace tarn {
+namespace {
+
+class UsbHost : public DriverModelTest {
+ protected:
+  UsbHost() { start("bus { compatible = \"test,usb-bus\"; };"); }
+  ~UsbHost() override { usb_stop(); }
+
+  std::shared_ptr<PlayedDisk> plug_disk(int port, u32 blocks = 4096, u32 block_size = 512) {
+    auto disk = std::make_shared<PlayedDisk>(blocks, block_size);
+    bus.root.plug(port, disk);
+    return disk;
+  }
+  int run(std::vector<std::string> words) {
+    std::vector<char *> argv;
+    for (std::string &word : words) argv.push_back(word.data());
+    argv.push_back(nullptr);
+    return find_cmd("usb")->cmd(find_cmd("usb"), 0, int(words.size()), argv.data());
+  }
+  // The blocks read, or nothing.
+  Bytes read(int device, lbaint_t start, lbaint_t count, ulong block_size = 512) {
+    Bytes buffer(count * block_size);
+    blk_desc *desc = blk_get_devnum_by_uclass_id(UCLASS_USB, device);
+    if (!desc || desc->blksz != block_size || blk_dread(desc, start, count, buffer.data()) != count) return {};
+    return buffer;
+  }
+
+  PlayedBus bus;
+};
+
+Bytes part_of(const PlayedDisk &disk, u64 start, u64 count) {
+  return Bytes(&disk.data[start * disk.block_size], &disk.data[start * disk.block_size] + count * disk.block_size);
+}
+
+TEST_F(UsbHost, FindsDisksOnPortsAndBehindHubs) {
+  auto hub = std::make_shared<PlayedHub>(4);
+  auto behind = std::make_shared<PlayedDisk>(100, 4096, USB_SPEED_FULL);
+  hub->plug(3, behind);
+  bus.root.plug(1, hub);
+  auto direct = plug_disk(2);
+  EXPECT_EQ(run({"usb", "start"}), 0);
+  EXPECT_NE(take_output().find("scanning bus bus for devices... 4 USB Device(s) found\n"
+                               "       scanning usb for storage devices... 2 Storage Device(s) found\n"),
+            std::string::npos);
+  EXPECT_EQ(run({"usb", "start"}), 0);
+  EXPECT_EQ(take_output(), "") << "it runs already";
+
+  EXPECT_EQ(run({"usb", "tree"}), 0);
+  EXPECT_EQ(take_output(),
+            "USB device tree:\n"
+            "  1  Hub (12 Mb/s, 0mA)\n"
+            "  |\n"
+            "  |\b+-2  Hub (480 Mb/s, 0mA)\n"
+            "  | |\n"
+            "  | |\b+-4  Mass Storage (12 Mb/s, 100mA)\n"
+            "  |      Maker Stick 0815\n"
+            "  |    \n"
+            "  |\b+-3  Mass Storage (480 Mb/s, 100mA)\n"
+            "       Maker Stick 0815\n"
+            "     \n");
+  EXPECT_EQ(read(0, 0, 500), part_of(*direct, 0, 500));
+  EXPECT_EQ(read(1, 10, 50, 4096), part_of(*behind, 10, 50));
+  EXPECT_EQ(behind->commands, (std::vector<std::string>{"28 0+1", "28 10+30", "28 40+20"}));
+}
+
+// The device decides what its blocks are; what it may not decide is how much of our stack they take.
+TEST_F(UsbHost, BelievesOnlyUsableBlockSizes) {
+  for (u32 size : {0u, 256u, 1000u, 0x40000000u}) {
+    auto disk = plug_disk(1);
+    disk->block_size = size;
+    run({"usb", "start"});
+    EXPECT_NE(take_output().find("READ_CAP ERROR\n"), std::string::npos) << size;
+    blk_desc *desc = blk_get_devnum_by_uclass_id(UCLASS_USB, 0);
+    ASSERT_TRUE(desc);
+    EXPECT_EQ(desc->blksz, 512u);
+    run({"usb", "stop"});
+  }
+}
+
+TEST_F(UsbHost, BlocksBeyondTheCommandSetAreNotMovedElsewhere) {
+  auto disk = plug_disk(1);
+  disk->last_block = 0xffffffff;
+  run({"usb", "start"});
+  blk_desc *desc = blk_get_devnum_by_uclass_id(UCLASS_USB, 0);
+  ASSERT_TRUE(desc);
+  EXPECT_EQ(desc->lba, lbaint_t{1} << 32);
+  disk->commands.clear();
+  Bytes block(1024, 0xee);
+  EXPECT_EQ(blk_dwrite(desc, lbaint_t{1} << 32, 1, block.data()), 0u);
+  EXPECT_EQ(blk_dwrite(desc, (lbaint_t{1} << 32) - 1, 2, block.data()), 0u);
+  EXPECT_EQ(disk->commands, std::vector<std::string>{});
+  EXPECT_EQ(blk_dwrite(desc, 7, 2, block.data()), 2u);
+  EXPECT_EQ(part_of(*disk, 7, 2), block);
+}
+
+TEST_F(UsbHost, CommandsFitTheController) {
+  auto disk = plug_disk(1);
+  bus.most_bytes = 10'000;
+  run({"usb", "start"});
+  disk->commands.clear();
+  EXPECT_EQ(read(0, 0, 40), part_of(*disk, 0, 40));
+  EXPECT_EQ(disk->commands, (std::vector<std::string>{"28 0+19", "28 19+19", "28 38+2"}));
+}
+
+// A common bridge offers a second way of transport behind an alternate setting, with endpoints of its own.
+TEST_F(UsbHost, UsesTheEndpointsOfTheSettingInForce) {
+  auto disk = plug_disk(1);
+  disk->configuration = {9, 2, 62, 0, 1, 1, 0, 0x80, 50, 9, 4, 0, 0, 2, 8, 6, 0x50, 0,  //
+                         7, 5, 0x81, 2, 0, 2, 0, 7, 5, 2, 2, 0, 2, 0,                   //
+                         9, 4, 0, 1, 2, 8, 6, 0x62, 0, 7, 5, 0x83, 2, 0, 2, 0, 7, 5, 4, 2, 0, 2, 0};
+  disk->configuration[2] = u8(disk->configuration.size());
+  run({"usb", "start"});
+  EXPECT_EQ(read(0, 3, 9), part_of(*disk, 3, 9));
+}
+
+TEST_F(UsbHost, EmptySlotsOfAReaderAreNoDisks) {
+  auto reader = plug_disk(1);
+  reader->units = 3;
+  auto stick = plug_disk(2);
+  run({"usb", "start"});
+  std::string output = take_output();
+  EXPECT_NE(output.find("Device NOT ready\n   Request Sense returned 02 3A 00\n"), std::string::npos);
+  EXPECT_NE(output.find(" 2 Storage Device(s) found"), std::string::npos);
+  EXPECT_EQ(read(1, 5, 5), part_of(*stick, 5, 5));
+}
+
+TEST_F(UsbHost, PortsAreGivenTheTimeTheyNeed) {
+  plug_disk(1);
+  bus.root.slow_resets = 2;
+  run({"usb", "start"});
+  EXPECT_NE(take_output().find(" 1 Storage Device(s) found"), std::string::npos);
+  run({"usb", "stop"});
+  plug_disk(1);
+  bus.root.slow_resets = 100;
+  run({"usb", "start"});
+  std::string output = take_output();
+  EXPECT_NE(output.find("cannot reset port 1!?\n"), std::string::npos);
+  EXPECT_NE(output.find(" 0 Storage Device(s) found"), std::string::npos);
+}
+
+// After a spike of current the port goes on; its device must not be found a second time.
+TEST_F(UsbHost, OvercurrentLeavesOneDeviceForEachPort) {
+  plug_disk(1);
+  bus.root.states[0].wPortChange = USB_PORT_STAT_C_CONNECTION | USB_PORT_STAT_C_OVERCURRENT;
+  run({"usb", "start"});
+  EXPECT_NE(take_output().find("... 2 USB Device(s) found"), std::string::npos);
+}
+
+TEST_F(UsbHost, ConfigurationsAreReadAsFarAsTheyArrive) {
+  Bytes interface = {9, 4, 0, 0, 1, 8, 6, 0x50, 0}, endpoint = {7, 5, 0x81, 2, 0, 2, 0};
+  auto join = [](std::vector<Bytes> parts) {
+    Bytes all = {9, 2, 0xff, 0xff, 1, 1, 0, 0, 0};
+    for (Bytes &part : parts) all.insert(all.end(), part.begin(), part.end());
+    return all;
+  };
+  std::vector<Bytes> many_interfaces, many_endpoints = {interface};
+  for (u8 i = 0; i < 9; i++) many_interfaces.push_back({9, 4, i, 0, 1, 8, 6, 0x50, 0});
+  for (int i = 0; i < 17; i++) many_endpoints.push_back(endpoint);
+  struct {
+    Bytes data;
+    int interfaces, endpoints;
+    const char *message;
+  } cases[] = {
+      {join({interface, endpoint}), 1, 1, ""},
+      {join({interface, interface, endpoint}), 1, 1, ""},
+      {join({endpoint, interface}), 1, 0, "Endpoint descriptor out of order!\n"},
+      {join({interface, {6, 48, 1, 0, 0, 0}}), 1, 0, "EPC descriptor out of order!\n"},
+      {join({interface, {7, 5, 0x81}}), 1, 0, "USB EP descriptor overflowed buffer!\n"},
+      {join({{8, 4, 0, 0, 1, 8, 6, 0x50}, interface}), 1, 0, "ERROR: Invalid USB IF length (8)\n"},
+      {join({{0, 4}, interface}), 0, 0, ""},
+      {join(many_interfaces), 8, 0, "Too many USB interfaces!\n"},
+      {join(many_endpoints), 1, 16, "Interface 0 has too many endpoints!\n"},
+      {{9, 3, 9, 0, 1, 1, 0, 0, 0}, 0, 0, " ERROR: NOT USB_CONFIG_DESC 3\n"},
+  };
+  for (auto &[data, interfaces, endpoints, message] : cases) {
+    usb_device udev{};
+    take_output();
+    usb_parse_config(&udev, std::as_bytes(std::span{data}));
+    EXPECT_EQ(udev.config.no_of_if, interfaces) << message;
+    EXPECT_EQ(udev.config.if_desc[0].no_of_ep, endpoints) << message;
+    EXPECT_EQ(take_output(), message);
+  }
+}
+
+TEST_F(UsbHost, RefusesDevicesThatSayTooLittle) {
+  struct {
+    size_t device, configuration;
+    u8 announced;
+    const char *message;
+  } cases[] = {
+      {7, 32, 32, "USB device descriptor short read (expected 18, got 7)\n"},
+      {18, 8, 32, "config descriptor too short (expected 9, got 8)\n"},
+      {18, 32, 0, "config descriptor too short (expected 9, got 0)\n"},
+      {18, 32, 8, "config descriptor too short (expected 9, got 8)\n"},
+  };
+  for (auto &[device, configuration, announced, message] : cases) {
+    auto disk = plug_disk(1);
+    disk->device_descriptor.resize(device);
+    disk->configuration[2] = announced;
+    disk->configuration.resize(configuration);
+    run({"usb", "start"});
+    std::string output = take_output();
+    EXPECT_NE(output.find(message), std::string::npos) << output;
+    EXPECT_NE(output.find("\n1 USB Device(s) found"), std::string::npos) << output;
+    run({"usb", "stop"});
+  }
+}
+
+// Whatever goes wrong at whichever transfer: nothing but the disk is lost, and no block is called good that isn't.
+TEST_F(UsbHost, SurvivesAFaultAtEveryTransfer) {
+  auto session = [this] {
+    auto hub = std::make_shared<PlayedHub>(1);
+    auto disk = std::make_shared<PlayedDisk>(1000);
+    hub->plug(1, disk);
+    bus.root.plug(1, hub);
+    bus.transfers = 0;
+    bus.unplugged = false;
+    run({"usb", "start"});
+    bool readable = false;
+    for (int i = 0; i < 2; i++) {
+      Bytes blocks = read(0, 2, 300);
+      if (blocks.empty()) continue;
+      readable = true;
+      EXPECT_EQ(blocks, part_of(*disk, 2, 300));
+    }
+    run({"usb", "tree"});
+    run({"usb", "info"});
+    int transfers = bus.transfers;
+    bus.fault = nullptr;
+    run({"usb", "stop"});
+    take_output();
+    return readable ? transfers : 0;
+  };
+  int transfers = session();
+  ASSERT_GT(transfers, 60);
+  for (Fault fault : {Fault::kStall, Fault::kNoAnswer, Fault::kShort, Fault::kUnplugged}) {
+    int survivors = 0;
+    for (int bad = 0; bad < transfers; bad += 1 + (fault == Fault::kUnplugged) * 4) {
+      SCOPED_TRACE(testing::Message() << "fault " << int(fault) << " at transfer " << bad);
+      bus.fault = [=](int transfer) { return transfer == bad ? fault : Fault::kNone; };
+      survivors += session() > 0;
+    }
+    EXPECT_GT(survivors, fault == Fault::kUnplugged ? 0 : 20);
+  }
+}
+
+TEST_F(UsbHost, SurvivesGarbledDescriptors) {
+  std::mt19937 random{19};
+  for (int round = 0; round < 150; round++) {
+    SCOPED_TRACE(round);
+    auto disk = plug_disk(1);
+    for (Bytes *descriptor : {&disk->device_descriptor, &disk->configuration})
+      for (int changes = int(random() % 3); changes >= 0; changes--)
+        (*descriptor)[random() % descriptor->size()] = u8(random());
+    if (random() % 4 == 0) disk->configuration.resize(random() % 40);
+    auto hub = std::make_shared<PlayedHub>(int(random() % 20));
+    hub->configuration[random() % hub->configuration.size()] = u8(random());
+    bus.root.plug(2, hub);
+    run({"usb", "start"});
+    run({"usb", "info"});
+    read(0, 0, 10);
+    run({"usb", "stop"});
+    take_output();
+  }
+}
+
+}  // namespace
+}  // namespace tarn
