@@ -44,6 +44,7 @@ char *strdup(const char *text) { return text ? ::strdup(text) : nullptr; }
 char *strndup(const char *text, size_t length) { return ::strndup(text, length); }
 
 u64 clock_us;
+u64 clock_step_us = 1;
 void panic(const char *format, ...) {
   ADD_FAILURE() << "panic: " << format;
   abort();
@@ -90,7 +91,7 @@ void invalidate_dcache_range(ulong start, ulong stop) {
 void invalidate_icache_all() {}
 
 ulong get_tbclk() { return 1'000'000; }
-unsigned long long get_ticks() { return ++clock_us; }
+unsigned long long get_ticks() { return clock_us += clock_step_us; }
 
 // Where a test needs these, it adds the real ones.
 [[gnu::weak]] env_location env_get_location(env_operation, int prio) { return prio ? ENVL_UNKNOWN : ENVL_NOWHERE; }

@@ -11,6 +11,7 @@ extern std::string console_output;  // everything printed; clear it as you like
 extern std::string console_input;   // what the user has typed ahead
 extern void (*on_idle_console)();   // called when somebody waits for a key that nobody has typed
 extern u64 clock_us;                // time only passes while somebody waits or asks for it
+extern u64 clock_step_us;           // how much passes with each look at it; long waits cost less with more
 
 // Told of each range of memory that is cleaned for a device (`fresh` false) or read anew after it (`fresh` true).
 extern void (*on_cache_maintenance)(ulong start, ulong stop, bool fresh);

@@ -107,8 +107,8 @@ PlayedDisk::PlayedDisk(u32 blocks, u32 block_size, usb_device_speed speed)
     : PlayedDevice{speed}, last_block{blocks - 1}, block_size{block_size}, data(size_t{blocks} * block_size) {
   for (size_t i = 0; i < data.size(); i++) data[i] = u8(i * 7 + i / 512);
   device_descriptor = tarn::device_descriptor(0, 0, 1);
-  configuration = {9, 2, 32, 0, 1, 1, 0, 0x80, 50, 9, 4, 0, 0, 2, 8, 6, 0x50, 0,
-                   7, 5, 0x81, 2, 0, 2, 0, 7, 5, 2, 2, 0, 2, 0};
+  configuration = {9,    2, 32, 0, 1,    1, 0, 0x80, 50, 9, 4, 0, 0, 2, 8, 6,
+                   0x50, 0, 7,  5, 0x81, 2, 0, 2,    0,  7, 5, 2, 2, 0, 2, 0};
   strings = {{1, "Maker"}, {2, "Stick"}, {3, "0815"}};
 }
 

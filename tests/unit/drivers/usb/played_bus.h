@@ -66,7 +66,7 @@ class PlayedDisk : public PlayedDevice {
   bool medium = true;
   int units = 1;
   u8 ep_in = 1, ep_out = 2;
-  std::vector<std::string> commands;          // "28 0+240"
+  std::vector<std::string> commands;           // "28 0+240"
   std::function<void(umass_bbb_csw &)> spoil;  // changes the status before it is sent
 
   Answer control(const devrequest &setup, const Bytes &data) override;

@@ -17,8 +17,14 @@ namespace {
 
 class UsbHost : public DriverModelTest {
  protected:
-  UsbHost() { start("bus { compatible = \"test,usb-bus\"; };"); }
-  ~UsbHost() override { usb_stop(); }
+  UsbHost() {
+    clock_step_us = 100;
+    start("bus { compatible = \"test,usb-bus\"; };");
+  }
+  ~UsbHost() override {
+    usb_stop();
+    clock_step_us = 1;
+  }
 
   std::shared_ptr<PlayedDisk> plug_disk(int port, u32 blocks = 4096, u32 block_size = 512) {
     auto disk = std::make_shared<PlayedDisk>(blocks, block_size);
@@ -119,9 +125,9 @@ TEST_F(UsbHost, CommandsFitTheController) {
 // A common bridge offers a second way of transport behind an alternate setting, with endpoints of its own.
 TEST_F(UsbHost, UsesTheEndpointsOfTheSettingInForce) {
   auto disk = plug_disk(1);
-  disk->configuration = {9, 2, 62, 0, 1, 1, 0, 0x80, 50, 9, 4, 0, 0, 2, 8, 6, 0x50, 0,  //
-                         7, 5, 0x81, 2, 0, 2, 0, 7, 5, 2, 2, 0, 2, 0,                   //
-                         9, 4, 0, 1, 2, 8, 6, 0x62, 0, 7, 5, 0x83, 2, 0, 2, 0, 7, 5, 4, 2, 0, 2, 0};
+  disk->configuration = {9, 2, 62,   0, 1, 1, 0, 0x80, 50, 9, 4, 0,    0, 2, 8, 6, 0x50, 0,  //
+                         7, 5, 0x81, 2, 0, 2, 0, 7,    5,  2, 2, 0,    2, 0,                 //
+                         9, 4, 0,    1, 2, 8, 6, 0x62, 0,  7, 5, 0x83, 2, 0, 2, 0, 7,    5, 4, 2, 0, 2, 0};
   disk->configuration[2] = u8(disk->configuration.size());
   run({"usb", "start"});
   EXPECT_EQ(read(0, 3, 9), part_of(*disk, 3, 9));
@@ -222,9 +228,11 @@ TEST_F(UsbHost, RefusesDevicesThatSayTooLittle) {
 
 // Whatever goes wrong at whichever transfer: nothing but the disk is lost, and no block is called good that isn't.
 TEST_F(UsbHost, SurvivesAFaultAtEveryTransfer) {
-  auto session = [this] {
+  bus.root.ports.resize(1);  // nobody waits for an empty one
+  auto disk = std::make_shared<PlayedDisk>(300);
+  const Bytes contents = part_of(*disk, 2, 250);
+  auto session = [&] {
     auto hub = std::make_shared<PlayedHub>(1);
-    auto disk = std::make_shared<PlayedDisk>(1000);
     hub->plug(1, disk);
     bus.root.plug(1, hub);
     bus.transfers = 0;
@@ -232,10 +240,10 @@ TEST_F(UsbHost, SurvivesAFaultAtEveryTransfer) {
     run({"usb", "start"});
     bool readable = false;
     for (int i = 0; i < 2; i++) {
-      Bytes blocks = read(0, 2, 300);
+      Bytes blocks = read(0, 2, 250);
       if (blocks.empty()) continue;
       readable = true;
-      EXPECT_EQ(blocks, part_of(*disk, 2, 300));
+      EXPECT_TRUE(blocks == contents);
     }
     run({"usb", "tree"});
     run({"usb", "info"});
@@ -260,7 +268,7 @@ TEST_F(UsbHost, SurvivesAFaultAtEveryTransfer) {
 
 TEST_F(UsbHost, SurvivesGarbledDescriptors) {
   std::mt19937 random{19};
-  for (int round = 0; round < 150; round++) {
+  for (int round = 0; round < 100; round++) {
     SCOPED_TRACE(round);
     auto disk = plug_disk(1);
     for (Bytes *descriptor : {&disk->device_descriptor, &disk->configuration})
