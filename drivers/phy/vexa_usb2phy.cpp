@@ -118,19 +118,33 @@ int vexa_usb2phy_clk_enable(vexa_usb2phy *phy) {
   return err;
 }
 
+// Both PHYs may hang on one supply, which doesn't count its users.
+bool needed_by_other(const vexa_usb2phy *phy, udevice *supply) {
+  for (udevice &other : devices(phy->dev->uclass)) {
+    if (&other == phy->dev || other.driver != phy->dev->driver || !device_active(&other)) continue;
+    const auto *usb2phy = priv<vexa_usb2phy>(&other);
+    if (usb2phy->init && (usb2phy->vdd33 == supply || usb2phy->vdda18 == supply)) return true;
+  }
+  return false;
+}
+
+int disable_supply(const vexa_usb2phy *phy, udevice *supply) {
+  return supply && !needed_by_other(phy, supply) ? regulator_set_enable_if_allowed(supply, false) : 0;
+}
+
 int enable_regulators(const vexa_usb2phy *phy) {
   int err = regulator_set_enable_if_allowed(phy->vdd33, true);
   if (!err && phy->vdda18) {
     err = regulator_set_enable_if_allowed(phy->vdda18, true);
-    if (err) regulator_set_enable_if_allowed(phy->vdd33, false);
+    if (err) disable_supply(phy, phy->vdd33);
   }
   if (err) dev_err(phy->dev, "can't enable regulators (%d)\n", err);
   return err;
 }
 
 int disable_regulators(const vexa_usb2phy *phy) {
-  int err = phy->vdda18 ? regulator_set_enable_if_allowed(phy->vdda18, false) : 0;
-  if (!err) err = regulator_set_enable_if_allowed(phy->vdd33, false);
+  int err = disable_supply(phy, phy->vdda18);
+  if (!err) err = disable_supply(phy, phy->vdd33);
   if (err) dev_err(phy->dev, "can't disable regulators (%d)\n", err);
   return err;
 }
