@@ -154,12 +154,6 @@ inline dwc3_ep *to_dwc3_ep(usb_ep *ep) { return container_of<&dwc3_ep::endpoint>
 inline dwc3_request *to_dwc3_request(usb_request *req) { return container_of<&dwc3_request::request>(req); }
 inline bool is_isochronous(const dwc3_ep *dep) { return dep->type == USB_ENDPOINT_XFER_ISOC; }
 
-// Takes memory back that the controller has used; whoever gets it next must not find what it left behind the caches.
-inline void free_shared(void *memory, size_t size) {
-  if (memory) refresh_from_device(memory, size);
-  free(memory);
-}
-
 // --- The core ---
 
 void dwc3_of_parse(dwc3 *dwc);

@@ -31,7 +31,7 @@ int allocate_event_buffers(dwc3 *dwc) {
 
 void free_event_buffers(dwc3 *dwc) {
   for (uint n = 0; dwc->ev_buffs && n < dwc->num_event_buffers; n++)
-    free_shared(dwc->ev_buffs[n].buf, DWC3_EVENT_BUFFERS_SIZE);
+    dma_free(dwc->ev_buffs[n].buf, DWC3_EVENT_BUFFERS_SIZE);
   free(dwc->ev_buffs);
   dwc->ev_buffs = nullptr;
 }

@@ -151,14 +151,14 @@ int init_endpoints(dwc3 *dwc) {
 
 void free_device_side(dwc3 *dwc) {
   for (dwc3_ep *&dep : dwc->eps) {
-    if (dep) free_shared(dep->trb_pool, DWC3_TRB_NUM * sizeof(dwc3_trb));
+    if (dep) dma_free(dep->trb_pool, DWC3_TRB_NUM * sizeof(dwc3_trb));
     free(dep);
     dep = nullptr;
   }
-  free_shared(dwc->ctrl_req, kCacheLine);
-  free_shared(dwc->ep0_trb, kCacheLine);
-  free_shared(dwc->setup_buf, DWC3_EP0_BOUNCE_SIZE);
-  free_shared(dwc->ep0_bounce, DWC3_EP0_BOUNCE_SIZE);
+  dma_free(dwc->ctrl_req, kCacheLine);
+  dma_free(dwc->ep0_trb, kCacheLine);
+  dma_free(dwc->setup_buf, DWC3_EP0_BOUNCE_SIZE);
+  dma_free(dwc->ep0_bounce, DWC3_EP0_BOUNCE_SIZE);
 }
 
 int allocate_control_buffers(dwc3 *dwc) {

@@ -176,6 +176,7 @@ int ehci_deregister(udevice *dev) {
   auto *ctrl = priv<ehci_ctrl>(dev);
   // What doesn't stop by itself is reset, for its memory will belong to others.
   if (!ehci_shutdown(ctrl) && !reset_controller(ctrl)) return -EIO;
+  refresh_from_device(&ctrl->qh_list, 3 * sizeof(QH));  // whoever gets our memory next finds it clean
   free(ctrl->periodic_list);
   ctrl->periodic_list = nullptr;
   return 0;

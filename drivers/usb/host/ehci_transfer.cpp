@@ -33,6 +33,9 @@ class Chain {
     constexpr u32 kSurelyCovered = (qTD::kPages - 1) * qTD::kPage;  // the first page may be used from its end
     tds_ = dma_zeroed<qTD>(length / (kSurelyCovered - packet) + 4);
   }
+  ~Chain() {
+    if (tds_) refresh_from_device(tds_.get(), (count_ + 1) * sizeof(qTD));
+  }
   explicit operator bool() const { return bool(tds_); }
   qTD *first() const { return &tds_[0]; }
 

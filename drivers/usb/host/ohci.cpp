@@ -115,7 +115,8 @@ int ohci_register(udevice *dev, ulong base) {
 int ohci_deregister(udevice *dev) {
   auto *ctrl = priv<ohci>(dev);
   if (hc_reset(ctrl->regs)) return -EIO;
-  free(ctrl->hcca);
+  dma_free(ctrl->hcca, sizeof(ohci_hcca));
+  refresh_from_device(&ctrl->ed, sizeof ctrl->ed);
   ctrl->hcca = nullptr;
   return 0;
 }

@@ -69,6 +69,9 @@ class Chain {
  public:
   Chain(u32 size, u32 packet, bool control)
       : control_{control}, tds_{dma_zeroed<ohci_td>(size / (kPage - packet) + 5, 16)} {}
+  ~Chain() {
+    if (tds_) refresh();
+  }
   explicit operator bool() const { return bool(tds_); }
 
   void add_setup(u32 address) { add(address, sizeof(devrequest), kOhciSetup, ohci_td::data0); }

@@ -44,12 +44,12 @@ int create_scratchpad(xhci_ctrl *ctrl) {
   if (!count) return 0;
   u32 sizes = ctrl->hcor.read(Regs::page_size) & 0xffff;
   if (!sizes) return -EINVAL;
-  size_t page = size_t{4096} << std::countr_zero(sizes);
+  ctrl->page = size_t{4096} << std::countr_zero(sizes);
   auto list = dma_zeroed<le64>(count);
   if (!list) return -ENOMEM;
   ctrl->scratchpad = list.release();
   for (; ctrl->scratchpads < count; ctrl->scratchpads++) {
-    auto buffer = dma_zeroed(page, page);
+    auto buffer = dma_zeroed(ctrl->page, ctrl->page);
     if (!buffer) return -ENOMEM;
     ctrl->scratchpad[ctrl->scratchpads] = address_of(buffer.release());
   }
@@ -95,10 +95,11 @@ int xhci_mem_init(xhci_ctrl *ctrl) {
 
 void xhci_cleanup(xhci_ctrl *ctrl) {
   xhci_free_devices(ctrl);
-  for (u32 i = 0; i < ctrl->scratchpads; i++) free(reinterpret_cast<void *>(ulong{ctrl->scratchpad[i]}));
+  for (u32 i = 0; i < ctrl->scratchpads; i++)
+    dma_free(reinterpret_cast<void *>(ulong{ctrl->scratchpad[i]}), ctrl->page);
   free(ctrl->scratchpad);
   free(ctrl->erst);
-  free(ctrl->event_ring.trbs);
+  dma_free(ctrl->event_ring.trbs, xhci_ring::kBlocks * sizeof(xhci_trb));
   free(ctrl->cmd_ring.trbs);
   free(ctrl->dcbaa);
   *ctrl = {};

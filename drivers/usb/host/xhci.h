@@ -145,6 +145,7 @@ struct xhci_ctrl {
   u8 *erst;
   le64 *scratchpad;
   u32 scratchpads;
+  size_t page;  // the size of each of them
   xhci_virt_device *devs[256];
   int rootdev;  // address of the root hub; 0 until it has one
   u16 hci_version;

@@ -15,10 +15,10 @@ constexpr u32 kSlotFlag = 1, kControlEndpoint = 1;
 
 xhci_virt_device *device_of(const xhci_ctrl *ctrl, const usb_device *udev) { return ctrl->devs[udev->slot_id & 0xff]; }
 
-void release(xhci_virt_device *device) {
+void release(const xhci_ctrl *ctrl, xhci_virt_device *device) {
   for (xhci_ring &ring : device->eps) free(ring.trbs);
   free(device->in_ctx);
-  free(device->out_ctx);
+  dma_free(device->out_ctx, ctrl->context_bytes(false));
   free(device);
 }
 
@@ -202,7 +202,7 @@ int configure_endpoints(xhci_ctrl *ctrl, const usb_device *udev) {
 
 void xhci_free_devices(xhci_ctrl *ctrl) {
   for (xhci_virt_device *&device : ctrl->devs)
-    if (device) release(std::exchange(device, nullptr));
+    if (device) release(ctrl, std::exchange(device, nullptr));
 }
 
 int xhci_alloc_device(udevice *bus, usb_device *udev) {

@@ -114,13 +114,23 @@ void UsbMachine::add(Device &device) {
                         join(",\"read-only\":", disk.read_only ? "true" : "false", ",\"cache\":{\"no-flush\":true}") +
                         ",\"file\":{" +
                         Emulator::settings({{"driver", "file"}, {"locking", "off"}, {"filename", file}}) + "}");
-  emulator_->manage("device_add", Emulator::settings({{"driver", "usb-storage"},
-                                                      {"id", join("disk", device.number)},
-                                                      {"drive", image},
-                                                      {"bus", bus},
-                                                      {"port", socket}}) +
-                                      join(",\"logical_block_size\":", disk.block_size,
-                                           ",\"physical_block_size\":", disk.block_size));
+  const std::string name = join("disk", device.number);
+  if (disk.block_size == 512) {
+    emulator_->manage("device_add",
+                      Emulator::settings(
+                          {{"driver", "usb-storage"}, {"id", name}, {"drive", image}, {"bus", bus}, {"port", socket}}));
+  } else {
+    // That stick only knows usual blocks. Another one is built from parts, and plugged in when it is complete.
+    emulator_->manage("device_add",
+                      Emulator::settings({{"driver", "usb-bot"}, {"id", name}, {"bus", bus}, {"port", socket}}));
+    emulator_->manage(
+        "device_add",
+        Emulator::settings({{"driver", "scsi-hd"}, {"drive", image}, {"bus", name + ".0"}}) +
+            join(",\"lun\":0,\"logical_block_size\":", disk.block_size, ",\"physical_block_size\":", disk.block_size));
+    emulator_->manage(
+        "qom-set",
+        Emulator::settings({{"path", "/machine/peripheral/" + name}, {"property", "attached"}}) + ",\"value\":true");
+  }
   device.socket = std::move(socket);
 }
 

@@ -1,0 +1,142 @@
+// USB disks at the board's ports, behind controllers and hubs that nobody here wrote.
+#include <filesystem>
+#include <fstream>
+#include <unistd.h>
+
+#include "tests/board/session.h"
+
+namespace tarn {
+namespace {
+
+namespace fs = std::filesystem;
+using Port = simboard::UsbDisk::Port;
+
+constexpr uint64_t kTarget = 0x90000000;
+
+// The dual-role port as a host.
+const Bytes &host_tree() {
+  static const Bytes tree = board_tree_with(R"(soc@0 { bus@42080000 { usb@48300000 {
+    dr_mode = "host"; usb@48300000 { dr_mode = "host"; }; }; }; };)");
+  return tree;
+}
+
+class UsbStick : public testing::Test {
+ protected:
+  UsbStick() { fs::create_directories(folder_); }
+  ~UsbStick() override { fs::remove_all(folder_); }
+
+  // At the prompt, with one disk in a port. What is plugged in would stay for later sessions.
+  struct Plugged {
+    explicit Plugged(simboard::UsbDisk disk)
+        : session{disk.port == Port::kHost ? Session::booted() : Session::booted({.tree = host_tree()})} {
+      number = session.board().usb.plug_in(disk);
+    }
+    ~Plugged() { session.board().usb.unplug_all(); }
+    Session session;
+    unsigned number;
+  };
+
+  // A FAT volume behind a partition table.
+  fs::path stick(const std::string &name, const std::string &contents = "true") {
+    fs::path file = folder_ / name;
+    output_of("cd " + folder_.string() + " && export PATH=$PATH:/usr/sbin && truncate -s 16M " + name +
+              " && sgdisk --new=1:2048:+12M --new=2:0:0 --attributes=1:set:2 " + name + " && mkfs.vfat --offset 2048 " +
+              name + " 12288 && " + contents);
+    return file;
+  }
+  static std::string printed_until_power_off(Session &session) {
+    EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff) << session.transcript();
+    std::string output = session.transcript();
+    std::erase(output, '\r');
+    return output;
+  }
+
+  const fs::path folder_ = fs::path{testing::TempDir()} / ("usb-" + std::to_string(getpid()));
+};
+
+TEST_F(UsbStick, FilesArriveAtEverySpeed) {
+  std::string contents(700'001, 'x');
+  for (size_t i = 0; i < contents.size(); i++) contents[i] = char(i * 7 + i / 512);
+  std::ofstream(folder_ / "file") << contents;
+  const fs::path image = stick("stick", "mcopy -i stick@@1M file ::");
+  struct {
+    Port port;
+    bool hub;
+    const char *speed;
+  } cases[] = {
+      {Port::kHost, false, "480 Mb/s"},
+      {Port::kHost, true, "12 Mb/s"},
+      {Port::kDualRole, false, "5 Gb/s"},
+      {Port::kDualRole, true, "12 Mb/s"},
+  };
+  for (auto &[port, hub, speed] : cases) {
+    SCOPED_TRACE(testing::Message() << (port == Port::kHost ? "host" : "dual-role") << " port, hub " << hub);
+    Plugged plugged{{.image = image, .port = port, .behind_hub = hub}};
+    Session &session = plugged.session;
+    session.run_ok("usb start");
+    EXPECT_NE(session.run_ok("usb tree").find("Mass Storage (" + std::string(speed)), std::string::npos);
+    EXPECT_NE(session.run_ok("load usb 0:1 90000000 file").find("700001 bytes read"), std::string::npos);
+    std::span<std::byte> loaded = session.memory(kTarget, contents.size());
+    EXPECT_EQ(memcmp(loaded.data(), contents.data(), contents.size()), 0);
+    session.run_ok("usb write 90000200 7000 21");
+    session.run_ok("usb stop");
+    std::string written(0x21 * 512, 0);
+    std::ifstream(image).seekg(0x7000 * 512).read(written.data(), written.size());
+    EXPECT_EQ(written, contents.substr(512, written.size()));
+    session.run_ok("usb start; usb read 91000000 7000 21");
+  }
+}
+
+TEST_F(UsbStick, LargeDisksAndLargeBlocks) {
+  const fs::path large = folder_ / "large";
+  std::ofstream(large).put(0);
+  fs::resize_file(large, 3ull << 40);
+  Plugged plugged{{.image = large, .block_size = 4096}};
+  Session &session = plugged.session;
+  session.run_ok("usb start");
+  const std::string description = session.run_ok("usb storage");
+  EXPECT_NE(description.find("(805306368 x 4096)"), std::string::npos) << description;
+  session.write_memory(kTarget, std::string_view("the last block"));
+  session.run_ok("usb write 90000000 2fffffff 1");
+  EXPECT_NE(session.run_command("usb write 90000000 100000000 1").find("ERROR"), std::string::npos);
+  session.run_ok("usb read 91000000 2fffffff 1");
+  EXPECT_EQ(memcmp(session.memory(0x91000000, 14).data(), "the last block", 14), 0);
+  session.run_ok("usb stop");
+  std::string end(4096, 0);
+  std::ifstream(large).seekg(-4096, std::ios::end).read(end.data(), end.size());
+  EXPECT_EQ(end.substr(0, 15), std::string("the last block") + '\0');
+}
+
+TEST_F(UsbStick, UnpluggedInTheMiddleIsAnErrorAndNoMore) {
+  const fs::path image = stick("stick");
+  for (Port port : {Port::kHost, Port::kDualRole}) {
+    Plugged plugged{{.image = image, .port = port}};
+    Session &session = plugged.session;
+    session.run_ok("usb start");
+    session.board().usb.unplug(plugged.number);
+    EXPECT_NE(session.run_command("usb read 90000000 0 100", 200 * kSecond).find("ERROR"), std::string::npos);
+    session.board().usb.plug_in({.image = image, .port = port});
+    session.run_ok("usb reset; usb read 90000000 0 100");
+  }
+}
+
+TEST_F(UsbStick, StartsASystemByItself) {
+  std::ofstream(folder_ / "extlinux.conf") << "default one\nlabel one\nlinux /Image\nfdt /board.dtb\nappend root=usb\n";
+  const fs::path image = stick("stick",
+                               "mmd -i stick@@1M ::/extlinux && mcopy -i stick@@1M extlinux.conf ::/extlinux/ && "
+                               "mcopy -i stick@@1M " GUEST_PROGRAMS
+                               "/kernel.bin ::/Image && "
+                               "mcopy -i stick@@1M " BUILD_DIRECTORY "/vexor-board.dtb ::/board.dtb");
+  {
+    Session session{{}, [&](Board &board) { board.usb.plug_in({image}); }};
+    EXPECT_NE(printed_until_power_off(session).find("append: root=usb\n"), std::string::npos) << session.transcript();
+  }
+  Plugged plugged{{image}};
+  Session &session = plugged.session;
+  session.run_command("setenv boot_targets");
+  session.type("bootflow scan -b\r");
+  EXPECT_NE(printed_until_power_off(session).find("append: root=usb\n"), std::string::npos) << session.transcript();
+}
+
+}  // namespace
+}  // namespace tarn
