@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "common/text/format.h"
-#include "common/time/cyclic.h"
 #include "common/time/timing.h"
 #include "ehci.h"
 #include "lib/error_codes.h"
@@ -17,13 +16,14 @@ using Regs = EhciRegisters;
 u32 address_of(const void *record) { return u32(reinterpret_cast<ulong>(record)); }
 u32 packet_size(const usb_device *udev, usb_pipe pipe) { return usb_maxpacket(udev, pipe) & 0x7ff; }
 
-// Fills in the buffer pointers and returns how many bytes from there on they cover.
-u32 set_buffer(qTD *td, u32 address) {
+void set_buffer(qTD *td, u32 address) {
   td->buffer[0] = address;
   u32 page = align_down(address, qTD::kPage);
   for (int i = 1; i < qTD::kPages; i++) td->buffer[i] = page + i * qTD::kPage;
-  return qTD::kPages * qTD::kPage - (address - page);
 }
+
+// How many bytes from an address on the pages of one descriptor cover.
+u32 covered_from(u32 address) { return qTD::kPages * qTD::kPage - address % qTD::kPage; }
 
 // The descriptors of one transfer: setup packet, data and status, or data alone. One that is never active ends the
 // chain.
@@ -45,8 +45,7 @@ class Chain {
     data_begin_ = count_;
     bool toggle = control_;  // counts in control transfers alone
     do {
-      qTD *td = &tds_[count_];
-      u32 covered = set_buffer(td, address);
+      u32 covered = covered_from(address);
       u32 bytes = size <= covered ? size : covered - covered % packet;
       add(address, bytes, in ? kEhciIn : kEhciOut, EhciToken::toggle(toggle));
       if (bytes / packet % 2) toggle = !toggle;
@@ -203,7 +202,7 @@ bool wait_for(Chain *chain, usb_pipe pipe) {
   ulong start = get_timer(0), limit = pipe.type() == PIPE_BULK ? 5000 : 1000;
   while (!chain->is_done()) {
     if (get_timer(start) > limit) return chain->is_done();
-    schedule();
+    udelay(10);
   }
   return true;
 }
