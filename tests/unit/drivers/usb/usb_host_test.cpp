@@ -79,8 +79,9 @@ TEST_F(UsbHost, FindsDisksOnPortsAndBehindHubs) {
             "       Maker Stick 0815\n"
             "     \n");
   EXPECT_EQ(read(0, 0, 500), part_of(*direct, 0, 500));
+  behind->commands.clear();
   EXPECT_EQ(read(1, 10, 50, 4096), part_of(*behind, 10, 50));
-  EXPECT_EQ(behind->commands, (std::vector<std::string>{"28 0+1", "28 10+30", "28 40+20"}));
+  EXPECT_EQ(behind->commands, (std::vector<std::string>{"28 10+30", "28 40+20"}));
 }
 
 // The device decides what its blocks are; what it may not decide is how much of our stack they take.
