@@ -21,7 +21,7 @@ class VideoConsole : public DisplayTest {
 };
 
 std::vector<std::string> on_a_terminal(const std::string &output, int columns, int lines) {
-  std::vector<u8> shown = through_tool(SOURCE_DIRECTORY "/tests/unit/drivers/video/terminal_screen.py " +
+  std::vector<u8> shown = through_tool(SOURCE_DIRECTORY "/tests/terminal_screen.py " +
                                            std::to_string(columns) + " " + std::to_string(lines),
                                        {output.begin(), output.end()});
   std::istringstream screen{std::string(shown.begin(), shown.end())};
