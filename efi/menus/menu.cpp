@@ -96,8 +96,11 @@ std::optional<u32> Menu::choose() {
   selected = start_ = 0;
   printf("\x1b[?25l\x1b[2J");
   cli_ch_state keys{};
-  do draw();
-  while (!handle(bootmenu_loop(nullptr, &keys)));
+  bootmenu_key key;
+  do {
+    draw();
+    while ((key = bootmenu_loop(nullptr, &keys)) == BKEY_NONE) {}
+  } while (!handle(key));
   printf("\x1b[2J\x1b[1;1H\x1b[?25h");
   if (selected == last()) return {};
   return entries_[size_t(selected)].value;

@@ -1,38 +1,32 @@
 // The menus for boot options, read from the screen of an ordinary terminal.
-#include <filesystem>
 #include <fstream>
 
-#include "simboard/media/cards/sd_card.h"
-#include "tests/board/session.h"
+#include "tests/board/efi/system_partition.h"
 
 namespace tarn {
 namespace {
-
-using simboard::Image;
-using simboard::SdCard;
 
 struct Eficonfig : testing::Test {
   static constexpr const char *kDown = "\33[B", *kUp = "\33[A", *kEscape = "\33";
 
   Eficonfig() {
-    char name[] = "/tmp/eficonfigXXXXXX";
-    folder = mkdtemp(name);
-    output_of("cd " + folder +
-              " && truncate -s 40M card && PATH=$PATH:/usr/sbin sgdisk --new=1:2048:+36M --typecode=1:ef00"
-              " card && truncate -s 36M part && mkfs.vfat part && mmd -i part ::/EFI ::/EFI/BOOT && echo x > x &&"
-              " mcopy -i part x ::/EFI/BOOT/BOOTAA64.EFI && mcopy -i part x ::/initrd && mcopy -i part x ::/a.txt &&"
-              " dd if=part of=card seek=2048 conv=notrunc status=none");
-    session.board().sd_slot().insert(std::make_shared<SdCard>(Image(folder + "/card", Image::Changes::kKeptInMemory)));
+    partition.run("echo x > x");
+    for (const char *path : {"EFI/BOOT/BOOTAA64.EFI", "initrd", "a.txt"}) partition.put("x", path);
+    partition.insert_into(session);
   }
-  ~Eficonfig() override { std::filesystem::remove_all(folder); }
 
+  // What is typed before a new menu has come up is lost, so a person looks up after each Enter.
   void press(const std::string &keys) {
-    session.type(keys);
-    session.run_for(simboard::kSecond);
+    for (size_t from = 0; from < keys.size();) {
+      size_t to = std::min(keys.find('\r', from), keys.size() - 1) + 1;
+      session.type(keys.substr(from, to - from));
+      session.run_for(simboard::kSecond / 2);
+      from = to;
+    }
   }
   std::string screen() {
-    std::ofstream(folder + "/output") << session.transcript();
-    return output_of(SOURCE_DIRECTORY "/tests/terminal_screen.py 80 25 < " + folder + "/output");
+    std::ofstream(partition.folder + "/output") << session.transcript();
+    return output_of(SOURCE_DIRECTORY "/tests/terminal_screen.py 80 25 < " + partition.folder + "/output");
   }
   void expect(const std::string &text) {
     EXPECT_NE(screen().find(text), std::string::npos) << text << "\n" << screen();
@@ -49,7 +43,7 @@ struct Eficonfig : testing::Test {
     press(std::string(kDown) + "\r");    // BOOTAA64.EFI
   }
 
-  std::string folder;
+  SystemPartition partition;
   Session session = Session::booted();
 };
 
@@ -67,14 +61,15 @@ TEST_F(Eficonfig, AddsOrdersAndDeletesOptions) {
   press(std::string(kDown) + kDown + "\r");
   expect("[*]  First of all the options, cut h");
   press(std::string(kDown) + "+ ");  // to the top, and off
-  expect("[ ]  Second");
+  expect("[ ]  First of all the options, cut h");
   press("\x13");
   press(kEscape);
   session.expect(Session::kPrompt);
   std::string options = session.run_command("efidebug boot dump; efidebug boot order");
-  EXPECT_NE(options.find("description: Second"), std::string::npos) << options;
-  EXPECT_NE(options.find("\\EFI\\BOOT\\BOOTAA64.EFI"), std::string::npos) << options;
-  EXPECT_EQ(options.find(" 2:"), std::string::npos) << options;
+  EXPECT_NE(options.find("label: Second"), std::string::npos) << options;
+  EXPECT_NE(options.find("/EFI\\BOOT\\BOOTAA64.EFI"), std::string::npos) << options;
+  EXPECT_NE(options.find(" 2: Boot0002: Second"), std::string::npos) << options;
+  EXPECT_EQ(options.find(" 3:"), std::string::npos) << options;
 
   press("eficonfig\r");
   press(std::string(kDown) + kDown + kDown + "\r");
@@ -82,7 +77,7 @@ TEST_F(Eficonfig, AddsOrdersAndDeletesOptions) {
   press(std::string(kEscape));
   press(kEscape);
   session.expect(Session::kPrompt);
-  EXPECT_EQ(session.run_command("efidebug boot dump").find("First of all"), std::string::npos);
+  EXPECT_EQ(session.run_command("efidebug boot dump").find("Second"), std::string::npos);
 }
 
 TEST_F(Eficonfig, SavesNothingThatIsNotComplete) {
