@@ -20,14 +20,16 @@ def kernel():
     return header + body
 
 
-def instructions(build, folder, command, file=None, tree=None, card=None):
+def instructions(build, folder, command, file=None, tree=None, card=None, stick=None):
     """Instructions at each named point of a run that executes one command, or without one, of a start by itself."""
     loads = [word for name, address in ((file, SOURCE), (tree, TREE)) if name
              for word in ("--load", f"{folder}/{name}@{address:#x}")]
     if card:
         loads += ["--sd", f"{folder}/{card}"]
+    if stick:
+        loads += ["--usb-stick", f"{folder}/{stick}"]
     subprocess.run([f"{build}/simboard", "--limit", "600", "--no-reboot", "--stats", f"{folder}/stats", "--handover",
-                    f"{folder}/handover", *loads], input=f"x\n{command}\npoweroff\n".encode() if command else b"", timeout=300, check=True,
+                    f"{folder}/handover", *loads], input=f"xxx\n\n{command}\npoweroff\n".encode() if command else b"", timeout=300, check=True,
                    stdout=subprocess.DEVNULL)
     with open(f"{folder}/stats") as stats:
         return {name: int(count) for name, count, _ in (line.rsplit(maxsplit=2) for line in stats.readlines()[1:])}
@@ -102,6 +104,15 @@ def start_from_card(build, folder):
     print(f"start        {count:,} instructions from power-on to the hand-over of a 30 MiB kernel on a card")
 
 
+def read_stick(build, folder):
+    """A stick of high speed, without finding it."""
+    subprocess.run(["truncate", "-s", str(SIZE), f"{folder}/stick"], check=True)
+    def count(command):
+        return instructions(build, folder, f"usb start{command}", stick="stick")["end"]
+    cost = (count(f"; usb read {SOURCE:x} 0 {SIZE // 512:x}") - count("")) / SIZE
+    print(f"USB stick    {cost:8.3f} instructions per byte")
+
+
 def main():
     build = sys.argv[1] if len(sys.argv) > 1 else "build"
     with tempfile.TemporaryDirectory(dir=build) as folder:
@@ -126,6 +137,7 @@ def main():
                 ("memory copy", f"cp.b {SOURCE:x} {DESTINATION:x} {SIZE:x}", "Image")):
             count = instructions(build, folder, command, file)["end"] - nothing
             print(f"{name:12} {count / SIZE:8.3f} instructions per byte")
+        read_stick(build, folder)
         start_from_card(build, folder)
         storage(build, folder)
         points = instructions(build, folder, f"booti {SOURCE:x} - {TREE:x}", "Image", "tree")

@@ -138,5 +138,18 @@ TEST_F(UsbStick, StartsASystemByItself) {
   EXPECT_NE(printed_until_power_off(session).find("append: root=usb\n"), std::string::npos) << session.transcript();
 }
 
+TEST_F(UsbStick, RawImagesAreLoadedWhole) {
+  std::ofstream(folder_ / "image.its") << R"(/dts-v1/; / { description = "raw"; images { data { description = "data";
+    type = "firmware"; data = /incbin/(")" GUEST_PROGRAMS R"(/kernel.bin"); }; }; configurations { }; };)";
+  const fs::path image =
+      stick("stick", "dtc -q -O dtb -o image image.its && dd if=image of=stick bs=1M seek=13 conv=notrunc");
+  const Bytes expected = simboard::read_file(folder_ / "image");
+  Plugged plugged{{image}};
+  plugged.session.run_ok("usb start");
+  std::string output = plugged.session.run_command("usbboot 90000000 0:2");
+  EXPECT_NE(output.find("Fit image detected...\n"), std::string::npos) << output;
+  EXPECT_TRUE(std::ranges::equal(plugged.session.memory(kTarget, expected.size()), expected));
+}
+
 }  // namespace
 }  // namespace tarn
