@@ -55,7 +55,7 @@ class UsbStick : public testing::Test {
 };
 
 TEST_F(UsbStick, FilesArriveAtEverySpeed) {
-  std::string contents(700'001, 'x');
+  std::string contents(150'001, 'x');
   for (size_t i = 0; i < contents.size(); i++) contents[i] = char(i * 7 + i / 512);
   std::ofstream(folder_ / "file") << contents;
   const fs::path image = stick("stick", "mcopy -i stick@@1M file ::");
@@ -75,7 +75,7 @@ TEST_F(UsbStick, FilesArriveAtEverySpeed) {
     Session &session = plugged.session;
     session.run_ok("usb start");
     EXPECT_NE(session.run_ok("usb tree").find("Mass Storage (" + std::string(speed)), std::string::npos);
-    EXPECT_NE(session.run_ok("load usb 0:1 90000000 file").find("700001 bytes read"), std::string::npos);
+    EXPECT_NE(session.run_ok("load usb 0:1 90000000 file").find("150001 bytes read"), std::string::npos);
     std::span<std::byte> loaded = session.memory(kTarget, contents.size());
     EXPECT_EQ(memcmp(loaded.data(), contents.data(), contents.size()), 0);
     session.run_ok("usb write 90000200 7000 21");

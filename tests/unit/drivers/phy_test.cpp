@@ -1,7 +1,9 @@
 // PHYs with several users, and those of the SoC's USB ports on registers in memory.
+#include "common/heap/heap.h"
 #include "devicetree/ofnode.h"
 #include "driver_model.h"
 #include "drivers/clk/clk.h"
+#include "drivers/core/syscon.h"
 #include "drivers/phy/generic_phy.h"
 #include "drivers/power/regulator/regulator.h"
 #include "drivers/reset/reset.h"
@@ -52,6 +54,11 @@ class Phys : public DriverModelTest {
     power_result = 0;
     reset_line = 1;
     memset(registers, 0, sizeof registers);
+  }
+  ~Phys() override {
+    // Maps outlive their controllers.
+    if (uclass *controllers = uclass_find(UCLASS_SYSCON))
+      for (udevice &controller : devices(controllers)) free(uclass_priv<syscon_uc_info>(&controller)->regmap);
   }
   phy get(const char *path, int index = 0) {
     phy found{};
