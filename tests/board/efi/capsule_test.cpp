@@ -48,6 +48,9 @@ std::string bank_metadata() {
   return little(crc_of(data)) + data;
 }
 
+constexpr uint32_t kOnTrial = 0x8000;
+constexpr char kStartNewBank[] = "mw.l 460101c0 1";
+
 class Capsules : public testing::Test {
  protected:
   Capsules() {
@@ -62,6 +65,41 @@ class Capsules : public testing::Test {
     session = std::make_unique<Session>(options);
     medium.insert_into(*session);
   }
+  std::string make_package() {
+    medium.run(R"(printf 'new firmware' > fip && cat > update.its <<'END'
+/dts-v1/;
+/ { description = "update"; timestamp = <1>;
+    images { fip { type = "firmware"; compression = "none"; load = <0>; data = /incbin/("fip"); HASH }; }; };
+END
+sed -i "s/HASH/hash-1 { algo = \"sha256\"; value = [$(sha256sum fip | cut -c1-64)]; };/" update.its
+dtc -q -I dts -O dtb -o update.fit update.its)");
+    std::ifstream file{medium.folder + "/update.fit", std::ios::binary};
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+  void put(const std::string &name, const std::string &data) {
+    std::ofstream{medium.folder + "/capsule", std::ios::binary} << data;
+    medium.put("capsule", "/EFI/UpdateCapsule/" + name);
+  }
+  // What an operating system does, and the next start.
+  void request_and_run() {
+    session->run_ok("setenv dfu_alt_info 'mmc 0=fip part 0 4'");
+    session->run_ok("env set -e -nv -bs -rt OsIndications =0x0000000000000004");
+    session->type("efidebug capsule disk-update\n");
+    wait_for_prompt();
+  }
+  void restart() {
+    session->type("reset\n");
+    wait_for_prompt();
+  }
+  void wait_for_prompt() {
+    session->expect("Hit any key");
+    session->type(" ");
+    session->expect(Session::kPrompt);
+  }
+  void has(const std::string &command, const std::string &text) {
+    std::string output = session->run_command(command);
+    EXPECT_NE(output.find(text), std::string::npos) << command << "\n" << output;
+  }
   std::string update(const std::string &data) {
     session->write_memory(0x90000000, data);
     return session->run_command("efidebug capsule update 90000000");
@@ -72,16 +110,7 @@ class Capsules : public testing::Test {
 
 TEST_F(Capsules, NewFirmwareReachesItsPlaceAndOldIsRefused) {
   session->run_ok("setenv dfu_alt_info 'mmc 0=fip part 0 4'");
-  medium.run(R"(printf 'new firmware' > fip && cat > update.its <<'END'
-/dts-v1/;
-/ { description = "update"; timestamp = <1>;
-    images { fip { type = "firmware"; compression = "none"; load = <0>; data = /incbin/("fip"); HASH }; }; };
-END
-sed -i "s/HASH/hash-1 { algo = \"sha256\"; value = [$(sha256sum fip | cut -c1-64)]; };/" update.its
-dtc -q -I dts -O dtb -o update.fit update.its)");
-  std::ifstream file{medium.folder + "/update.fit", std::ios::binary};
-  const std::string package{std::istreambuf_iterator<char>(file), {}};
-
+  const std::string package = make_package();
   std::string output = update(firmware_capsule(with_version(3, package)));
   EXPECT_TRUE(output.starts_with("Firmware version 3 too low. Expecting >= 4. Aborting update\n")) << output;
   const std::string look = "dd if=now bs=1M count=1 skip=" + std::to_string(kFirmwarePlace) + " 2>log | head -c 12";
@@ -93,6 +122,44 @@ dtc -q -I dts -O dtb -o update.fit update.its)");
   // The image counts as accepted in the bank that isn't running.
   output = session->run_command("fwu_mdata_read");
   EXPECT_TRUE(output.find("Acceptance: no\n") < output.find("Acceptance: yes\n")) << output;
+}
+
+TEST_F(Capsules, FilesOnTheDiskAreAppliedAndProveThemselves) {
+  const std::string good = with_version(5, make_package());
+  put("b.cap", firmware_capsule(good, kOnTrial));
+  put("A.cap", firmware_capsule(good, kOnTrial));
+  medium.insert_into(*session);
+  session->run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi; efidebug boot order 1");
+  EXPECT_EQ(session->run_command("efidebug capsule disk-update"), "");  // nobody has asked for it
+  request_and_run();
+  std::string output = session->transcript();
+  EXPECT_LT(output.find("Applying capsule A.cap succeeded."), output.find("Applying capsule b.cap succeeded."));
+  EXPECT_EQ(medium.tool("mdir -b {} ::/EFI/UpdateCapsule 2>&1 || true").find(".cap"), std::string::npos);
+  has("efidebug capsule result", "CapsuleLast is Capsule0001\n");
+  has("efidebug capsule result 0", "Capsule status: 0x0\n");
+
+  // The earlier stage starts the new bank. Nobody accepts it, so the old one comes back.
+  for (int start = 1; start <= 4; start++) {
+    session->run_ok(kStartNewBank);
+    restart();
+    has("fwu_mdata_read", start <= 3 ? "\nactive_index: 0x1\n" : "\nactive_index: 0\n");
+  }
+}
+
+TEST_F(Capsules, AcceptedFirmwareStays) {
+  put("new.cap", firmware_capsule(with_version(5, make_package()), kOnTrial));
+  medium.insert_into(*session);
+  session->run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi; efidebug boot order 1");
+  request_and_run();
+  session->run_ok(kStartNewBank);
+  restart();
+  has("fwu_mdata_read", "\nbank_state[1]: 0xfe\n");
+  EXPECT_NE(update(firmware_capsule("x")).find("FWU checks failed. Cannot start update\n"), std::string::npos);
+  EXPECT_EQ(update(capsule(kAccept, kFirmware)), "");
+  has("fwu_mdata_read", "\nbank_state[1]: 0xfc\n");
+  restart();
+  EXPECT_NE(session->run_command("env print -e TrialStateCtr").find("not defined"), std::string::npos);
+  has("fwu_mdata_read", "\nactive_index: 0x1\n");
 }
 
 }  // namespace

@@ -1,0 +1,56 @@
+// Which program UEFI boots from a card with an ordinary system partition.
+#include <fstream>
+
+#include "tests/board/efi/system_partition.h"
+
+namespace tarn {
+namespace {
+
+// Programs that end with their own number.
+class BootManager : public testing::Test {
+ protected:
+  void put(int number, const std::string &path) {
+    std::ifstream in{GUEST_PROGRAMS "/program.bin", std::ios::binary};
+    std::string program{std::istreambuf_iterator<char>(in), {}};
+    program[0x1000] = char(number << 5);  // mov x0, #number
+    program[0x1001] = char(number >> 3);
+    std::ofstream{medium.folder + "/program", std::ios::binary} << program;
+    medium.put("program", path);
+  }
+  std::string boot() { return session.run_command("bootefi bootmgr"); }
+  static std::string ended_with(int number) { return "## Application failed, r = " + std::to_string(number) + "\n"; }
+
+  SystemPartition medium;
+  Session session = Session::booted();
+};
+
+TEST_F(BootManager, FollowsNextThenOrder) {
+  put(1, "/EFI/BOOT/BOOTAA64.EFI");
+  put(2, "/EFI/first.efi");
+  put(3, "/EFI/second.efi");
+  medium.insert_into(session);
+  EXPECT_EQ(boot(), "BootOrder not defined\nEFI boot manager: Cannot load any image\n");
+  session.run_ok("efidebug boot add -b 1 First mmc 0:1 /EFI/first.efi -s options");
+  session.run_ok("efidebug boot add -B 2 Second mmc 0:1 /EFI/second.efi");
+  session.run_ok("efidebug boot add -b 3 Gone mmc 0:1 /EFI/gone.efi");
+  session.run_ok("efidebug boot order 4 3 1 2; efidebug boot next 2");
+  EXPECT_EQ(boot(), "Booting: Second\n" + ended_with(3));
+  EXPECT_EQ(boot(), "Loading Boot0003 'Gone' failed\nBooting: First\n" + ended_with(2));
+  session.run_ok("env set -e -nv -bs -rt BootNext =0x00000001");
+  EXPECT_EQ(boot(),
+            "BootNext must be 16-bit integer\nLoading Boot0003 'Gone' failed\nBooting: First\n" + ended_with(2));
+  session.run_ok("efidebug boot next 9");
+  EXPECT_EQ(boot(),
+            "Loading from BootNext failed, falling back to BootOrder\n"
+            "Loading Boot0003 'Gone' failed\nBooting: First\n" +
+                ended_with(2));
+  // The choice outlasts the power.
+  session.run_ok("efidebug boot order 2");
+  session.cycle_power();
+  session.boot_to_prompt();
+  EXPECT_EQ(boot(), "Booting: Second\n" + ended_with(3));
+  EXPECT_NE(session.run_command("env print -e BootCurrent").find("00000000: 02 00"), std::string::npos);
+}
+
+}  // namespace
+}  // namespace tarn
