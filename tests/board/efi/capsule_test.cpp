@@ -49,7 +49,6 @@ std::string bank_metadata() {
 }
 
 constexpr uint32_t kOnTrial = 0x8000;
-constexpr char kStartNewBank[] = "mw.l 460101c0 1";
 
 class Capsules : public testing::Test {
  protected:
@@ -84,6 +83,7 @@ dtc -q -I dts -O dtb -o update.fit update.its)");
   void request_and_run() {
     session->run_ok("setenv dfu_alt_info 'mmc 0=fip part 0 4'");
     session->run_ok("env set -e -nv -bs -rt OsIndications =0x0000000000000004");
+    session->run_ok("mw.l 460101c0 1");  // the earlier stage will start the new bank
     session->type("efidebug capsule disk-update\n");
     wait_for_prompt();
   }
@@ -138,12 +138,12 @@ TEST_F(Capsules, FilesOnTheDiskAreAppliedAndProveThemselves) {
   has("efidebug capsule result", "CapsuleLast is Capsule0001\n");
   has("efidebug capsule result 0", "Capsule status: 0x0\n");
 
-  // The earlier stage starts the new bank. Nobody accepts it, so the old one comes back.
-  for (int start = 1; start <= 4; start++) {
-    session->run_ok(kStartNewBank);
+  // Nobody accepts the new firmware, so after three starts the old one comes back.
+  for (int start = 1; start <= 3; start++) {
+    has("fwu_mdata_read", "\nactive_index: 0x1\n");
     restart();
-    has("fwu_mdata_read", start <= 3 ? "\nactive_index: 0x1\n" : "\nactive_index: 0\n");
   }
+  has("fwu_mdata_read", "\nactive_index: 0x0\n");
 }
 
 TEST_F(Capsules, AcceptedFirmwareStays) {
@@ -151,8 +151,6 @@ TEST_F(Capsules, AcceptedFirmwareStays) {
   medium.insert_into(*session);
   session->run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi; efidebug boot order 1");
   request_and_run();
-  session->run_ok(kStartNewBank);
-  restart();
   has("fwu_mdata_read", "\nbank_state[1]: 0xfe\n");
   EXPECT_NE(update(firmware_capsule("x")).find("FWU checks failed. Cannot start update\n"), std::string::npos);
   EXPECT_EQ(update(capsule(kAccept, kFirmware)), "");
