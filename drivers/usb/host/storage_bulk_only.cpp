@@ -69,7 +69,10 @@ int usb_stor_BBB_transport(const scsi_cmd &command, us_data *us) {
 int usb_stor_BBB_reset(us_data *us) {
   constexpr int kRecovery = 150;  // in ms
   usb_device *udev = us->pusb_dev;
-  if (class_request(us, US_BBB_RESET, nullptr, 0) < 0 && udev->status & USB_ST_STALLED) return -1;
+  if (class_request(us, US_BBB_RESET, nullptr, 0) < 0) {
+    us->silent = !(udev->status & USB_ST_STALLED);
+    return -1;
+  }
   mdelay(kRecovery);
   usb_clear_halt(udev, usb_rcvbulkpipe(udev, us->ep_in));
   mdelay(kRecovery);

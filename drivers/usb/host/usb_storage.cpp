@@ -96,7 +96,7 @@ bool usb_storage_probe(usb_device *udev, int ifnum, us_data *us) {
 // --- What is this unit? ---
 
 bool try_command(us_data *us, const scsi_cmd &command, int attempts) {
-  while (attempts--)
+  while (attempts-- && !us->silent)
     if (us->transport(command, us) == USB_STOR_TRANSPORT_GOOD) return true;
   return false;
 }
@@ -133,7 +133,7 @@ bool wait_until_ready(us_data *us, const blk_desc *desc) {
   constexpr int kMostAttempts = 11;
   constexpr u8 kNoMedium = 0x3a;
   scsi_sense sense{};
-  for (int attempt = 0; attempt < kMostAttempts; attempt++) {
+  for (int attempt = 0; attempt < kMostAttempts && !us->silent; attempt++) {
     if (us->transport(make_command(desc, SCSI_TST_U_RDY), us) == USB_STOR_TRANSPORT_GOOD) return us->ready = true;
     sense = usb_request_sense(us, desc->lun);
     if (sense.key() == SENSE_NOT_READY && sense.code() == kNoMedium) break;
@@ -150,7 +150,7 @@ struct Capacity {
 };
 
 Capacity read_capacity(us_data *us, const blk_desc *desc) {
-  for (int attempt = 0; attempt < 4; attempt++) {
+  for (int attempt = 0; attempt < 4 && !us->silent; attempt++) {
     Capacity capacity{};
     scsi_cmd command = make_command(desc, SCSI_RD_CAPAC, &capacity, sizeof capacity);
     if (us->transport(command, us) == USB_STOR_TRANSPORT_GOOD && capacity.usable()) return capacity;
@@ -223,10 +223,11 @@ bool move_chunk(us_data *us, const blk_desc *desc, scsi_opcode opcode, u32 start
   scsi_cmd command = make_command(desc, opcode, buffer, u32(count * desc->blksz));
   put<be32>(command, 2, start);
   put<be16>(command, 7, count);
-  for (int attempt = 0; attempt < kMostAttempts; attempt++) {
+  us->silent = false;
+  for (int attempt = 0; attempt < kMostAttempts && !us->silent; attempt++) {
     if (us->transport(command, us) == USB_STOR_TRANSPORT_GOOD) return true;
     us->ready = false;
-    usb_request_sense(us, desc->lun);
+    if (!us->silent) usb_request_sense(us, desc->lun);
   }
   return false;
 }
