@@ -117,6 +117,12 @@ Answer PlayedDisk::control(const devrequest &setup, const Bytes &bytes) {
     if (units == 1) return {.stall = true};
     return {{u8(units - 1)}};
   }
+  if (setup.requesttype == 0x21 && setup.request == US_ADSC) {
+    umass_bbb_cbw command{};
+    std::copy_n(bytes.begin(), std::min<size_t>(bytes.size(), 12), command.CBWCDB);
+    run(command);
+    return {};
+  }
   if (setup.requesttype == 0x21 && setup.request == US_BBB_RESET) {
     status_due_ = false;
     answer_.clear();
@@ -170,11 +176,15 @@ void PlayedDisk::run(const umass_bbb_cbw &command) {
 }
 
 Answer PlayedDisk::bulk(u8 endpoint, bool in, const Bytes &bytes) {
+  constexpr u8 kStatusEndpoint = 3;
+  if (in && endpoint == kStatusEndpoint) return {{status_.bCSWStatus, 0}};
   if (endpoint != (in ? ep_in : ep_out)) return {.stall = true};
   if (!in) {
     if (expected_) {
-      std::copy_n(bytes.begin(), std::min(expected_, bytes.size()), data.begin() + write_to_);
-      expected_ = 0;
+      size_t taken = std::min(expected_, bytes.size());
+      std::copy_n(bytes.begin(), taken, data.begin() + write_to_);
+      write_to_ += taken;
+      expected_ -= taken;
     } else if (bytes.size() == sizeof(umass_bbb_cbw)) {
       run(record_from<umass_bbb_cbw>(bytes));
     } else {
@@ -182,7 +192,12 @@ Answer PlayedDisk::bulk(u8 endpoint, bool in, const Bytes &bytes) {
     }
     return {};
   }
-  if (!answer_.empty()) return {std::exchange(answer_, {})};
+  if (!answer_.empty()) {
+    auto end = answer_.begin() + std::min(room, answer_.size());
+    Bytes piece(answer_.begin(), end);
+    answer_.erase(answer_.begin(), end);
+    return {piece};
+  }
   if (!std::exchange(status_due_, false)) return {.stall = true};
   umass_bbb_csw status = status_;
   if (spoil) spoil(status);
@@ -211,6 +226,7 @@ int PlayedBus::transfer(usb_device *udev, usb_pipe pipe, void *buffer, int lengt
   bool in = setup ? setup->requesttype & USB_DIR_IN : pipe.in();
   auto *bytes = static_cast<u8 *>(buffer);
   Bytes sent = in || !length ? Bytes{} : Bytes(bytes, bytes + length);
+  device->room = size_t(length);
   Answer answer = setup ? device->control(*setup, sent) : device->bulk(u8(pipe.endpoint()), in, sent);
   udev->status = answer.stall || fault == Fault::kStall ? ulong{USB_ST_STALLED} : 0;
   if (udev->status) return 0;

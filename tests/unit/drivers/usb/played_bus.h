@@ -31,6 +31,7 @@ class PlayedDevice {
   Bytes device_descriptor, configuration;
   std::map<int, std::string> strings;
   int resets = 0;
+  size_t room = 0;  // how much the host wants in this transfer
 
   virtual Answer control(const devrequest &setup, const Bytes &data);
   virtual Answer bulk(u8, bool, const Bytes &) { return {.stall = true}; }

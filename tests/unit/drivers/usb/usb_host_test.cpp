@@ -134,6 +134,28 @@ TEST_F(UsbHost, UsesTheEndpointsOfTheSettingInForce) {
   EXPECT_EQ(read(0, 3, 9), part_of(*disk, 3, 9));
 }
 
+// Floppy drives and other old devices take their commands as control requests.
+TEST_F(UsbHost, SpeaksTheOlderTransports) {
+  for (u8 protocol : {US_PR_CBI, US_PR_CB}) {
+    SCOPED_TRACE(int{protocol});
+    auto disk = plug_disk(1);
+    disk->configuration = {9,    2, 39, 0, 1, 1, 0, 0x80, 50, 9, 4, 0, 0, 3, 8,    US_SC_UFI, protocol, 0, 7, 5,
+                           0x81, 2, 0,  2, 0, 7, 5, 2,    2,  0, 2, 0, 7, 5, 0x83, 3,         2,        0, 1};
+    run({"usb", "start"});
+    EXPECT_EQ(read(0, 3, 300), part_of(*disk, 3, 300));
+    blk_desc *desc = blk_get_devnum_by_uclass_id(UCLASS_USB, 0);
+    ASSERT_TRUE(desc);
+    Bytes blocks(1024, 0xee);
+    EXPECT_EQ(blk_dwrite(desc, 7, 2, blocks.data()), 2u);
+    EXPECT_EQ(part_of(*disk, 7, 2), blocks);
+    int bad = bus.transfers + 1;  // the data of the next command
+    bus.fault = [=](int transfer) { return transfer == bad ? Fault::kShort : Fault::kNone; };
+    EXPECT_EQ(read(0, 100, 20), part_of(*disk, 100, 20)) << "tried again";
+    bus.fault = nullptr;
+    run({"usb", "stop"});
+  }
+}
+
 TEST_F(UsbHost, EmptySlotsOfAReaderAreNoDisks) {
   auto reader = plug_disk(1);
   reader->units = 3;
