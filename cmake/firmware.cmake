@@ -31,9 +31,13 @@ endforeach()
 
 # The programs for UEFI that the image carries.
 include(${CMAKE_SOURCE_DIR}/cmake/efi_applications.cmake)
-add_efi_application(hello_world ${CMAKE_SOURCE_DIR}/examples/efi/hello_world.cpp)
+set(applications)
+foreach(name hello_world selftest_exit selftest_return selftest_exception)
+  add_efi_application(${name} ${CMAKE_SOURCE_DIR}/examples/efi/${name}.cpp)
+  list(APPEND applications ${efi_application_folder}/${name}.efi)
+endforeach()
 set_source_files_properties(${CMAKE_SOURCE_DIR}/efi/applications/embedded.S PROPERTIES
-  COMPILE_OPTIONS "-I${efi_application_folder}" OBJECT_DEPENDS ${efi_application_folder}/hello_world.efi)
+  COMPILE_OPTIONS "-I${efi_application_folder}" OBJECT_DEPENDS "${applications}")
 
 # What the "version" command names.
 foreach(tool CXX_COMPILER LINKER)

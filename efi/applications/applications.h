@@ -9,4 +9,9 @@ namespace tarn {
 
 std::span<u8> efi_hello_world();
 
+// Programs for the self-test, by the way in which they end.
+enum class SelfTestProgram { kExits, kReturns, kCrashes };
+constexpr size_t kSelfTestProgramSize = 12720;
+std::span<const u8, kSelfTestProgramSize> efi_selftest_program(SelfTestProgram program);
+
 }  // namespace tarn

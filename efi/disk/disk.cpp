@@ -140,7 +140,8 @@ bool belongs_to_application(const udevice *dev) { return uclass_plat<blk_desc>(d
 
 }  // namespace
 
-// The partitions of a disk are active before it is itself, those of a new table come alone.
+// The partitions of a disk are active before it is itself, those of a new table come alone. So do those of an
+// application's disk, whose handle is older than its device.
 int efi_disk_probe(void *, event *event) {
   udevice *dev = event->data.dm.dev;
   const uclass_id id = device_get_uclass_id(dev);
@@ -149,7 +150,8 @@ int efi_disk_probe(void *, event *event) {
   if (!belongs_to_application(dev) && add_disk(dev)) return -1;
   if (!handle_of(dev)) return 0;
   for (udevice &child : children(dev)) {
-    if (device_get_uclass_id(&child) == UCLASS_PARTITION && device_active(&child)) add_partition(&child);
+    if (device_get_uclass_id(&child) == UCLASS_PARTITION && device_active(&child) && !handle_of(&child))
+      add_partition(&child);
   }
   return 0;
 }

@@ -75,3 +75,7 @@ q_tarn_list_usb_driver_entry_end = .;
 q_tarn_list_net_protocol_start = .;
 KEEP(*(SORT(.q_tarn_list.net_protocol.*)))
 q_tarn_list_net_protocol_end = .;
+. = ALIGN(8);
+q_tarn_list_efi_unit_test_start = .;
+KEEP(*(SORT(.q_tarn_list.efi_unit_test.*)))
+q_tarn_list_efi_unit_test_end = .;

@@ -1,0 +1,54 @@
+// A program in pool memory, as an application would have read it from somewhere.
+#pragma once
+
+#include "efi/api/device_path.h"
+#include "efi/applications/applications.h"
+#include "efi/selftest/unit_test.h"
+
+namespace tarn {
+
+struct ProgramImage {
+  u8 *data;
+  static constexpr size_t kSize = kSelfTestProgramSize;
+
+  int expand(SelfTestProgram program);
+  int free();
+};
+
+// Starts the program that calls Exit, and checks all that it hands back.
+int efi_st_start_exiting_program(efi_handle_t image);
+
+constexpr efi_device_path kEndNode{DEVICE_PATH_TYPE_END, DEVICE_PATH_SUB_TYPE_END, 4};
+constexpr efi_device_path_vendor vendor_node(const efi_guid_t &guid) {
+  return {{DEVICE_PATH_TYPE_HARDWARE_DEVICE, DEVICE_PATH_SUB_TYPE_VENDOR, sizeof(efi_device_path_vendor)}, guid};
+}
+
+// A file's name as a whole path of one node.
+template <size_t size>
+struct FilePath {
+  efi_device_path head{DEVICE_PATH_TYPE_MEDIA_DEVICE, DEVICE_PATH_SUB_TYPE_FILE_PATH, 4 + 2 * size};
+  char16_t name[size];
+  efi_device_path end = kEndNode;
+
+  constexpr FilePath(const char16_t *text) : name{} {
+    for (size_t i = 0; i < size - 1 && text[i]; ++i) name[i] = text[i];
+  }
+};
+
+struct VendorPath {
+  efi_device_path_vendor vendor;
+  efi_device_path end = kEndNode;
+};
+struct VendorFilePath {
+  efi_device_path_vendor vendor;
+  FilePath<16> file;
+};
+static_assert(sizeof(VendorPath) == 24 && sizeof(FilePath<16>) == 40 && sizeof(VendorFilePath) == 60);
+
+// Services take device paths that they may not change as pointers to what could be changed.
+template <class Path>
+efi_device_path *as_device_path(const Path &path) {
+  return reinterpret_cast<efi_device_path *>(const_cast<Path *>(&path));
+}
+
+}  // namespace tarn

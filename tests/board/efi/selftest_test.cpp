@@ -1,0 +1,157 @@
+// The self-test finds nothing wrong with the firmware, and finds what is wrong with a firmware that lies.
+
+#include <algorithm>
+
+#include "tests/board/session.h"
+
+namespace tarn {
+namespace {
+
+std::string plain(std::string text) {
+  std::string result;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (text[i] == '\33') {
+      while (i < text.size() && !isalpha(text[i])) ++i;
+    } else if (text[i] != '\r') {
+      result += text[i];
+    }
+  }
+  return result;
+}
+
+std::string run(Session &session, const std::string &unit) {
+  return plain(session.run_command("setenv efi_selftest '" + unit + "'; bootefi selftest"));
+}
+
+TEST(SelfTest, AllUnitsPass) {
+  Session session = Session::booted();
+  session.type("bootefi selftest\n");
+  std::string output = plain(session.read_until("Press any key...", 300 * kSecond));
+  EXPECT_NE(output.find("Number of tests to execute: 41\n"), std::string::npos);
+  EXPECT_NE(output.find("Summary: 0 failures\n"), std::string::npos) << output;
+  session.type("x");
+  EXPECT_EQ(session.run_to_end(), Session::End::kReset);
+}
+
+TEST(SelfTest, RunsOnlyWhatWasAskedFor) {
+  Session session = Session::booted();
+  std::string list = run(session, "list");
+  EXPECT_NE(list.find("\nAvailable tests:\n'block image transfer' - on request\n'block device'\n"), std::string::npos)
+      << list;
+  EXPECT_EQ(std::ranges::count(list, '\n'), 41 + 2) << list;
+  EXPECT_NE(run(session, "blkdev").find("\nTest 'blkdev' not found\n\nAvailable tests:\n"), std::string::npos);
+
+  // A unit leaves nothing behind: neither a disk without memory, nor a watchdog, nor another date.
+  session.run_ok("date 0102030426");
+  for (const char *unit : {"block device", "watchdog timer", "real time clock", "esrt", "block device"})
+    EXPECT_NE(run(session, unit).find("\nSummary: 0 failures\n"), std::string::npos) << unit;
+  EXPECT_NE(session.run_command("ls efiloader 0:1").find("Bad device"), std::string::npos);
+  EXPECT_NE(session.run_command("date").find("2026-01-02"), std::string::npos);
+  session.run_for(400 * kSecond);
+  EXPECT_EQ(session.run_command("echo alive"), "alive\n");
+
+  session.type("setenv efi_selftest crc32; bootefi selftest\n");
+  session.expect("Executing 'crc32' succeeded");
+  session.expect("Press any key...");
+}
+
+TEST(SelfTest, UnitsForPeopleAndBrokenBoards) {
+  Session session = Session::booted();
+  session.type("setenv efi_selftest 'text input'; bootefi selftest\n");
+  session.expect("To terminate type 'x'");
+  session.type("\t");
+  session.expect("Unicode char 9 (TAB), scan code 0 (Null)");
+  session.type("\33[A");
+  session.expect("Unicode char 0 (Null), scan code 1 (Up)");
+  session.type("x");
+  session.expect("Unicode char 120 ('x')");
+  session.expect(Session::kPrompt);
+
+  session.type("setenv efi_selftest 'extended text input'; bootefi selftest\n");
+  session.expect("To terminate type 'CTRL+x'");
+  session.type("\x18");
+  session.expect("scan code 0 (CTRL+Null)");
+  session.expect("Summary: 0 failures");
+  session.expect(Session::kPrompt);
+
+  session.type("setenv efi_selftest exception; bootefi selftest\n");
+  session.expect("EFI application triggers exception.");
+  session.expect("Synchronous Abort");
+}
+
+// One service of the firmware is replaced by one that does nothing but return a value, and the unit has to notice.
+struct Lie {
+  const char *unit;
+  char table;      // 'B': boot services, 'R': runtime services
+  int service;     // position behind the header
+  uint16_t value;  // what it returns
+  const char *report;
+};
+constexpr int kRaiseTpl = 0, kGetMemoryMap = 4, kCheckEvent = 12, kReinstall = 14, kLocateDevicePath = 20,
+              kInstallTable = 21, kStartImage = 23, kUnloadImage = 25, kExitBootServices = 26, kSetWatchdog = 29,
+              kConnect = 30, kOpenInformation = 34, kProtocolsPerHandle = 35, kLocateProtocol = 37,
+              kInstallSeveral = 38, kUninstallSeveral = 39, kCalculateCrc = 40, kCopyMem = 41;
+constexpr int kSetTime = 1, kSetVirtualMap = 4, kGetVariable = 6, kGetNextName = 7, kReset = 10;
+constexpr Lie kLies[] = {
+    {"event services", 'B', kCheckEvent, 0, "Signaled state was not cleared."},
+    {"event groups", 'B', kCheckEvent, 0, "Signaled state not cleared"},
+    {"task priority levels", 'B', kRaiseTpl, 8, "Initial TPL level was not TPL_APPLICATION"},
+    {"watchdog timer", 'B', kSetWatchdog, 3, "Setting watchdog timer failed"},
+    {"manage protocols", 'B', kUninstallSeveral, 0, "UninstallMultipleProtocolInterfaces did not catch error"},
+    {"open protocol", 'B', kOpenInformation, 1, "OpenProtocolInformation failed"},
+    {"register protocol notify", 'B', kReinstall, 0, "reinstall was not notified"},
+    {"controllers", 'B', kConnect, 0, "Number of children 0 != 4"},
+    {"load image from file", 'B', kStartImage, 0, "Wrong return value from application"},
+    {"load file protocol", 'B', kUnloadImage, 1, "Failed to unload image"},
+    {"loaded image", 'B', kProtocolsPerHandle, 0, "ProtocolsPerHandle returned no protocol"},
+    {"start image return", 'B', kStartImage, 0, "Wrong return value from application"},
+    {"start image exit", 'B', kStartImage, 3, "Wrong return value from application"},
+    {"memory", 'B', kGetMemoryMap, 0, "GetMemoryMap did not return EFI_BUFFER_TOO_SMALL"},
+    {"mem", 'B', kCopyMem, 0, "CopyMem forward copy failed: abcdefghijklmnop"},
+    {"configuration tables", 'B', kInstallTable, 0, "Failed to detect missing table"},
+    {"device path", 'B', kLocateDevicePath, 0, "LocateDevicePath returned wrong handle"},
+    {"device path utilities protocol", 'B', kLocateProtocol, 1, "Device path utilities protocol is not available."},
+    {"unicode collation", 'B', kLocateProtocol, 1, "Unicode collation protocol is not available."},
+    {"HII database protocols", 'B', kLocateProtocol, 1, "HII database protocol is not available."},
+    {"random number generator", 'B', kLocateProtocol, 1, "Random number generator protocol not available"},
+    {"simple network protocol", 'B', kLocateProtocol, 1, "Failed to locate simple network protocol"},
+    {"block device", 'B', kConnect, 0, "Partition handle not found"},
+    {"variables", 'R', kGetVariable, 0, "GetVariable returned wrong value"},
+    {"variables", 'R', kGetNextName, 14, "GetNextVariableName missing parameter check"},
+    {"real time clock", 'R', kSetTime, 0, "Could not set real time clock"},
+    {"esrt", 'B', kInstallSeveral, 0, "ESRT mismatch in new entry count (0), expected (255)."},
+    {"crc32", 'B', kCalculateCrc, 0, "Incorrect CRC32"},
+    {"ExitBootServices", 'B', kExitBootServices, 0, "Incorrect event count 0"},
+    {"virtual address map", 'R', kSetVirtualMap, 0, "EVT_SIGNAL_VIRTUAL_ADDRESS_CHANGE triggered 0 times"},
+    {"reset system", 'R', kReset, 0, "Reset failed."},
+};
+
+// The table of services in the board's memory.
+uint64_t find_table(Session &session, char kind) {
+  const std::string signature = kind == 'B' ? "BOOTSERV" : "RUNTSERV";
+  const uint64_t start = 0x80000000, size = 1 << 30;
+  auto memory = session.memory(start, size);
+  std::string_view text{reinterpret_cast<const char *>(memory.data()), memory.size()};
+  // The relocated loader is the highest copy.
+  return start + text.rfind(signature);
+}
+
+TEST(SelfTest, UnitsNoticeWhenAServiceLies) {
+  constexpr uint64_t stub = 0x90000000;
+  for (const Lie &lie : kLies) {
+    SCOPED_TRACE(std::string{lie.unit} + ": " + lie.report);
+    Session session = Session::booted();
+    session.run_ok("setenv efi_selftest list; bootefi selftest");  // brings UEFI up
+    // mov x0, #value; ret
+    const uint32_t code[] = {0xd2800000 | uint32_t(lie.value) << 5, 0xd65f03c0};
+    session.write_memory(stub, std::as_bytes(std::span{code}));
+    session.write_memory(find_table(session, lie.table) + 24 + 8 * lie.service, std::as_bytes(std::span{&stub, 1}));
+    session.type("setenv efi_selftest '" + std::string{lie.unit} + "'; bootefi selftest\n");
+    std::string output = plain(session.read_until(" failures"));
+    EXPECT_NE(output.find(lie.report), std::string::npos) << output;
+    EXPECT_EQ(output.find("Summary: 0 "), std::string::npos) << output;
+  }
+}
+
+}  // namespace
+}  // namespace tarn
