@@ -272,6 +272,7 @@ def ways(folder):
     return {
         "card": (None, [], "--sd", f"{folder}/card.img"),
         "nand": (None, [], "--nand", f"{folder}/nand.img"),
+        "stick": (None, [], "--usb-stick", f"{folder}/card.img"),
         "emmc-menu": ("run bootcmd\n1", [], "--emmc", f"{folder}/card.img"),
         "network": (None, [], "--tftp", f"{folder}/served"),
         "booti": (f"booti {KERNEL:x} {ramdisk} {TREE:x}", [("Image", KERNEL), *apart]),
@@ -298,7 +299,7 @@ def main():
     parser = argparse.ArgumentParser(description=__doc__.split("\n")[0])
     parser.add_argument("--build", default="build")
     parser.add_argument("--show", action="store_true", help="print what the loader and the kernel print")
-    parser.add_argument("way", nargs="?", help="card (default with --show), nand, emmc-menu, network, booti, booti-gzip, bootefi, bootm-legacy, bootm-fit, bootm-damaged")
+    parser.add_argument("way", nargs="?", help="card (default with --show), nand, stick, emmc-menu, network, booti, booti-gzip, bootefi, bootm-legacy, bootm-fit, bootm-damaged")
     options = parser.parse_args()
     folder = f"{options.build}/kernel/test"
     prepare(options.build, folder)
