@@ -39,6 +39,16 @@ endforeach()
 set_source_files_properties(${CMAKE_SOURCE_DIR}/efi/applications/embedded.S PROPERTIES
   COMPILE_OPTIONS "-I${efi_application_folder}" OBJECT_DEPENDS "${applications}")
 
+# Those that only the tests use.
+file(GLOB test_programs CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/efi_programs/*.cpp)
+set(outputs)
+foreach(source ${test_programs})
+  cmake_path(GET source STEM name)
+  add_efi_application(${name} ${source})
+  list(APPEND outputs ${efi_application_folder}/${name}.efi)
+endforeach()
+add_custom_target(efi_test_programs ALL DEPENDS ${outputs})
+
 # What the "version" command names.
 foreach(tool CXX_COMPILER LINKER)
   execute_process(COMMAND ${CMAKE_${tool}} --version OUTPUT_VARIABLE text)

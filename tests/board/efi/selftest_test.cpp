@@ -61,8 +61,17 @@ TEST(SelfTest, UnitsForPeopleAndBrokenBoards) {
   session.expect("To terminate type 'x'");
   session.type("\t");
   session.expect("Unicode char 9 (TAB), scan code 0 (Null)");
-  session.type("\33[A");
-  session.expect("Unicode char 0 (Null), scan code 1 (Up)");
+  constexpr struct {
+    const char *sequence, *name;
+  } keys[] = {{"\33[A", "1 (Up)"},          {"\33[H", "5 (Home)"},    {"\33[1~", "5 (Home)"},
+              {"\33OF", "6 (End)"},         {"\33[2~", "7 (Insert)"}, {"\33[3~", "8 (Delete)"},
+              {"\33[6~", "10 (Page Down)"}, {"\33OP", "11 (FN 1)"},   {"\33[15~", "15 (FN 5)"},
+              {"\33[17~", "16 (FN 6)"},     {"\33[20~", "19 (FN 9)"}, {"\33[24~", "22 (FN 12)"},
+              {"\33[1;5C", "3 (Right)"},    {"\33", "23 (Escape)"}};
+  for (const auto &key : keys) {
+    session.type(key.sequence);
+    session.expect("Unicode char 0 (Null), scan code " + std::string{key.name});
+  }
   session.type("x");
   session.expect("Unicode char 120 ('x')");
   session.expect(Session::kPrompt);
