@@ -46,27 +46,31 @@ int find_blocks(udevice *dev, bool primary, u32 size, blk_desc **desc, disk_part
   return *count > info->size ? -ERANGE : 0;
 }
 
-int fwu_gpt_read_mdata(udevice *dev, void *mdata, bool primary, u32 size) {
+// Moves whole blocks through a buffer: `size` bytes of it are the metadata, the rest is zero.
+template <class Transfer>
+int transfer_mdata(udevice *dev, bool primary, u32 size, Transfer transfer) {
   blk_desc *desc;
   disk_partition info;
   lbaint_t count;
   if (int error = find_blocks(dev, primary, size, &desc, &info, &count)) return error;
   auto blocks = dma_zeroed(count * info.blksz);
   if (!blocks) return -ENOMEM;
-  if (blk_dread(desc, info.start, count, blocks.get()) != count) return -EIO;
-  memcpy(mdata, blocks.get(), size);
-  return 0;
+  return transfer(desc, info.start, count, blocks.get()) == count ? 0 : -EIO;
+}
+
+int fwu_gpt_read_mdata(udevice *dev, void *mdata, bool primary, u32 size) {
+  return transfer_mdata(dev, primary, size, [&](blk_desc *desc, lbaint_t start, lbaint_t count, u8 *blocks) {
+    lbaint_t done = blk_dread(desc, start, count, blocks);
+    if (done == count) memcpy(mdata, blocks, size);
+    return done;
+  });
 }
 
 int fwu_gpt_write_mdata(udevice *dev, const void *mdata, bool primary, u32 size) {
-  blk_desc *desc;
-  disk_partition info;
-  lbaint_t count;
-  if (int error = find_blocks(dev, primary, size, &desc, &info, &count)) return error;
-  auto blocks = dma_zeroed(count * info.blksz);
-  if (!blocks) return -ENOMEM;
-  memcpy(blocks.get(), mdata, size);
-  return blk_dwrite(desc, info.start, count, blocks.get()) == count ? 0 : -EIO;
+  return transfer_mdata(dev, primary, size, [&](blk_desc *desc, lbaint_t start, lbaint_t count, u8 *blocks) {
+    memcpy(blocks, mdata, size);
+    return blk_dwrite(desc, start, count, blocks);
+  });
 }
 
 // The board says where it was started from, as a path; a tree may also refer to the device.

@@ -52,5 +52,20 @@ TEST_F(BootManager, FollowsNextThenOrder) {
   EXPECT_NE(session.run_command("env print -e BootCurrent").find("00000000: 02 00"), std::string::npos);
 }
 
+// Nobody touches the board: it starts what BootOrder says, else the program with the name that every medium may have.
+TEST_F(BootManager, StartsByItself) {
+  put(4, "/EFI/BOOT/BOOTAA64.EFI");
+  put(5, "/EFI/system.efi");
+  medium.insert_into(session);
+  session.cycle_power();
+  session.expect("## Application failed, r = 4");
+  session.cycle_power();
+  session.boot_to_prompt();
+  session.run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi; efidebug boot order 1");
+  session.cycle_power();
+  session.expect("Booting: System");
+  session.expect("## Application failed, r = 5");
+}
+
 }  // namespace
 }  // namespace tarn
