@@ -67,5 +67,33 @@ TEST_F(BootManager, StartsByItself) {
   session.expect("## Application failed, r = 5");
 }
 
+// The menus keep an option for each medium that is there.
+TEST_F(BootManager, MediaHaveOptionsOfTheirOwn) {
+  put(6, "/EFI/BOOT/BOOTAA64.EFI");
+  medium.insert_into(session);
+  auto look_at_menu = [&] {
+    session.type("eficonfig\r");
+    session.expect("Maintenance Menu");
+    session.run_for(kSecond);
+    session.type("\33");
+    session.expect(Session::kPrompt);
+  };
+  look_at_menu();
+  look_at_menu();
+  EXPECT_EQ(session.run_command("efidebug boot order"), " 1: Boot0000: mmc 0:1\n");
+  EXPECT_EQ(boot(), "Booting: mmc 0:1\n" + ended_with(6));
+
+  // The variables come along to another card, where the old one's option is of no use.
+  const std::string old = session.run_command("efidebug boot dump");
+  SystemPartition other;
+  medium.tool("mcopy {} ::/qtarnefi.var " + other.folder + "/variables");
+  other.put("variables", "/qtarnefi.var");
+  other.insert_into(session);
+  EXPECT_EQ(session.run_command("efidebug boot dump"), old);
+  look_at_menu();
+  EXPECT_EQ(session.run_command("efidebug boot order"), " 1: Boot0000: mmc 0:1\n");
+  EXPECT_NE(session.run_command("efidebug boot dump"), old);
+}
+
 }  // namespace
 }  // namespace tarn
