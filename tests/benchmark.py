@@ -29,7 +29,7 @@ def instructions(build, folder, command, file=None, tree=None, card=None, stick=
     if stick:
         loads += ["--usb-stick", f"{folder}/{stick}"]
     subprocess.run([f"{build}/simboard", "--limit", "600", "--no-reboot", "--stats", f"{folder}/stats", "--handover",
-                    f"{folder}/handover", *loads], input=f"xxx\n\n{command}\npoweroff\n".encode() if command else b"", timeout=300, check=True,
+                    f"{folder}/handover", *loads], input=f"x\n{command}\npoweroff\n".encode() if command else b"", timeout=300, check=True,
                    stdout=subprocess.DEVNULL)
     with open(f"{folder}/stats") as stats:
         return {name: int(count) for name, count, _ in (line.rsplit(maxsplit=2) for line in stats.readlines()[1:])}

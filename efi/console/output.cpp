@@ -153,7 +153,7 @@ std::optional<size_t> read_number(char terminator) {
 }
 
 std::optional<Size> ask_terminal() {
-  while (tstc()) getchar();
+  if (tstc()) return {};  // somebody has typed ahead: an answer could not be told from that, and it is not ours to drop
   printf(
       "\x1b"
       "7\x1b[r\x1b[999;999H\x1b[6n");  // the cursor stops at the last corner

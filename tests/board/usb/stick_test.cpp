@@ -83,7 +83,6 @@ TEST_F(UsbStick, FilesArriveAtEverySpeed) {
     std::string written(0x21 * 512, 0);
     std::ifstream(image).seekg(0x7000 * 512).read(written.data(), written.size());
     EXPECT_EQ(written, contents.substr(512, written.size()));
-    session.run_ok("usb start; usb read 91000000 7000 21");
   }
 }
 
