@@ -4,6 +4,7 @@
 #include "block_buffer.h"
 #include "common/hash/hash.h"
 #include "common/time/cyclic.h"
+#include "sha2_rounds.h"
 #include "sha_blocks.h"
 
 namespace tarn {
@@ -19,44 +20,22 @@ const u32 sha256_constants[64] = {
     0x748f82ee, 0x78a5636f, 0x84c87814, 0x8cc70208, 0x90befffa, 0xa4506ceb, 0xbef9a3f7, 0xc67178f2,
 };
 
-void sha256_blocks_plain(u32 *state, const u8 *blocks, size_t count) {
-  for (; count; count--, blocks += kDigestBlock) {
-    const be32 *input = reinterpret_cast<const be32 *>(blocks);
-    u32 w[16];
-    u32 a = state[0], b = state[1], c = state[2], d = state[3];
-    u32 e = state[4], f = state[5], g = state[6], h = state[7];
-#pragma GCC unroll 8
-    for (uint i = 0; i < 64; i++) {
-      if (i < 16) {
-        w[i] = input[i];
-      } else {
-        // The schedule only ever looks sixteen words back.
-        u32 early = w[(i + 1) % 16], late = w[(i + 14) % 16];
-        w[i % 16] += (std::rotr(early, 7) ^ std::rotr(early, 18) ^ early >> 3) + w[(i + 9) % 16] +
-                     (std::rotr(late, 17) ^ std::rotr(late, 19) ^ late >> 10);
-      }
-      u32 first = h + (std::rotr(e, 6) ^ std::rotr(e, 11) ^ std::rotr(e, 25)) + (g ^ (e & (f ^ g))) +
-                  sha256_constants[i] + w[i % 16];
-      u32 second = (std::rotr(a, 2) ^ std::rotr(a, 13) ^ std::rotr(a, 22)) + ((a & b) | (c & (a | b)));
-      h = g;
-      g = f;
-      f = e;
-      e = d + first;
-      d = c;
-      c = b;
-      b = a;
-      a = first + second;
-    }
-    state[0] += a;
-    state[1] += b;
-    state[2] += c;
-    state[3] += d;
-    state[4] += e;
-    state[5] += f;
-    state[6] += g;
-    state[7] += h;
-  }
-}
+namespace {
+
+struct Rules {
+  using Word = u32;
+  using Stored = be32;
+  static constexpr uint kRounds = 64;
+  static constexpr const u32 *kConstants = sha256_constants;
+  static u32 early(u32 w) { return std::rotr(w, 7) ^ std::rotr(w, 18) ^ w >> 3; }
+  static u32 late(u32 w) { return std::rotr(w, 17) ^ std::rotr(w, 19) ^ w >> 10; }
+  static u32 first(u32 e) { return std::rotr(e, 6) ^ std::rotr(e, 11) ^ std::rotr(e, 25); }
+  static u32 second(u32 a) { return std::rotr(a, 2) ^ std::rotr(a, 13) ^ std::rotr(a, 22); }
+};
+
+}  // namespace
+
+void sha256_blocks_plain(u32 *state, const u8 *blocks, size_t count) { sha2_blocks<Rules>(state, blocks, count); }
 
 void sha256_starts(sha256_context *ctx) {
   *ctx = {.state = {0x6a09e667, 0xbb67ae85, 0x3c6ef372, 0xa54ff53a, 0x510e527f, 0x9b05688c, 0x1f83d9ab, 0x5be0cd19}};

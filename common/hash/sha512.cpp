@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "block_buffer.h"
+#include "sha2_rounds.h"
 
 namespace tarn {
 namespace {
@@ -37,36 +38,16 @@ struct Length {
   be64 high{0}, low;
 };
 
-void take_blocks(u64 (&state)[8], const u8 *blocks, size_t count) {
-  for (; count; count--, blocks += 128) {
-    auto *input = reinterpret_cast<const be64 *>(blocks);
-    u64 w[16];
-    u64 a = state[0], b = state[1], c = state[2], d = state[3];
-    u64 e = state[4], f = state[5], g = state[6], h = state[7];
-    for (uint i = 0; i < 80; i++) {
-      if (i < 16) {
-        w[i] = input[i];
-      } else {
-        u64 early = w[(i + 1) % 16], late = w[(i + 14) % 16];
-        w[i % 16] += (std::rotr(early, 1) ^ std::rotr(early, 8) ^ early >> 7) + w[(i + 9) % 16] +
-                     (std::rotr(late, 19) ^ std::rotr(late, 61) ^ late >> 6);
-      }
-      u64 first = h + (std::rotr(e, 14) ^ std::rotr(e, 18) ^ std::rotr(e, 41)) + (g ^ (e & (f ^ g))) + kConstants[i] +
-                  w[i % 16];
-      u64 second = (std::rotr(a, 28) ^ std::rotr(a, 34) ^ std::rotr(a, 39)) + ((a & b) | (c & (a | b)));
-      h = g;
-      g = f;
-      f = e;
-      e = d + first;
-      d = c;
-      c = b;
-      b = a;
-      a = first + second;
-    }
-    const u64 changes[8] = {a, b, c, d, e, f, g, h};
-    for (int i = 0; i < 8; i++) state[i] += changes[i];
-  }
-}
+struct Rules {
+  using Word = u64;
+  using Stored = be64;
+  static constexpr uint kRounds = 80;
+  static constexpr const u64 *kConstants = tarn::kConstants;
+  static u64 early(u64 w) { return std::rotr(w, 1) ^ std::rotr(w, 8) ^ w >> 7; }
+  static u64 late(u64 w) { return std::rotr(w, 19) ^ std::rotr(w, 61) ^ w >> 6; }
+  static u64 first(u64 e) { return std::rotr(e, 14) ^ std::rotr(e, 18) ^ std::rotr(e, 41); }
+  static u64 second(u64 a) { return std::rotr(a, 28) ^ std::rotr(a, 34) ^ std::rotr(a, 39); }
+};
 
 }  // namespace
 
@@ -76,12 +57,12 @@ Sha512::Sha512(size_t digest_size) : digest_size_{digest_size} {
 
 void Sha512::update(const u8 *input, size_t length) {
   feed_blocks(total_, buffer_, input, length,
-              [this](const u8 *blocks, size_t count) { take_blocks(state_, blocks, count); });
+              [this](const u8 *blocks, size_t count) { sha2_blocks<Rules>(state_, blocks, count); });
 }
 
 void Sha512::finish(u8 *digest) {
   finish_blocks<Length>(total_, buffer_,
-                        [this](const u8 *blocks, size_t count) { take_blocks(state_, blocks, count); });
+                        [this](const u8 *blocks, size_t count) { sha2_blocks<Rules>(state_, blocks, count); });
   u8 whole[kSha512Size];
   store_state<be64>(state_, whole);
   memcpy(digest, whole, digest_size_);
