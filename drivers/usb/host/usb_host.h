@@ -180,8 +180,6 @@ struct usb_dev_plat {
   int configno;
 };
 
-enum usb_init_type : int { USB_INIT_HOST, USB_INIT_DEVICE, USB_INIT_UNKNOWN };
-
 // The stack as a whole.
 extern bool usb_started;
 int usb_init();
