@@ -11,7 +11,8 @@ extern efi_simple_text_input_ex_protocol efi_con_in_ex;
 
 // During start-up: the protocols on the firmware's handle.
 efi_status_t efi_console_register();
-// At the first use of UEFI: asks the terminal for its size.
+// Asks the terminal for its size, once, when the first program or menu is about to need it: what a user types in the
+// meantime may get lost.
 void efi_setup_console_size();
 
 using efi_console_filter_func = efi_status_t (*)(efi_input_key *key);

@@ -1,5 +1,6 @@
 // Text output for applications, by escape sequences that terminals and the display's console understand.
 #include <algorithm>
+#include <utility>
 
 #include "common/console/console.h"
 #include "common/heap/owner.h"
@@ -182,6 +183,8 @@ constinit efi_simple_text_output_protocol efi_con_out = {
 };
 
 void efi_setup_console_size() {
+  static bool known;
+  if (std::exchange(known, true)) return;
   std::optional<Size> size = size_of_display();
   if (!size) size = ask_terminal();
   if (!size || !size->rows || !size->columns) return;

@@ -7,6 +7,7 @@
 #include "common/text/charset.h"
 #include "efi/boot_manager/boot_manager.h"
 #include "efi/boot_manager/initrd.h"
+#include "efi/console/console.h"
 #include "efi/device_path/device_path.h"
 #include "efi/image/boot_source.h"
 #include "efi/image/image.h"
@@ -110,6 +111,7 @@ efi_status_t efi_env_set_load_options(efi_handle_t handle, const char *env_var, 
 
 efi_status_t do_bootefi_exec(efi_handle_t handle, void *load_options) {
   HeapPtr<u8> options{static_cast<u8 *>(load_options)};
+  efi_setup_console_size();
   switch_to_non_secure_mode();
   efi_status_t status = start_under_watchdog(handle);
   if (efi_initrd_deregister() != EFI_SUCCESS) log_err(LOGC_EFI, "Failed to remove loadfile2 for initrd\n");

@@ -23,6 +23,7 @@ efi_simple_text_input_protocol *eficonfig_input() { return &efi_con_in; }
 
 efi_status_t eficonfig_init() {
   if (avail_row > 0) return EFI_SUCCESS;
+  efi_setup_console_size();
   size_t columns, rows;
   if (efi_status_t status =
           efi_call(efi_con_out.query_mode, &efi_con_out, size_t(efi_con_out.mode->mode), &columns, &rows))

@@ -1,6 +1,7 @@
 // Gives the self-test an image of its own, as if it had been loaded from a file.
 #include "common/heap/owner.h"
 #include "efi/capsule/capsule.h"
+#include "efi/console/console.h"
 #include "efi/core/bracket.h"
 #include "efi/device_path/device_path.h"
 #include "efi/image/image.h"
@@ -29,6 +30,7 @@ efi_status_t efi_run_selftest() {
   efi_loaded_image_obj *image = nullptr;
   efi_loaded_image *info;
   if (efi_status_t status = efi_setup_loaded_image(device.get(), file.get(), &image, &info)) return status;
+  efi_setup_console_size();
   efi_status_t status = run_with_options(image);
   // Some units wind up the watchdog, and one invents firmware that could be updated.
   efi_set_watchdog(0);

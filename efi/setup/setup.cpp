@@ -16,6 +16,7 @@
 #include "efi/runtime/runtime.h"
 #include "efi/setup/members.h"
 #include "efi/smbios/smbios.h"
+#include "efi/variable/store.h"
 #include "efi/variable/variable.h"
 
 namespace tarn {
@@ -45,8 +46,9 @@ efi_status_t set_languages() {
   if (efi_get_variable_int(kLanguage, &efi_global_variable_guid, nullptr, &size, nullptr, nullptr) ==
       EFI_BUFFER_TOO_SMALL)
     return EFI_SUCCESS;
-  return efi_set_variable_int(kLanguage, &efi_global_variable_guid, EFI_VARIABLE_NON_VOLATILE | kForAll, sizeof kCodes,
-                              kCodes, false);
+  // Only in memory: a start writes nothing to the card. The next change of a variable saves it along.
+  return efi_var_mem_ins(kLanguage, &efi_global_variable_guid, EFI_VARIABLE_NON_VOLATILE | kForAll, sizeof kCodes,
+                         kCodes, 0, nullptr, 0);
 }
 
 efi_status_t init_languages() {
@@ -112,7 +114,6 @@ int efi_init_early() {
 
 efi_status_t efi_init_obj_list() {
   if (efi_obj_list_initialized != kNotYet) return efi_obj_list_initialized;
-  efi_setup_console_size();
   return efi_obj_list_initialized = run(kMembers);
 }
 

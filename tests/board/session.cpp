@@ -219,6 +219,9 @@ std::string Session::run_command(std::string_view command, Nanoseconds patience)
   size_t echo_end = output.find('\n');
   output.erase(0, echo_end == std::string::npos ? output.size() : echo_end + 1);
   if (output.ends_with(kPrompt)) output.erase(output.size() - kPrompt.size());
+  // The firmware's question for the size of the terminal, which nobody sees.
+  constexpr std::string_view question = "\0337\033[r\033[999;999H\033[6n\0338";
+  if (size_t place = output.find(question); place != std::string::npos) output.erase(place, question.size());
   return output;
 }
 

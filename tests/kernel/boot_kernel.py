@@ -27,6 +27,9 @@ EMULATOR = ["qemu-system-aarch64", "-M", "virt,virtualization=on", "-cpu", "cort
 # Continued in the emulator, which takes long. Of the others it is known that their kernel finds the same.
 EMULATED = ("card", "nand", "network", "bootefi", "bootm-fit")
 
+# Programs for UEFI that start the kernel on their own.
+LOADERS = ("systemd-boot", "grub")
+
 
 def run(*command, **options):
     return subprocess.run(command, check=True, capture_output=True, timeout=120, **options).stdout
@@ -240,6 +243,42 @@ def make_card(folder):
     os.unlink(partition)
 
 
+def make_system_partition(build, folder, name):
+    """An SD card whose EFI system partition holds somebody else's boot loader, where every firmware looks for one."""
+    loaders, partition, card = f"{build}/kernel/loaders", f"{folder}/partition", f"{folder}/{name}.img"
+    if name == "systemd-boot":
+        program = f"{loaders}/systemd-bootaa64.efi"
+        settings = {"loader.conf": "timeout 1\ndefault linux\n",
+                    "linux.conf": f"title Linux\nlinux /Image\ninitrd /ramdisk\noptions {ARGUMENTS}\n"}
+        places = {"loader.conf": "loader/loader.conf", "linux.conf": "loader/entries/linux.conf"}
+    else:
+        program = f"{folder}/grub.efi"
+        settings = {"grub.cfg": f"linux /Image {ARGUMENTS}\ninitrd /ramdisk\nboot\n"}
+        places = {"grub.cfg": "grub/grub.cfg"}
+        with open(f"{folder}/first.cfg", "w") as file:
+            file.write("search --file /grub/grub.cfg --set=root\nset prefix=($root)/grub\nconfigfile $prefix/grub.cfg\n")
+        run(f"{loaders}/grub-mkimage", "-d", f"{loaders}/arm64-efi", "-O", "arm64-efi", "-p", "/grub", "-c",
+            f"{folder}/first.cfg", "-o", program, "normal", "linux", "configfile", "search", "part_gpt", "fat")
+    for file_name, text in settings.items():
+        with open(f"{folder}/{file_name}", "w") as file:
+            file.write(text)
+    files = {program: "EFI/BOOT/BOOTAA64.EFI", f"{folder}/Image": "Image", f"{folder}/ramdisk": "ramdisk",
+             **{f"{folder}/{file_name}": place for file_name, place in places.items()}}
+    size = sum(os.path.getsize(path) for path in files) // MIB + 8
+    for path, length in ((card, size + 2), (partition, size)):
+        with open(path, "wb") as file:
+            file.truncate(length * MIB)
+    run("sgdisk", f"--new=1:{MIB // 512}:+{size}M", "--typecode=1:ef00", card, **TOOLS)
+    run("mkfs.vfat", partition, **TOOLS)
+    folders = {os.path.dirname(place) for place in files.values()} - {""}
+    for path in sorted(folders | {os.path.dirname(path) for path in folders} - {""}):
+        run("mmd", "-i", partition, f"::/{path}")
+    for path, place in files.items():
+        run("mcopy", "-i", partition, path, f"::/{place}")
+    run("dd", f"if={partition}", f"of={card}", "bs=1M", "seek=1", "conv=notrunc,sparse")
+    os.unlink(partition)
+
+
 def prepare(build, folder):
     os.makedirs(folder, exist_ok=True)
     with open(f"{build}/kernel/Image", "rb") as file:
@@ -254,6 +293,8 @@ def prepare(build, folder):
             file.write(data)
     root = make_root(folder)
     make_card(folder)
+    for loader in LOADERS:
+        make_system_partition(build, folder, loader)
     make_nand(build, folder)
     shutil.rmtree(root)
     make_served_folder(folder)
@@ -279,6 +320,7 @@ def ways(folder):
         "booti-gzip": (f"booti {KERNEL:x} {ramdisk} {TREE:x}", [("kernel.gz", KERNEL), *apart]),
         "bootefi": (f"fdt addr {TREE:x}\nfdt resize 1000\nfdt chosen {RAMDISK:x} {ramdisk_size:x}\n"
                     f"bootefi {KERNEL:x}:{kernel:x} {TREE:x}", [("Image", KERNEL), *apart]),
+        **{loader: (None, [], "--sd", f"{folder}/{loader}.img") for loader in LOADERS},
         "bootm-legacy": (f"bootm {KERNEL:x} {ramdisk} {TREE:x}", [("legacy", KERNEL), *apart]),
         "bootm-fit": (f"bootm {KERNEL:x}", [("fit", KERNEL)], *board),
         "bootm-damaged": (f"bootm {KERNEL:x}", [("damaged", KERNEL)], *board),
@@ -299,7 +341,7 @@ def main():
     parser = argparse.ArgumentParser(description=__doc__.split("\n")[0])
     parser.add_argument("--build", default="build")
     parser.add_argument("--show", action="store_true", help="print what the loader and the kernel print")
-    parser.add_argument("way", nargs="?", help="card (default with --show), nand, stick, emmc-menu, network, booti, booti-gzip, bootefi, bootm-legacy, bootm-fit, bootm-damaged")
+    parser.add_argument("way", nargs="?", help="card (default with --show), nand, stick, emmc-menu, network, booti, booti-gzip, bootefi, systemd-boot, grub, bootm-legacy, bootm-fit, bootm-damaged")
     options = parser.parse_args()
     folder = f"{options.build}/kernel/test"
     prepare(options.build, folder)
@@ -314,11 +356,14 @@ def main():
         else:
             assert entered, f"{way}: no kernel was started\n{console}"
             arguments = ARGUMENTS + " quiet" if way == "emmc-menu" else ARGUMENTS
-            if way != "bootefi":  # there the kernel has moved itself already
+            if way in LOADERS:
+                assert "EFI stub: Exiting boot services" in console, console
+            elif way != "bootefi":  # there the kernel has moved itself already
                 check_hand_over(folder, way, arguments)
             if way == "card":
                 check_instructions(folder, way)
-            log = go_on(folder, way) if options.way or way in EMULATED else ""
+            # The boot loaders hand on the board's own tree, whose devices the emulator lacks.
+            log = go_on(folder, way) if way in EMULATED or (options.way and way not in LOADERS) else ""
             os.unlink(f"{folder}/{way}/ram.bin")
             if options.show:
                 print(console + log)
