@@ -9,22 +9,7 @@ namespace tarn {
 namespace {
 
 constexpr u8 kDevice[] = {18, USB_DT_DEVICE, 0x00, 0x02, USB_CLASS_HUB, 0, 1, 64, 0, 0, 0, 0, 0x00, 0x01, 1, 2, 0, 1};
-constexpr u8 kConfiguration[] = {
-    9,    USB_DT_CONFIG,
-    25,   0,
-    1,    1,
-    0,    0x40,
-    0,  //
-    9,    USB_DT_INTERFACE,
-    0,    0,
-    1,    USB_CLASS_HUB,
-    0,    0,
-    0,  //
-    7,    USB_DT_ENDPOINT,
-    0x81, USB_ENDPOINT_XFER_INT,
-    8,    0,
-    255,
-};
+constexpr auto kConfiguration = hub_configuration(25, 8);
 constexpr u8 kLanguages[] = {4, USB_DT_STRING, 1, 0};
 constexpr auto kVendor = string_descriptor("q-tarn");
 constexpr auto kProduct = string_descriptor("EHCI Host Controller");

@@ -7,22 +7,7 @@ namespace tarn {
 namespace {
 
 constexpr u8 kDevice[] = {18, USB_DT_DEVICE, 0x10, 0x01, USB_CLASS_HUB, 0, 0, 8, 0, 0, 0, 0, 0, 0, 0, 1, 0, 1};
-constexpr u8 kConfiguration[] = {
-    9,    USB_DT_CONFIG,
-    25,   0,
-    1,    1,
-    0,    0x40,
-    0,  //
-    9,    USB_DT_INTERFACE,
-    0,    0,
-    1,    USB_CLASS_HUB,
-    0,    0,
-    0,  //
-    7,    USB_DT_ENDPOINT,
-    0x81, USB_ENDPOINT_XFER_INT,
-    2,    0,
-    255,
-};
+constexpr auto kConfiguration = hub_configuration(25, 2);
 constexpr u8 kLanguages[] = {4, USB_DT_STRING, 0x09, 0x04};
 constexpr auto kProduct = string_descriptor("Q-Tarn Root Hub");
 constexpr RootHubDescriptors kDescriptors = {kDevice, kConfiguration, {kLanguages, kProduct, {}}};

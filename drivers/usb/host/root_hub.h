@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstring>
 #include <span>
 
@@ -24,6 +25,17 @@ constexpr auto string_descriptor(const char (&text)[N]) {
 }
 
 using Descriptor = std::span<const u8>;
+
+// A hub's one configuration, which feeds itself: interface, and the endpoint that tells of changes.
+struct HubConfiguration {
+  u8 configuration[9], interface[9], endpoint[7];
+};
+constexpr auto hub_configuration(u8 total_length, u8 packet_size) {
+  return std::bit_cast<std::array<u8, sizeof(HubConfiguration)>>(
+      HubConfiguration{.configuration = {9, USB_DT_CONFIG, total_length, 0, 1, 1, 0, 0x40, 0},
+                       .interface = {9, USB_DT_INTERFACE, 0, 0, 1, USB_CLASS_HUB, 0, 0, 0},
+                       .endpoint = {7, USB_DT_ENDPOINT, 0x81, USB_ENDPOINT_XFER_INT, packet_size, 0, 255}});
+}
 
 struct RootHubDescriptors {
   Descriptor device, configuration;
