@@ -12,8 +12,8 @@ std::span<u8> UefiMemory::memory() {
 }
 
 UefiMemory::UefiMemory() {
+  forget_everything();  // tests of other kinds leave their events
   std::ranges::fill(memory(), kPattern);
-  efi_add_memory_map(start(), memory().size(), EFI_CONVENTIONAL_MEMORY);
 }
 
 UefiMemory::~UefiMemory() {

@@ -1,0 +1,69 @@
+// Programs for UEFI from the console.
+#include <fstream>
+
+#include "tests/board/efi/system_partition.h"
+
+namespace tarn {
+namespace {
+
+std::string read_program(const std::string &name) {
+  std::ifstream file{BUILD_DIRECTORY "/firmware/efi_applications/" + name, std::ios::binary};
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+TEST(Bootefi, TheExampleTellsWhereItIs) {
+  Session session = Session::booted();
+  session.run_ok("setenv bootargs some options");
+  std::string output = session.run_ok("bootefi hello");
+  for (const char *line : {"Hello, world!\n", "Running on UEFI 2.10\n", "Have device tree\n",
+                           "Load options: some options\n", "Boot device: /MemoryMapped(0x0,"})
+    EXPECT_NE(output.find(line), output.npos) << output;
+}
+
+TEST(Bootefi, AProgramKnowsTheFileThatItCameFrom) {
+  SystemPartition medium;
+  std::ofstream{medium.folder + "/hello.efi", std::ios::binary} << read_program("hello_world.efi");
+  medium.put("hello.efi", "hello.efi");
+  Session session = Session::booted();
+  medium.insert_into(session);
+  session.run_ok("load mmc 0:1 90000000 /hello.efi");
+  std::string output = session.run_ok("bootefi 90000000");
+  EXPECT_NE(output.find("File path: /\\hello.efi\n"), output.npos) << output;
+  EXPECT_NE(output.find("/SD(0)/SD(0)/HD(1,GPT,"), output.npos) << output;
+  EXPECT_EQ(session.run_command("bootefi 90001000"), "No UEFI binary known at 90001000\n");
+  session.run_ok("load mmc 0:1 90000000 /hello.efi");  // over the program that was known
+  session.run_ok("bootefi 90000000:1800");
+}
+
+TEST(Bootefi, RefusalsSayWhy) {
+  Session session = Session::booted();
+  const std::pair<const char *, const char *> cases[] = {
+      {"bootefi", "Usage:"},
+      {"bootefi 0:100", "Usage:"},
+      {"bootefi 90000000:0", "Usage:"},
+      {"bootefi 90000000:100", "Not a PE-COFF file\nLoading image failed\n"},
+      {"bootefi 10:100", "Loading image failed\n"},
+      {"bootefi hello 90000000", "ERROR: invalid device tree\n"},
+      {"bootefi hello 10", "ERROR: invalid device tree\n"},
+  };
+  for (auto [command, message] : cases) {
+    std::string output = session.run_command(command);
+    EXPECT_NE(output.find(message), output.npos) << command << "\n" << output;
+  }
+}
+
+TEST(RuntimeServices, GoOnWhenNothingElseOfTheLoaderIsLeft) {
+  Session session = Session::booted();
+  std::string program = read_program("after_the_loader.efi");
+  session.write_memory(0x90000000, program);
+  char command[60];
+  std::snprintf(command, sizeof command, "bootefi 90000000:%zx\n", program.size());
+  session.type(command);
+  std::string output = session.read_until("and a reset\r\n");
+  EXPECT_EQ(output.find("FAILED"), output.npos) << output;
+  EXPECT_NE(output.find("variables at new addresses: ok"), output.npos) << output;
+  session.expect("Hit any key");
+}
+
+}  // namespace
+}  // namespace tarn
