@@ -2,7 +2,6 @@
 // start-up code to the relocated program; a reserved processor register holds its address for the whole run.
 #pragma once
 
-#include "common/events/event.h"
 #include "lib/containers/list.h"
 #include "lib/types.h"
 
@@ -13,6 +12,11 @@ struct device_node;
 struct jt_funcs;
 struct udevice;
 enum fdt_source_t : int;
+
+// Listeners registered at run time, in order of registration.
+struct event_state {
+  list_head spy_head;
+};
 
 // Board information for the loaders of operating systems.
 struct bd_info {

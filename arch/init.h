@@ -22,8 +22,6 @@ using init_fnc_t = int (*)();
 // The device tree that the earlier boot stage handed over; null when it gave none.
 extern "C" ulong nt_fw_dtb;
 
-extern ulong monitor_flash_len;
-
 int dram_init();
 int dram_init_banksize();
 // Only the memory from the loader's load address up is mapped from the start. Whoever writes to an address that a user

@@ -8,7 +8,6 @@ namespace tarn {
 struct bd_info;
 struct udevice;
 struct usb_device_descriptor;
-enum phy_interface_t : int;
 
 int checkboard();
 int board_fix_fdt(void *rw_fdt_blob);
@@ -23,7 +22,6 @@ void *env_sf_get_env_addr();
 int ft_board_setup(void *blob, bd_info *bd);
 void board_quiesce_devices();
 
-int board_interface_eth_init(udevice *dev, phy_interface_t interface_type, ulong rate);
 int g_dnl_bind_fixup(usb_device_descriptor *dev, const char *name);
 bool dfu_usb_get_reset();
 void fwu_plat_get_bootidx(uint *boot_idx);

@@ -1,6 +1,7 @@
 // Boot images: the legacy container, the names and numbers that all image formats share, and where images are.
 #pragma once
 
+#include "env/load_address.h"
 #include "lib/bytes.h"
 #include "lib/types.h"
 
@@ -117,7 +118,6 @@ int image_locate_script(void *buf, int size, const char *fit_uname, const char *
 int cmd_source_script(ulong addr, const char *fit_uname, const char *confname);
 
 // Where images are.
-extern ulong image_load_addr;  // kept equal to the variable "loadaddr"
 phys_addr_t env_get_bootm_low();
 phys_size_t env_get_bootm_size();
 phys_size_t env_get_bootm_mapsize();

@@ -21,19 +21,11 @@
 
 namespace tarn {
 
-ulong image_load_addr = kTextBase;
-
 namespace {
 
 constexpr ulong kDefaultMapSize = 0x10000000;
 constexpr ulong kDoNotRelocate = ~0ul;
 constexpr int kNotConfigured = -ENOPKG;
-
-int on_loadaddr(const char *, const char *value, env_op op, int) {
-  if (op == env_op_create || op == env_op_overwrite) image_load_addr = hextoul(value, nullptr);
-  return 0;
-}
-ENV_CALLBACK(loadaddr, on_loadaddr);
 
 u64 env_number(const char *name, u64 otherwise) {
   const char *text = env_get(name);

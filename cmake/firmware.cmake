@@ -1,9 +1,9 @@
 # The boot loader: q-tarn.elf with symbols and q-tarn.bin as it is loaded.
 enable_language(ASM)
 
-set(folders api arch board boot cmd common devicetree download drivers efi env fs lib memory_map net shell startup storage)
+include(${CMAKE_SOURCE_DIR}/cmake/floors.cmake)
 set(sources)
-foreach(folder ${folders})
+foreach(folder ${floors})
   file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp ${CMAKE_SOURCE_DIR}/${folder}/*.S
        ${CMAKE_SOURCE_DIR}/${folder}/*.c)
   list(APPEND sources ${found})

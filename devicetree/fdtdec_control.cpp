@@ -1,34 +1,12 @@
-// The choice of the control tree, with which the loader describes its own hardware to itself.
+// The control tree, with which the loader describes its own hardware to itself.
 #include <libfdt.h>
 
 #include "arch/global_data.h"
-#include "arch/init.h"
 #include "common/text/format.h"
 #include "devicetree/fdtdec.h"
-#include "drivers/soc/soc.h"
-#include "env/env.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
-
-int fdtdec_setup() {
-  gd->fdt_blob = _end;  // where a tree may be appended
-  gd->fdt_src = FDTSRC_SEPARATE;
-  int error;
-  gd->fdt_blob = board_fdt_blob_setup(&error);
-  if (error) return error;
-  gd->fdt_src = FDTSRC_BOARD;
-
-  if (ulong address = env_get_hex("fdtcontroladdr", 0)) {
-    gd->fdt_blob = reinterpret_cast<void *>(address);
-    gd->fdt_src = FDTSRC_ENV;
-  }
-
-  error = fdtdec_prepare_fdt();
-  if (!error) error = fdtdec_board_setup(gd->fdt_blob);
-  oftree_reset();
-  return error;
-}
 
 int fdtdec_prepare_fdt() {
   const void *blob = gd->fdt_blob;

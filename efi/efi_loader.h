@@ -4,6 +4,7 @@
 // The UEFI firmware interface as start-up, the boot commands and the crash dump see it.
 #pragma once
 
+#include "board/firmware_images.h"
 #include "efi/api/memory.h"
 #include "efi/api/types.h"
 
@@ -29,18 +30,5 @@ void efi_net_set_dhcp_ack(const void *pkt, int len);
 efi_status_t efi_free_pool(void *buffer);
 char16_t *efi_dp_str(const efi_device_path *dp);
 
-
-// The firmware images that an update capsule may replace; the board provides the list.
-struct efi_fw_image {
-  efi_guid_t image_type_id;
-  const char16_t *fw_name;
-  u8 image_index;
-};
-struct efi_capsule_update_info {
-  const char *dfu_string;
-  int num_images;
-  const efi_fw_image *images;
-};
-extern const efi_capsule_update_info update_info;
 
 }  // namespace tarn

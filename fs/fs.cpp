@@ -4,6 +4,7 @@
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
+#include "drivers/core/device.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

@@ -1,42 +1,18 @@
-// How much memory there is, and which part of it the program takes for itself.
+// Which memory can be used, and which part of it the program takes for itself.
 #include <algorithm>
 #include <span>
 
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/global_data.h"
 #include "arch/init.h"
-#include "common/console/log.h"
 #include "devicetree/fdt_support.h"
-#include "devicetree/fdtdec.h"
-#include "drivers/core/device.h"
-#include "drivers/ram/ram.h"
-#include "lib/error_codes.h"
 #include "memory_map/lmb.h"
 
 namespace tarn {
 
-constexpr phys_size_t kSmallestRam = kTextBase - kDramBase, kLargestRam = 4 * GiB;
 constexpr phys_addr_t kHighestUsable = 0xffffffff;
 constexpr phys_size_t kRelocationRoom = 40 * MiB;  // heap, device tree, stacks, beside the image
 constexpr phys_size_t kBlock = 2 * MiB;            // has memory attributes of its own
-
-int dram_init() {
-  udevice *dev;
-  int ret = uclass_get_device(UCLASS_RAM, 0, &dev);
-  if (ret == -ENODEV) {
-    ret = fdtdec_setup_mem_size_base();
-    if (ret) return ret;
-    return gd->ram_size < kSmallestRam || gd->ram_size > kLargestRam ? -EINVAL : 0;
-  }
-  if (ret) {
-    log_err(LOGC_ARCH, "RAM init failed: %d\n", ret);
-    return ret;
-  }
-  ram_info info{};
-  ret = ram_get_info(dev, &info);
-  if (!ret) gd->ram_size = info.size;
-  return ret;
-}
 
 int dram_init_banksize() {
   gd->bd->bi_dram[0] = {gd->ram_base, gd->ram_size};

@@ -7,6 +7,7 @@
 #include "common/events/event.h"
 #include "common/text/format.h"
 #include "common/time/bootstage.h"
+#include "drivers/core/device.h"
 #include "drivers/net/phy/eth_phy.h"
 #include "env/env.h"
 #include "eth_private.h"

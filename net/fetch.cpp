@@ -1,8 +1,8 @@
 #include "net/fetch.h"
 
-#include "boot/image.h"
 #include "common/time/bootstage.h"
 #include "env/env.h"
+#include "env/load_address.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

@@ -3,13 +3,13 @@
 #include <climits>
 #include <cstring>
 
-#include "boot/image.h"
 #include "common/console/console.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "common/time/bootstage.h"
 #include "common/time/timing.h"
 #include "env/env.h"
+#include "env/load_address.h"
 #include "lib/error_codes.h"
 #include "net/protocol.h"
 

@@ -5,12 +5,12 @@
 
 #include "arch/global_data.h"
 #include "arch/init.h"
-#include "boot/image.h"
 #include "common/console/console.h"
 #include "common/events/event.h"
 #include "common/text/format.h"
 #include "common/time/timing.h"
 #include "env/env.h"
+#include "env/load_address.h"
 #include "memory_map/lmb.h"
 #include "net/protocol.h"
 

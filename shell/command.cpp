@@ -139,7 +139,7 @@ int cmd_process(int flag, int argc, char *const argv[], int *repeatable, ulong *
   }
   if (argc > cmdtp->maxargs) return cmd_usage(cmdtp);
 
-  bool default_boot = cmdtp->cmd == do_bootd;
+  bool default_boot = !strcmp(cmdtp->name, "boot") || !strcmp(cmdtp->name, "bootd");
   if (default_boot) {
     // The flag does not survive the scripts in between, so it is remembered here as well.
     if ((flag & CMDF_BOOTD) || default_boot_running) {

@@ -30,8 +30,6 @@
 
 namespace tarn {
 
-ulong monitor_flash_len;
-
 namespace {
 
 int initr_reloc() {
@@ -45,7 +43,6 @@ int initr_caches() {
 }
 
 int initr_reloc_global_data() {
-  monitor_flash_len = _end - __image_copy_start;
   efi_save_gd();
   return 0;
 }

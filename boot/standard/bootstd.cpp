@@ -6,6 +6,7 @@
 
 #include "arch/global_data.h"
 #include "boot/standard/bootflow.h"
+#include "common/events/event.h"
 #include "common/heap/owner.h"
 #include "drivers/core/device.h"
 #include "env/env.h"

@@ -21,14 +21,6 @@
 
 namespace tarn {
 
-void *working_fdt;
-
-void set_working_fdt_addr(ulong addr) {
-  printf("Working FDT set to %lx\n", addr);
-  working_fdt = reinterpret_cast<void *>(addr);
-  env_set_hex("fdtaddr", addr);
-}
-
 namespace {
 
 void *as_tree(const char *address) { return reinterpret_cast<void *>(hextoul(address, nullptr)); }

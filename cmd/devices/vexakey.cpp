@@ -7,6 +7,7 @@
 #include "common/console/console.h"
 #include "common/console/log.h"
 #include "common/text/format.h"
+#include "drivers/core/device.h"
 #include "drivers/soc/otp_keys.h"
 #include "drivers/soc/soc.h"
 #include "lib/bytes.h"

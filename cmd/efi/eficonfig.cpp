@@ -1,5 +1,6 @@
 // "eficonfig": menus for the UEFI boot options.
 #include "common/console/log.h"
+#include "drivers/core/device.h"
 #include "efi/boot_manager/boot_manager.h"
 #include "efi/menus/menu.h"
 #include "efi/setup/setup.h"

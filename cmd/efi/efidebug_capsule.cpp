@@ -6,6 +6,7 @@
 #include "cmd/efi/efidebug.h"
 #include "common/console/log.h"
 #include "common/text/format.h"
+#include "drivers/core/device.h"
 #include "efi/boot_manager/boot_manager.h"
 #include "efi/capsule/capsule.h"
 #include "efi/setup/setup.h"

@@ -3,6 +3,7 @@
 
 #include "common/console/log.h"
 #include "common/text/format.h"
+#include "drivers/core/device.h"
 #include "fs_commands.h"
 
 namespace tarn {

@@ -16,6 +16,7 @@
 #include "common/time/bootstage.h"
 #include "drivers/block/block_buffer.h"
 #include "drivers/block/partitions/part.h"
+#include "drivers/core/device.h"
 #include "lib/bytes.h"
 #include "shell/command.h"
 

@@ -6,6 +6,7 @@
 
 #include "arch/global_data.h"
 #include "common/text/format.h"
+#include "drivers/core/device.h"
 #include "shell/command.h"
 #include "shell/getopt.h"
 

@@ -5,15 +5,11 @@
 #include <cstdarg>
 #include <cstring>
 
-#include "api/application_interface.h"
 #include "arch/global_data.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "common/time/cyclic.h"
 #include "common/time/timing.h"
-#include "drivers/serial/serial.h"
-#include "env/env.h"
-#include "env/env_attributes.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
@@ -21,7 +17,6 @@ namespace {
 
 constexpr int kCtrlC = 3;
 
-stdio_dev *stdio_devices[MAX_FILES];     // the device assigned last
 stdio_dev **console_devices[MAX_FILES];  // the sets, on the heap
 int cd_count[MAX_FILES];
 stdio_dev *tstcdev;  // the input device that last had a character
@@ -94,83 +89,36 @@ void console_stop(int file, stdio_dev *dev) {
   if (dev->stop && console_needs_start_stop(file, dev)) dev->stop(dev);
 }
 
-void console_update_silent() {
-  if (env_get("silent")) gd->flags |= GD_FLG_SILENT;
-  else gd->flags &= ~GD_FLG_SILENT;
-}
-
-int serial_printf(const char *fmt, ...) {
-  char text[kPrintBufferSize];
-  va_list args;
-  va_start(args, fmt);
-  int length = vscnprintf(text, sizeof(text), fmt, args);
-  va_end(args);
-  serial_puts(text);
-  return length;
-}
-
-void report_device(const char *label, int file) {
-  const char *name = env_get(stdio_names[file]);
-  if (!name) name = stdio_devices[file] ? stdio_devices[file]->name : "No devices available!";
-  puts(label);
-  printf("%s\n", name);
-}
-
-int on_console(const char *name, const char *value, env_op op, int flags) {
-  int file = 0;
-  while (file < MAX_FILES && strcmp(name, stdio_names[file])) file++;
-  if (file == MAX_FILES || !sets_in_use()) return 0;
-
-  switch (op) {
-    case env_op_create:
-    case env_op_overwrite: return iomux_doenv(file, value);
-    case env_op_delete:
-      if (!(flags & HF_FORCE)) printf("Can't delete \"%s\"\n", name);
-      return 1;
-  }
-  return 0;
-}
-
-int on_silent(const char *, const char *value, env_op, int flags) {
-  if (!(flags & HF_INTERACTIVE)) return 0;
-  if (value) gd->flags |= GD_FLG_SILENT;
-  else gd->flags &= ~GD_FLG_SILENT;
-  return 0;
-}
-
 }  // namespace
-
-ENV_CALLBACK(console, on_console);
-ENV_CALLBACK(silent, on_silent);
 
 std::span<stdio_dev *const> console_file_devices(int file) { return {console_devices[file], size_t(cd_count[file])}; }
 
 void putc(char c) {
   if (!output_enabled()) return;
   if (sets_in_use()) console_putc(stdout_file, c);
-  else serial_putc(c);
+  else the_console_port().putc(c);
 }
 
 void puts(const char *text) {
   if (!output_enabled()) return;
   if (sets_in_use()) console_puts(stdout_file, text);
-  else serial_puts(text);
+  else the_console_port().puts(text);
 }
 
 void flush() {
   if (!output_enabled()) return;
   if (sets_in_use()) console_flush(stdout_file);
-  else serial_flush();
+  else the_console_port().flush();
 }
 
 int tstc() {
   if (!input_enabled()) return 0;
-  return sets_in_use() ? console_tstc(stdin_file) : serial_tstc();
+  return sets_in_use() ? console_tstc(stdin_file) : the_console_port().tstc();
 }
 
 int getchar() {
   if (!input_enabled()) return 0;
-  return sets_in_use() ? console_getc(stdin_file) : serial_getc();
+  return sets_in_use() ? console_getc(stdin_file) : the_console_port().getc();
 }
 
 void fputs(int file, const char *text) {
@@ -225,16 +173,6 @@ int console_assign(int file, const char *device_name) {
   if (!dev) return -1;
   if (int ret = console_start(file, dev)) return ret;
 
-  stdio_devices[file] = dev;
-  if (file == stdin_file) {
-    gd->jt->getc = getchar;
-    gd->jt->tstc = tstc;
-  } else if (file == stdout_file) {
-    gd->jt->putc = putc;
-    gd->jt->puts = puts;
-    gd->jt->flush = flush;
-    gd->jt->printf = printf;
-  }
   return 0;
 }
 
@@ -272,40 +210,6 @@ int iomux_doenv(int file, const char *device_names) {
   for (int i = 0; i < old_count; i++) {
     if (iomux_match_device(console_devices[file], used, old[i]) < 0) console_stop(file, old[i]);
   }
-  return 0;
-}
-
-int console_init_f() {
-  gd->have_console = 1;
-  console_update_silent();
-  return 0;
-}
-
-int console_init_r() {
-  console_update_silent();
-  gd->jt->getc = serial_getc;
-  gd->jt->tstc = serial_tstc;
-  gd->jt->putc = serial_putc;
-  gd->jt->puts = serial_puts;
-  gd->jt->printf = serial_printf;
-
-  stdio_dev *found[MAX_FILES];
-  for (int file = 0; file < MAX_FILES; file++) {
-    found[file] = console_search_dev(stdio_file_to_flags(file), env_get(stdio_names[file]));
-  }
-  int failures = 0;
-  for (int file = 0; file < MAX_FILES; file++) failures += iomux_doenv(file, env_get(stdio_names[file]));
-  if (failures) {
-    for (int file : {stdout_file, stderr_file, stdin_file}) {
-      if (!found[file]) found[file] = console_search_dev(stdio_file_to_flags(file), "serial");
-      if (found[file]) iomux_doenv(file, found[file]->name);
-    }
-  }
-
-  report_device("In:    ", stdin_file);
-  report_device("Out:   ", stdout_file);
-  report_device("Err:   ", stderr_file);
-  gd->flags |= GD_FLG_DEVINIT;
   return 0;
 }
 

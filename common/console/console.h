@@ -4,6 +4,7 @@
 
 #include <span>
 
+#include "lib/containers/linker_list.h"
 #include "lib/containers/list.h"
 #include "lib/types.h"
 
@@ -33,6 +34,25 @@ struct stdio_dev {
   void *priv;
   list_head list;
 };
+
+// Where characters go before the sets exist, and what the device "serial" stands for. It works before relocation.
+struct console_port {
+  void (*putc)(char c);
+  void (*puts)(const char *text);
+  void (*flush)();
+  int (*getc)();
+  int (*tstc)();
+};
+LINKER_LIST(console_port, console_port)
+#define CONSOLE_PORT(entry) LINKER_LIST_ENTRY(::tarn::console_port, console_port, entry)
+inline const console_port &the_console_port() { return console_port_entries().front(); }
+
+// Brings devices into being that are only looked for when somebody names them: registers the device, or returns false.
+struct console_finder {
+  bool (*find)(const char *name);
+};
+LINKER_LIST(console_finder, console_finder)
+#define CONSOLE_FINDER(entry) LINKER_LIST_ENTRY(::tarn::console_finder, console_finder, entry)
 
 // Standard output and input.
 void putc(char c);

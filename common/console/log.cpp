@@ -165,16 +165,18 @@ int log_remove_filter(const char *drv_name, int filter_num) {
 const char *log_get_cat_name(log_category_t cat) {
   if (uint(cat) >= uint(LOGC_COUNT)) return "<invalid>";
   if (cat >= LOGC_NONE) return log_cat_name[cat - LOGC_NONE];
-  const char *name = uclass_get_name(uclass_id(cat));
-  return name ? name : "<missing>";
+  for (const log_classes &classes : log_classes_entries())
+    if (const char *name = classes.name(cat)) return name;
+  return "<missing>";
 }
 
 log_category_t log_get_cat_by_name(const char *name) {
   for (int cat = LOGC_NONE; cat < LOGC_COUNT; cat++) {
     if (!strcmp(name, log_cat_name[cat - LOGC_NONE])) return log_category_t(cat);
   }
-  uclass_id id = uclass_get_by_name(name);
-  return id == UCLASS_INVALID ? LOGC_NONE : log_category_t(id);
+  for (const log_classes &classes : log_classes_entries())
+    if (int category = classes.find(name); category >= 0) return log_category_t(category);
+  return LOGC_NONE;
 }
 
 const char *log_get_level_name(int level) { return uint(level) < uint(LOGL_COUNT) ? log_level_name[level] : "INVALID"; }

@@ -5,11 +5,11 @@
 //   log_warning(UCLASS_MMC, "voltage %d not supported\n", millivolts);
 //   dev_err(dev, "failed to enable clock\n");       -> "serial_vexa serial@400e0000: failed to enable clock"
 //
+// The last form comes with drivers/core/device.h.
+//
 // Messages of the debug levels are checked by the compiler but not built in.
 #pragma once
 
-#include "drivers/core/device.h"
-#include "drivers/core/uclass.h"
 #include "lib/containers/linker_list.h"
 #include "lib/containers/list.h"
 #include "lib/types.h"
@@ -36,8 +36,8 @@ enum log_level_t : int {
 
 // A device class is a category too: drivers log under their class.
 enum log_category_t : int {
-  LOGC_CONT = -1,  // same as the previous message
-  LOGC_NONE = UCLASS_COUNT,
+  LOGC_CONT = -1,   // same as the previous message
+  LOGC_NONE = 136,  // the classes come first
   LOGC_ARCH,
   LOGC_BOARD,
   LOGC_CORE,
@@ -56,7 +56,6 @@ enum log_category_t : int {
   LOGC_COUNT,
   LOGC_END,  // ends a list of categories
 };
-static_assert(LOGC_NONE == 136);
 
 int _log(log_category_t cat, int level, const char *file, int line, const char *func, const char *fmt, ...);
 
@@ -71,17 +70,6 @@ int _log(log_category_t cat, int level, const char *file, int line, const char *
 #define log_info(category, ...) log_message(category, ::tarn::LOGL_INFO, __VA_ARGS__)
 #define log_debug(category, ...) ((void)(false && log_message(category, ::tarn::LOGL_DEBUG, __VA_ARGS__)))
 #define log_continue(...) log_message(::tarn::LOGC_CONT, ::tarn::LOGL_CONT, __VA_ARGS__)
-
-// Messages about one device begin with the names of its driver and of the device.
-#define dev_message(dev, level, format, ...)                                                   \
-  log_message(::tarn::device_get_uclass_id(dev), level, "%s %s: " format, (dev)->driver->name, \
-              (dev)->name __VA_OPT__(, ) __VA_ARGS__)
-#define dev_crit(dev, ...) dev_message(dev, ::tarn::LOGL_CRIT, __VA_ARGS__)
-#define dev_err(dev, ...) dev_message(dev, ::tarn::LOGL_ERR, __VA_ARGS__)
-#define dev_warn(dev, ...) dev_message(dev, ::tarn::LOGL_WARNING, __VA_ARGS__)
-#define dev_notice(dev, ...) dev_message(dev, ::tarn::LOGL_NOTICE, __VA_ARGS__)
-#define dev_info(dev, ...) dev_message(dev, ::tarn::LOGL_INFO, __VA_ARGS__)
-#define dev_dbg(dev, ...) ((void)(false && dev_message(dev, ::tarn::LOGL_DEBUG, __VA_ARGS__)))
 
 enum log_rec_flags : u8 {
   LOGRECF_FORCE_DEBUG = 0x1,
@@ -153,6 +141,14 @@ int log_add_filter_flags(const char *drv_name, const log_category_t *cat_list, l
                          const char *file_list, int flags);
 int log_remove_filter(const char *drv_name, int filter_num);
 log_device *log_device_find_by_name(const char *drv_name);
+
+// Gives the categories below LOGC_NONE their names.
+struct log_classes {
+  const char *(*name)(int category);  // null when there is none
+  int (*find)(const char *name);      // -1 when there is none
+};
+LINKER_LIST(log_classes, log_classes)
+#define LOG_CLASSES(entry) LINKER_LIST_ENTRY(::tarn::log_classes, log_classes, entry)
 
 const char *log_get_cat_name(log_category_t cat);
 log_category_t log_get_cat_by_name(const char *name);

@@ -4,8 +4,6 @@
 #include "common/console/console.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
-#include "drivers/core/device.h"
-#include "drivers/serial/serial.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
@@ -13,20 +11,11 @@ namespace {
 
 list_head devs;
 
-// Probing a display registers its text console.
-bool probe_video_console(const char *name) {
-  long seq = trailing_strtoln(name, nullptr);
-  udevice *dev;
-  int ret = uclass_get_device_by_seq(UCLASS_VIDEO, seq == -1 ? 0 : int(seq), &dev);
-  if (ret == -ENODEV) ret = uclass_first_device_err(UCLASS_VIDEO, &dev);
-  return ret == 0;
-}
-
-void serial_device_putc(stdio_dev *, char c) { serial_putc(c); }
-void serial_device_puts(stdio_dev *, const char *text) { serial_puts(text); }
-void serial_device_flush(stdio_dev *) { serial_flush(); }
-int serial_device_getc(stdio_dev *) { return serial_getc(); }
-int serial_device_tstc(stdio_dev *) { return serial_tstc(); }
+void serial_device_putc(stdio_dev *, char c) { the_console_port().putc(c); }
+void serial_device_puts(stdio_dev *, const char *text) { the_console_port().puts(text); }
+void serial_device_flush(stdio_dev *) { the_console_port().flush(); }
+int serial_device_getc(stdio_dev *) { return the_console_port().getc(); }
+int serial_device_tstc(stdio_dev *) { return the_console_port().tstc(); }
 
 }  // namespace
 
@@ -56,10 +45,12 @@ stdio_dev *stdio_get_by_name(const char *name) {
   for (stdio_dev &dev : list_range<&stdio_dev::list>(&devs)) {
     if (!strcmp(dev.name, name)) return &dev;
   }
-  if (strncmp(name, "vidconsole", 10) || strchr(name, ',')) return nullptr;
-  if (!probe_video_console(name) || list_empty(&devs)) return nullptr;
-  stdio_dev *newest = container_of<&stdio_dev::list>(devs.prev);
-  return strcmp(newest->name, name) ? nullptr : newest;
+  for (const console_finder &finder : console_finder_entries()) {
+    if (!finder.find(name) || list_empty(&devs)) continue;
+    stdio_dev *newest = container_of<&stdio_dev::list>(devs.prev);
+    if (!strcmp(newest->name, name)) return newest;
+  }
+  return nullptr;
 }
 
 int stdio_add_devices() {
@@ -73,7 +64,6 @@ int stdio_add_devices() {
       .getc = serial_device_getc,
   };
   stdio_register(&serial);
-  serial_stdio_init();
   return 0;
 }
 

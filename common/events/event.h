@@ -85,11 +85,6 @@ LINKER_LIST(evspy_info, evspy_info)
 #define EVENT_LISTENER(event_type, handler) \
   LINKER_LIST_ENTRY(::tarn::evspy_info, evspy_info, handler) = {handler, event_type}
 
-// Listeners registered at run time, in order of registration.
-struct event_state {
-  list_head spy_head;
-};
-
 int event_init();
 int event_register(const char *id, event_t type, event_handler_t func, void *ctx);
 int event_notify(event_t type, const void *data, int size);

@@ -4,14 +4,13 @@
 #include "common/console/console.h"
 #include "common/text/format.h"
 #include "common/time/bootstage.h"
-#include "drivers/sysreset/sysreset.h"
 
 namespace tarn {
 
 [[noreturn]] static void panic_finish() {
   puts("\n");
   flush();
-  do_reset(nullptr, 0, 0, nullptr);
+  for (const reset_function &function : reset_function_entries()) function.reset();
   for (;;) {
   }
 }

@@ -1,6 +1,8 @@
 // The ends of the road: tell the user, then reset or stop.
 #pragma once
 
+#include "lib/containers/linker_list.h"
+
 namespace tarn {
 
 [[noreturn]] void panic(const char *format, ...);
@@ -8,5 +10,12 @@ namespace tarn {
 [[noreturn]] void panic_str(const char *text);
 // Stops without a reset.
 [[noreturn]] void hang();
+
+// What resets the board; the first one that is registered does it.
+struct reset_function {
+  void (*reset)();
+};
+LINKER_LIST(reset_function, reset_function)
+#define RESET_FUNCTION(entry) LINKER_LIST_ENTRY(::tarn::reset_function, reset_function, entry)
 
 }  // namespace tarn

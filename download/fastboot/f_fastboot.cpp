@@ -10,6 +10,7 @@
 #include "common/time/cyclic.h"
 #include "download/fastboot/fastboot.h"
 #include "download/g_dnl.h"
+#include "drivers/core/device.h"
 #include "drivers/sysreset/sysreset.h"
 #include "lib/error_codes.h"
 

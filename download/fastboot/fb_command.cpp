@@ -7,6 +7,7 @@
 #include "common/text/format.h"
 #include "download/fastboot/fastboot.h"
 #include "download/fastboot/fb_mmc.h"
+#include "drivers/core/device.h"
 #include "drivers/sysreset/sysreset.h"
 #include "env/env.h"
 #include "lib/error_codes.h"

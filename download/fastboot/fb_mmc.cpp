@@ -11,6 +11,7 @@
 #include "download/fastboot/image_sparse.h"
 #include "drivers/block/partitions/gpt.h"
 #include "drivers/block/partitions/part_dos.h"
+#include "drivers/core/device.h"
 #include "drivers/mmc/mmc.h"
 #include "lib/error_codes.h"
 

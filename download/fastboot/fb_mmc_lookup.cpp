@@ -6,6 +6,7 @@
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "download/fastboot/fb_mmc.h"
+#include "drivers/core/device.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
 #include "lib/text/text.h"

@@ -12,6 +12,7 @@
 #include "common/time/timing.h"
 #include "download/g_dnl.h"
 #include "drivers/block/partitions/part.h"
+#include "drivers/core/device.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

@@ -10,6 +10,7 @@
 #include "common/console/log.h"
 #include "common/text/format.h"
 #include "download/vexaprog/vexaprog.h"
+#include "drivers/core/device.h"
 #include "drivers/sysreset/sysreset.h"
 #include "env/env.h"
 #include "lib/error_codes.h"

@@ -8,6 +8,7 @@
 #include "download/dfu/dfu_usb.h"
 #include "download/g_dnl.h"
 #include "download/vexaprog/vexaprog.h"
+#include "drivers/core/device.h"
 #include "drivers/soc/soc.h"
 #include "lib/error_codes.h"
 

@@ -4,6 +4,7 @@
 
 #include "common/console/log.h"
 #include "drivers/clk/clk_provider.h"
+#include "drivers/core/device.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"
 

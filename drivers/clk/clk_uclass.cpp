@@ -5,6 +5,7 @@
 #include "common/text/format.h"
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
+#include "drivers/core/device.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

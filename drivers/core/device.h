@@ -2,6 +2,7 @@
 // first asks for it, parents first; removal and unbinding undo this, children first.
 #pragma once
 
+#include "common/console/log.h"
 #include "devicetree/ofnode_handle.h"
 #include "drivers/core/uclass.h"
 #include "lib/containers/linker_list.h"
@@ -209,5 +210,16 @@ enum dm_tag_t : int {
 int dev_tag_set_ptr(udevice *dev, dm_tag_t tag, void *ptr);
 int dev_tag_get_ptr(udevice *dev, dm_tag_t tag, void **ptrp);
 int dev_tag_del(udevice *dev, dm_tag_t tag);
+
+// Messages about one device begin with the names of its driver and of the device.
+#define dev_message(dev, level, format, ...)                                                   \
+  log_message(::tarn::device_get_uclass_id(dev), level, "%s %s: " format, (dev)->driver->name, \
+              (dev)->name __VA_OPT__(, ) __VA_ARGS__)
+#define dev_crit(dev, ...) dev_message(dev, ::tarn::LOGL_CRIT, __VA_ARGS__)
+#define dev_err(dev, ...) dev_message(dev, ::tarn::LOGL_ERR, __VA_ARGS__)
+#define dev_warn(dev, ...) dev_message(dev, ::tarn::LOGL_WARNING, __VA_ARGS__)
+#define dev_notice(dev, ...) dev_message(dev, ::tarn::LOGL_NOTICE, __VA_ARGS__)
+#define dev_info(dev, ...) dev_message(dev, ::tarn::LOGL_INFO, __VA_ARGS__)
+#define dev_dbg(dev, ...) ((void)(false && dev_message(dev, ::tarn::LOGL_DEBUG, __VA_ARGS__)))
 
 }  // namespace tarn

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "arch/global_data.h"
+#include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
@@ -289,5 +290,12 @@ int uclass_first_device_err(uclass_id id, udevice **devp) {
   if (int err = uclass_first_device_check(id, devp)) return err;
   return *devp ? 0 : -ENODEV;
 }
+
+// A device class is a category of messages.
+static_assert(int{LOGC_NONE} == UCLASS_COUNT);
+LOG_CLASSES(uclass) = {
+    .name = [](int category) { return uclass_get_name(uclass_id(category)); },
+    .find = [](const char *name) { return int(uclass_get_by_name(name)); },
+};
 
 }  // namespace tarn

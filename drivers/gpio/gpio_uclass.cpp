@@ -5,6 +5,7 @@
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "drivers/gpio/gpio.h"
 #include "lib/error_codes.h"
 #include "lib/text/text.h"

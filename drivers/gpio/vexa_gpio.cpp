@@ -5,6 +5,7 @@
 #include "common/console/log.h"
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
+#include "drivers/core/device.h"
 #include "drivers/gpio/gpio.h"
 #include "drivers/soc/soc.h"
 #include "lib/error_codes.h"

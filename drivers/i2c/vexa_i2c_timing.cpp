@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "common/console/log.h"
+#include "drivers/core/device.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

@@ -7,6 +7,7 @@
 #include "common/time/timing.h"
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
+#include "drivers/core/device.h"
 #include "drivers/core/syscon.h"
 #include "drivers/i2c/i2c.h"
 #include "drivers/reset/reset.h"

@@ -3,6 +3,7 @@
 #include "common/console/log.h"
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
+#include "drivers/core/device.h"
 #include "drivers/mailbox/mailbox.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "common/console/log.h"
+#include "drivers/core/device.h"
 #include "drivers/memory/vexa_fmc2.h"
 #include "drivers/memory/vexa_fmc2_ebi.h"
 #include "lib/error_codes.h"

@@ -1,6 +1,7 @@
 // Bus modes: what each one is called and how fast it runs, which ones a card offers, and the choice of the best that
 // card and host share.
 #include "common/console/log.h"
+#include "drivers/core/device.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"
 #include "mmc_private.h"

@@ -6,6 +6,7 @@
 #include "common/text/format.h"
 #include "common/time/timing.h"
 #include "drivers/block/blk.h"
+#include "drivers/core/device.h"
 #include "drivers/power/regulator/regulator.h"
 #include "lib/error_codes.h"
 #include "mmc_private.h"

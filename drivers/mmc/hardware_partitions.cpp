@@ -5,6 +5,7 @@
 #include "common/console/log.h"
 #include "common/text/format.h"
 #include "drivers/block/blk.h"
+#include "drivers/core/device.h"
 #include "lib/error_codes.h"
 #include "mmc_private.h"
 

@@ -6,6 +6,7 @@
 #include "common/time/timing.h"
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
+#include "drivers/core/device.h"
 #include "drivers/gpio/gpio.h"
 #include "drivers/pinctrl/pinctrl.h"
 #include "drivers/power/regulator/regulator.h"

@@ -6,6 +6,7 @@
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "common/time/timing.h"
+#include "drivers/core/device.h"
 #include "drivers/net/eth.h"
 #include "drivers/net/phy/eth_phy.h"
 #include "lib/error_codes.h"

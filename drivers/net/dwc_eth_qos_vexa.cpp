@@ -1,12 +1,42 @@
 // What the Ethernet controller needs from this family of SoCs: clocks, the mode of its pins, and the PHY's supply.
-#include "board/board.h"
 #include "common/console/log.h"
+#include "drivers/core/device.h"
+#include "drivers/core/syscon.h"
 #include "drivers/power/regulator/regulator.h"
 #include "dwc_eth_qos.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
 namespace {
+
+int board_interface_eth_init(udevice *dev, phy_interface_t interface_type, ulong rate) {
+  // In the bits that select the interface: its kind, and whether its clock comes from outside.
+  constexpr u32 kMii = 0x00, kRmii = 0x40, kRmiiExternalClock = 0x41, kRgmii = 0x10, kRgmiiExternalClock = 0x12;
+  bool external_clock = dev_read_bool(dev, "zq,ext-phyclk") || dev_read_bool(dev, "zq,eth-clk-sel") ||
+                        dev_read_bool(dev, "zq,eth-ref-clk-sel");
+
+  regmap *map = syscon_regmap_lookup_by_phandle(dev, "zq,syscon");
+  if (is_error(map)) return -ENODEV;
+  u32 cells[3];  // phandle, register, mask
+  if (int error = dev_read_u32_array(dev, "zq,syscon", cells, 3)) {
+    log_err(LOGC_BOARD, "%s: Need to specify Offset and Mask of syscon register\n", __func__);
+    return error;
+  }
+
+  u32 value;
+  switch (interface_type) {
+    case PHY_INTERFACE_MODE_MII: value = kMii; break;
+    case PHY_INTERFACE_MODE_RMII: value = external_clock && rate == 50000000 ? kRmiiExternalClock : kRmii; break;
+    case PHY_INTERFACE_MODE_RGMII:
+    case PHY_INTERFACE_MODE_RGMII_ID:
+    case PHY_INTERFACE_MODE_RGMII_RXID:
+    case PHY_INTERFACE_MODE_RGMII_TXID:
+      value = external_clock && rate == 125000000 ? kRgmiiExternalClock : kRgmii;
+      break;
+    default: return -EINVAL;
+  }
+  return regmap_update_bits(map, cells[1], cells[2], value);
+}
 
 int set_interface(udevice *dev) {
   phy_interface_t interface = dev_read_phy_mode(dev);

@@ -6,6 +6,7 @@
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "drivers/mtd/flash.h"
 #include "lib/error_codes.h"
 #include "omi.h"

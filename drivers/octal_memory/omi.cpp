@@ -6,6 +6,7 @@
 #include "common/time/cyclic.h"
 #include "common/time/timing.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "drivers/core/syscon.h"
 #include "lib/error_codes.h"
 

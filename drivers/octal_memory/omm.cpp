@@ -10,6 +10,7 @@
 #include "common/time/timing.h"
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
+#include "drivers/core/device.h"
 #include "drivers/core/syscon.h"
 #include "drivers/reset/reset.h"
 #include "drivers/soc/soc.h"

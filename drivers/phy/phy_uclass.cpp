@@ -2,6 +2,7 @@
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "drivers/phy/generic_phy.h"
 #include "drivers/power/regulator/regulator.h"
 #include "lib/error_codes.h"

@@ -6,6 +6,7 @@
 #include "common/text/format.h"
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
+#include "drivers/core/device.h"
 #include "drivers/core/syscon.h"
 #include "drivers/phy/generic_phy.h"
 #include "drivers/power/regulator/regulator.h"

@@ -4,6 +4,7 @@
 #include "common/console/log.h"
 #include "common/text/format.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "drivers/pinctrl/pinctrl.h"
 #include "lib/error_codes.h"
 #include "lib/text/text.h"

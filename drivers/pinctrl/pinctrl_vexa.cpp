@@ -3,6 +3,7 @@
 #include "common/console/log.h"
 #include "common/text/format.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "drivers/gpio/gpio.h"
 #include "drivers/gpio/vexa_gpio.h"
 #include "drivers/pinctrl/pinctrl.h"

@@ -9,6 +9,7 @@
 #include "arch/init.h"
 #include "common/console/log.h"
 #include "common/dma/dma.h"
+#include "drivers/core/device.h"
 #include "drivers/remoteproc/remoteproc.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"

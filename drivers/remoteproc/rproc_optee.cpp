@@ -2,6 +2,7 @@
 #include "rproc_optee.h"
 
 #include "common/console/log.h"
+#include "drivers/core/device.h"
 #include "drivers/tee/optee/trusted_applications.h"
 #include "lib/error_codes.h"
 

@@ -2,6 +2,7 @@
 // directly through the reset lines. Where its resource table lies is left in two cells for the operating system.
 #include "common/console/log.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "drivers/misc/misc.h"
 #include "drivers/remoteproc/remoteproc.h"
 #include "drivers/reset/reset.h"

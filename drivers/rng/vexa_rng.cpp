@@ -6,6 +6,7 @@
 #include "common/time/timing.h"
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
+#include "drivers/core/device.h"
 #include "drivers/reset/reset.h"
 #include "drivers/rng/rng.h"
 #include "lib/error_codes.h"

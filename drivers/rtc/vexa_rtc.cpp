@@ -4,6 +4,7 @@
 #include "common/time/timing.h"
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
+#include "drivers/core/device.h"
 #include "drivers/rtc/rtc.h"
 #include "drivers/soc/soc.h"
 #include "lib/error_codes.h"

@@ -61,6 +61,5 @@ int serial_getc();
 int serial_tstc();
 void serial_setbrg();
 int serial_getinfo(udevice *dev, serial_device_info *info);
-int serial_stdio_init();
 
 }  // namespace tarn

@@ -209,7 +209,7 @@ int serial_getinfo(udevice *dev, serial_device_info *info) {
   return ops(dev)->getinfo ? ops(dev)->getinfo(dev, info) : -EINVAL;
 }
 
-int serial_stdio_init() { return 0; }
+CONSOLE_PORT(serial) = {serial_putc, serial_puts, serial_flush, serial_getc, serial_tstc};
 
 ENV_CALLBACK(baudrate, on_baudrate);
 

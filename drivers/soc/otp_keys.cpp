@@ -1,6 +1,7 @@
 #include "drivers/soc/otp_keys.h"
 
 #include "common/console/log.h"
+#include "drivers/core/device.h"
 #include "drivers/misc/misc.h"
 #include "drivers/soc/soc.h"
 #include "lib/error_codes.h"

@@ -8,6 +8,7 @@
 #include "common/time/timing.h"
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
+#include "drivers/core/device.h"
 #include "drivers/gpio/gpio.h"
 #include "drivers/reset/reset.h"
 #include "drivers/spi/spi.h"

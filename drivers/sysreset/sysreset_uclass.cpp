@@ -61,6 +61,8 @@ int do_poweroff(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   return CMD_RET_FAILURE;
 }
 
+RESET_FUNCTION(sysreset) = {[] { do_reset(nullptr, 0, 0, nullptr); }};
+
 UCLASS_DRIVER(sysreset) = {.name = "sysreset", .id = UCLASS_SYSRESET};
 
 }  // namespace tarn

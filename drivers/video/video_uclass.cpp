@@ -1,6 +1,9 @@
 // The class of displays: their frame buffers' memory, and the text console on each.
+#include <cstring>
+
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/global_data.h"
+#include "common/console/console.h"
 #include "common/heap/heap.h"
 #include "common/text/format.h"
 #include "drivers/core/device.h"
@@ -133,6 +136,17 @@ void video_sync_all() {
   for (udevice &dev : devices(displays))
     if (device_active(&dev)) video_sync(&dev, true);
 }
+
+// Probing a display registers its text console.
+static bool probe_video_console(const char *name) {
+  if (strncmp(name, "vidconsole", 10) || strchr(name, ',')) return false;
+  long seq = trailing_strtoln(name, nullptr);
+  udevice *dev;
+  int ret = uclass_get_device_by_seq(UCLASS_VIDEO, seq == -1 ? 0 : int(seq), &dev);
+  if (ret == -ENODEV) ret = uclass_first_device_err(UCLASS_VIDEO, &dev);
+  return ret == 0;
+}
+CONSOLE_FINDER(video) = {probe_video_console};
 
 UCLASS_DRIVER(video) = {
     .name = "video",

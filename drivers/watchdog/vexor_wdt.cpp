@@ -5,6 +5,7 @@
 #include "common/time/timing.h"
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
+#include "drivers/core/device.h"
 #include "drivers/watchdog/watchdog.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"

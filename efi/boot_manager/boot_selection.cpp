@@ -1,5 +1,6 @@
 // Which program to boot: BootNext once, then those of BootOrder until one can be loaded.
 #include "common/console/log.h"
+#include "drivers/core/device.h"
 #include "efi/boot_manager/boot_manager.h"
 #include "efi/boot_manager/initrd.h"
 #include "efi/device_path/device_path.h"

@@ -3,6 +3,7 @@
 #include "efi/boot_manager/initrd.h"
 
 #include "common/console/log.h"
+#include "drivers/core/device.h"
 #include "efi/api/image.h"
 #include "efi/boot_manager/boot_manager.h"
 #include "efi/core/bracket.h"

@@ -1,6 +1,7 @@
 // Takes a capsule apart and hands each payload to the protocol instance that knows its sort of firmware. Capsules come
 // from disks and applications: no number in them leads outside.
 #include "common/console/log.h"
+#include "drivers/core/device.h"
 #include "efi/api/signature.h"
 #include "efi/capsule/capsule.h"
 #include "efi/capsule/firmware_images.h"

@@ -3,6 +3,7 @@
 
 #include "common/console/log.h"
 #include "common/text/charset.h"
+#include "drivers/core/device.h"
 #include "efi/boot_manager/boot_manager.h"
 #include "efi/capsule/on_disk.h"
 #include "efi/core/bracket.h"

@@ -8,6 +8,7 @@
 #include "boot/fit/fit.h"
 #include "boot/fit/update.h"
 #include "common/console/log.h"
+#include "drivers/core/device.h"
 #include "efi/boot_manager/boot_manager.h"
 #include "efi/capsule/capsule.h"
 #include "efi/core/bracket.h"
@@ -147,7 +148,8 @@ efi_status_t write_package(ByteView package) {
     if (!aligned) return EFI_OUT_OF_RESOURCES;
     memcpy(aligned.get(), package.data(), package.size());
   }
-  return fit_update(aligned ? static_cast<const void *>(aligned.get()) : package.data()) ? EFI_DEVICE_ERROR : EFI_SUCCESS;
+  return fit_update(aligned ? static_cast<const void *>(aligned.get()) : package.data()) ? EFI_DEVICE_ERROR
+                                                                                         : EFI_SUCCESS;
 }
 
 efi_status_t efi_firmware_fit_set_image(efi_firmware_management_protocol *, u8 image_index, const void *image,

@@ -1,6 +1,7 @@
 // Applies the capsules that an operating system has left on the boot disk, notes how each of them went, and restarts.
 #include "common/console/log.h"
 #include "common/text/charset.h"
+#include "drivers/core/device.h"
 #include "drivers/sysreset/sysreset.h"
 #include "efi/boot_manager/boot_manager.h"
 #include "efi/capsule/capsule.h"

@@ -3,6 +3,7 @@
 
 #include "common/console/log.h"
 #include "common/heap/owner.h"
+#include "drivers/core/device.h"
 #include "efi/core/controller.h"
 #include "efi/core/event.h"
 #include "efi/core/protocol_notify.h"

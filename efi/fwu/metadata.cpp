@@ -8,6 +8,7 @@
 #include "common/console/log.h"
 #include "common/hash/checksum.h"
 #include "common/heap/owner.h"
+#include "drivers/core/device.h"
 #include "drivers/fwu_mdata/fwu_mdata.h"
 #include "lib/error_codes.h"
 

@@ -5,6 +5,7 @@
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "common/text/charset.h"
+#include "drivers/core/device.h"
 #include "efi/boot_manager/boot_manager.h"
 #include "efi/boot_manager/initrd.h"
 #include "efi/console/console.h"

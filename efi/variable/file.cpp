@@ -10,6 +10,7 @@
 #include "common/text/charset.h"
 #include "common/text/format.h"
 #include "drivers/block/blk.h"
+#include "drivers/core/device.h"
 #include "efi/api/capsule.h"
 #include "efi/disk/disk.h"
 #include "efi/security/auth_variable.h"

@@ -8,6 +8,8 @@
 
 namespace tarn {
 
+inline namespace ext4 {
+
 // One entry of a directory block.
 struct DirectoryEntry {
   u32 offset;  // in its block
@@ -16,6 +18,8 @@ struct DirectoryEntry {
   u8 type;
   std::string_view name;
 };
+
+}  // namespace ext4
 
 // What an entry with a name of this length needs at least.
 constexpr u32 entry_size(size_t name_length) { return align_up(u32(sizeof(ext2_dirent) + name_length), 4); }

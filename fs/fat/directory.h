@@ -11,6 +11,8 @@ struct RecordPlace {
   u32 offset;
 };
 
+inline namespace fat {
+
 struct DirectoryEntry {
   dir_entry record;
   RecordPlace places[kMostSlots + 1];  // of the slots of the long name, then of the record itself
@@ -22,6 +24,8 @@ struct DirectoryEntry {
   const char *name() const { return *long_name ? long_name : short_name; }
   bool is_directory() const { return record.attr & ATTR_DIR; }
 };
+
+}  // namespace fat
 
 class DirectoryReader {
  public:

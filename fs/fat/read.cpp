@@ -4,6 +4,7 @@
 
 #include "common/console/log.h"
 #include "common/text/format.h"
+#include "drivers/core/device.h"
 #include "fs/fat/directory.h"
 #include "fs/fat/fat.h"
 #include "lib/error_codes.h"

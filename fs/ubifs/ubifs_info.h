@@ -3,6 +3,7 @@
 
 #include "common/console/log.h"
 #include "common/heap/owner.h"
+#include "drivers/core/device.h"
 #include "drivers/mtd/ubi/ubi.h"
 #include "lib/containers/list.h"
 #include "lib/containers/rbtree.h"

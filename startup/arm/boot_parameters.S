@@ -10,9 +10,3 @@ save_boot_params:
 	add	x1, x1, :lo12:nt_fw_dtb
 	str	x0, [x1]
 	b	save_boot_params_ret
-
-.section .data.nt_fw_dtb, "aw"
-.balign 8
-.globl nt_fw_dtb
-nt_fw_dtb:
-	.quad	0

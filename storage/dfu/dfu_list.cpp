@@ -5,6 +5,7 @@
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
+#include "drivers/core/device.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
 #include "lib/text/text.h"

@@ -3,6 +3,7 @@
 
 #include "common/console/log.h"
 #include "common/text/format.h"
+#include "drivers/core/device.h"
 #include "drivers/mmc/mmc.h"
 #include "fs/fs.h"
 #include "lib/error_codes.h"

@@ -4,6 +4,7 @@
 
 #include "common/console/log.h"
 #include "common/text/format.h"
+#include "drivers/core/device.h"
 #include "drivers/misc/misc.h"
 #include "drivers/soc/soc.h"
 #include "lib/error_codes.h"

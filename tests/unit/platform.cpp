@@ -66,7 +66,7 @@ int serial_getc() {
   console_input.erase(0, 1);
   return c;
 }
-int serial_stdio_init() { return 0; }
+CONSOLE_PORT(platform) = {serial_putc, serial_puts, serial_flush, serial_getc, serial_tstc};
 
 // What one test left typed or interrupted is not the next one's.
 struct FreshConsole : testing::EmptyTestEventListener {
@@ -100,7 +100,6 @@ bool address_exists(phys_addr_t start, phys_size_t) { return start; }
 bool memory_exists(phys_addr_t start, phys_size_t) { return start; }
 bool ram_is_free(phys_addr_t start, phys_size_t) { return start; }
 [[gnu::weak]] mmc *mmc_get_mmc_dev(const udevice *) { return nullptr; }
-[[gnu::weak]] int do_bootd(const cmd_tbl *, int, int, char *const[]) { return CMD_RET_FAILURE; }
 ulong timer_get_boot_us() { return ++clock_us; }
 
 }  // namespace tarn

@@ -5,9 +5,10 @@
 
 #include <libfdt.h>
 
-#include "drivers/soc/soc.h"
 #include "common/console/log.h"
 #include "devicetree/flat_tree_map.h"
+#include "drivers/core/device.h"
+#include "drivers/soc/soc.h"
 #include "lib/bytes.h"
 #include "lib/mmio.h"
 
@@ -50,8 +51,8 @@ void remove_single_core_nodes(void *fdt) {
   remove_node(fdt, PERIPHERAL_BUS "/eth2@482d0000");
 }
 
-// The node that is about to be changed. What a module lacks is often not in the tree, which is found out quickly as long
-// as the tree is unchanged.
+// The node that is about to be changed. What a module lacks is often not in the tree, which is found out quickly as
+// long as the tree is unchanged.
 int find_for_edit(void *fdt, const char *path) {
   int node = flat_path(fdt, path);
   if (node >= 0) forget_flat_tree_map();

@@ -4,24 +4,24 @@
 
 #include <libfdt.h>
 
-#include "drivers/soc/soc.h"
-#include "board/board.h"
-#include "common/console/log.h"
-#include "devicetree/flat_tree_map.h"
-#include "devicetree/fdt_support.h"
 #include "arch/global_data.h"
+#include "board/board.h"
+#include "board/firmware_images.h"
+#include "common/console/log.h"
+#include "common/text/format.h"
+#include "devicetree/fdt_support.h"
+#include "devicetree/flat_tree_map.h"
+#include "devicetree/ofnode.h"
 #include "drivers/button/button.h"
 #include "drivers/core/device.h"
-#include "devicetree/ofnode.h"
 #include "drivers/core/syscon.h"
 #include "drivers/led/led.h"
+#include "drivers/soc/soc.h"
 #include "drivers/usb/usb.h"
 #include "drivers/video/video.h"
 #include "env/env.h"
-#include "efi/efi_loader.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"
-#include "common/text/format.h"
 #include "module_variant.h"
 
 namespace tarn {
@@ -187,35 +187,6 @@ int is_flash_available() {
   const driver *hyperbus = lists_driver_lookup_name("vexa_hyperbus");
   udevice *dev;
   return hyperbus && !uclass_get_device_by_driver(UCLASS_MTD, hyperbus, &dev);
-}
-
-int board_interface_eth_init(udevice *dev, phy_interface_t interface_type, ulong rate) {
-  // In the bits that select the interface: its kind, and whether its clock comes from outside.
-  constexpr u32 kMii = 0x00, kRmii = 0x40, kRmiiExternalClock = 0x41, kRgmii = 0x10, kRgmiiExternalClock = 0x12;
-  bool external_clock = dev_read_bool(dev, "zq,ext-phyclk") || dev_read_bool(dev, "zq,eth-clk-sel") ||
-                        dev_read_bool(dev, "zq,eth-ref-clk-sel");
-
-  regmap *map = syscon_regmap_lookup_by_phandle(dev, "zq,syscon");
-  if (is_error(map)) return -ENODEV;
-  u32 cells[3];  // phandle, register, mask
-  if (int error = dev_read_u32_array(dev, "zq,syscon", cells, 3)) {
-    log_err(LOGC_BOARD, "%s: Need to specify Offset and Mask of syscon register\n", __func__);
-    return error;
-  }
-
-  u32 value;
-  switch (interface_type) {
-    case PHY_INTERFACE_MODE_MII: value = kMii; break;
-    case PHY_INTERFACE_MODE_RMII: value = external_clock && rate == 50000000 ? kRmiiExternalClock : kRmii; break;
-    case PHY_INTERFACE_MODE_RGMII:
-    case PHY_INTERFACE_MODE_RGMII_ID:
-    case PHY_INTERFACE_MODE_RGMII_RXID:
-    case PHY_INTERFACE_MODE_RGMII_TXID:
-      value = external_clock && rate == 125000000 ? kRgmiiExternalClock : kRgmii;
-      break;
-    default: return -EINVAL;
-  }
-  return regmap_update_bits(map, cells[1], cells[2], value);
 }
 
 int g_dnl_bind_fixup(usb_device_descriptor *dev, const char *name) {

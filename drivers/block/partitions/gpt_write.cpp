@@ -9,6 +9,7 @@
 #include "devicetree/ofnode.h"
 #include "drivers/block/block_buffer.h"
 #include "drivers/block/partitions/gpt_format.h"
+#include "drivers/core/device.h"
 #include "drivers/rng/random_uuid.h"
 #include "lib/error_codes.h"
 #include "lib/text/uuid.h"

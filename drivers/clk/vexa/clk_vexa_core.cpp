@@ -4,6 +4,7 @@
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "drivers/soc/soc.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"

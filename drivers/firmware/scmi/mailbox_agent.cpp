@@ -1,6 +1,7 @@
 // The way to the server by a mailbox: ring the doorbell, then watch the shared memory.
 #include "common/console/log.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "drivers/mailbox/mailbox.h"
 #include "lib/error_codes.h"
 #include "smt.h"

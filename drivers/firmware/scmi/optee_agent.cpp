@@ -2,6 +2,7 @@
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "drivers/tee/tee.h"
 #include "lib/error_codes.h"
 #include "smt.h"

@@ -2,6 +2,7 @@
 #include "arch/global_data.h"
 #include "common/console/log.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "drivers/firmware/scmi/scmi.h"
 #include "lib/error_codes.h"
 

@@ -2,6 +2,7 @@
 #include "arch/arm/cpu/armv8/smccc.h"
 #include "common/console/log.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "lib/error_codes.h"
 #include "smt.h"
 

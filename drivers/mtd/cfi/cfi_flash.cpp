@@ -63,7 +63,7 @@ void identify(flash_info_t *info) {
 // The loader itself and its settings.
 void flash_protect_default() {
   auto protect = [](ulong first, ulong last) { flash_protect(FLASH_PROTECT_SET, first, last, flash_get_info(first)); };
-  protect(kTextBase, kTextBase + monitor_flash_len - 1);
+  protect(kTextBase, kTextBase + (_end - __image_copy_start) - 1);
   for (const FlashRange &sector : kEnvironmentSectors) protect(sector.first, sector.last);
 }
 

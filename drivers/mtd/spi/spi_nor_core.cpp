@@ -6,6 +6,7 @@
 #include "common/console/log.h"
 #include "common/time/cyclic.h"
 #include "common/time/timing.h"
+#include "drivers/core/device.h"
 #include "lib/error_codes.h"
 #include "spi_nor_private.h"
 

@@ -5,6 +5,7 @@
 
 #include "common/console/log.h"
 #include "common/heap/owner.h"
+#include "drivers/core/device.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"
 #include "spi_nor_private.h"

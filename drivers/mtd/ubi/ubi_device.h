@@ -9,6 +9,7 @@
 #include "common/console/log.h"
 #include "common/dma/dma.h"
 #include "common/heap/owner.h"
+#include "drivers/core/device.h"
 #include "drivers/mtd/mtd.h"
 #include "drivers/mtd/ubi/ubi.h"
 #include "drivers/mtd/ubi/ubi_format.h"

@@ -4,6 +4,7 @@
 #include "common/console/log.h"
 #include "common/time/timing.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

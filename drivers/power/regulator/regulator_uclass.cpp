@@ -5,6 +5,7 @@
 #include "common/console/log.h"
 #include "common/time/timing.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "drivers/power/regulator/regulator.h"
 #include "lib/error_codes.h"
 

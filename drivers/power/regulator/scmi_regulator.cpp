@@ -1,6 +1,7 @@
 // The supplies of the secure firmware: one regulator for each voltage domain.
 #include "common/console/log.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "drivers/firmware/scmi/scmi_protocols.h"
 #include "drivers/power/regulator/regulator.h"
 

@@ -133,6 +133,9 @@ bool get_mmc_boot_name(u32 instance, char name[20]) {
   return true;
 }
 
+// Written before there is a stack. Zero-initialised data may still hold the device tree then.
+[[gnu::section(".data.nt_fw_dtb")]] ulong nt_fw_dtb = 0;
+
 ulong get_vexor_bl2_dtb() { return nt_fw_dtb; }
 
 void *board_fdt_blob_setup(int *err) {

@@ -3,6 +3,7 @@
 
 #include "common/console/log.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "lib/error_codes.h"
 #include "optee_private.h"
 

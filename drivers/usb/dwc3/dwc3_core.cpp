@@ -2,6 +2,7 @@
 #include "common/console/console.h"
 #include "common/console/log.h"
 #include "common/time/timing.h"
+#include "drivers/core/device.h"
 #include "dwc3.h"
 #include "lib/error_codes.h"
 

@@ -6,6 +6,7 @@
 #include "common/panic/bug.h"
 #include "common/text/format.h"
 #include "common/time/timing.h"
+#include "drivers/core/device.h"
 #include "dwc3.h"
 #include "lib/error_codes.h"
 #include "lib/text/text.h"

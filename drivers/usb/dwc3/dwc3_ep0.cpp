@@ -7,6 +7,7 @@
 #include "common/console/log.h"
 #include "common/panic/bug.h"
 #include "common/text/format.h"
+#include "drivers/core/device.h"
 #include "dwc3.h"
 #include "lib/error_codes.h"
 

@@ -4,6 +4,7 @@
 
 #include "common/console/log.h"
 #include "common/panic/bug.h"
+#include "drivers/core/device.h"
 #include "dwc3.h"
 #include "lib/error_codes.h"
 

@@ -5,6 +5,7 @@
 #include "common/heap/owner.h"
 #include "common/time/timing.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "dwc3_glue.h"
 #include "lib/error_codes.h"
 

@@ -1,6 +1,7 @@
 // The state of the link to the host: saving power, waking the host, and test signals.
 #include "common/console/log.h"
 #include "common/time/timing.h"
+#include "drivers/core/device.h"
 #include "dwc3.h"
 #include "lib/error_codes.h"
 

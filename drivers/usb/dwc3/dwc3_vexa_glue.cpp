@@ -1,6 +1,7 @@
 // The SoC's wrapper: the system controller has to know whether the port has SuperSpeed wires.
 #include "common/console/log.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "drivers/core/syscon.h"
 #include "dwc3_glue.h"
 

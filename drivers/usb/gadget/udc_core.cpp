@@ -4,6 +4,7 @@
 #include "common/console/console.h"
 #include "common/console/log.h"
 #include "common/dma/dma.h"
+#include "drivers/core/device.h"
 #include "drivers/usb/gadget/gadget.h"
 #include "lib/error_codes.h"
 

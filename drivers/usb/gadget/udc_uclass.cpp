@@ -1,5 +1,6 @@
 // The class of device controllers, which their users hold by index.
 #include "common/console/log.h"
+#include "drivers/core/device.h"
 #include "drivers/usb/gadget/gadget.h"
 #include "lib/error_codes.h"
 

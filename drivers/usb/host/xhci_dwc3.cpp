@@ -5,6 +5,7 @@
 #include "common/text/format.h"
 #include "common/time/timing.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "drivers/usb/dwc3/dwc3_glue.h"
 #include "drivers/usb/dwc3/dwc3_registers.h"
 #include "drivers/usb/usb_properties.h"

@@ -3,6 +3,7 @@
 
 #include "common/console/log.h"
 #include "common/time/timing.h"
+#include "drivers/core/device.h"
 #include "drivers/power/regulator/regulator.h"
 #include "lib/error_codes.h"
 

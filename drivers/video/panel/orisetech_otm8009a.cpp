@@ -1,6 +1,7 @@
 // Panels with the Orise Tech OTM8009A controller.
 #include "common/console/log.h"
 #include "common/time/timing.h"
+#include "drivers/core/device.h"
 #include "drivers/video/panel/dsi_panel.h"
 
 namespace tarn {

@@ -1,6 +1,7 @@
 // Panels with the Raydium RM68200 controller.
 #include "common/console/log.h"
 #include "common/time/timing.h"
+#include "drivers/core/device.h"
 #include "drivers/video/panel/dsi_panel.h"
 
 namespace tarn {

@@ -1,6 +1,7 @@
 // Rocktech panels with the HX8394 controller.
 #include "common/console/log.h"
 #include "common/time/timing.h"
+#include "drivers/core/device.h"
 #include "drivers/video/panel/dsi_panel.h"
 
 namespace tarn {

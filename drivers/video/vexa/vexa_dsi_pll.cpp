@@ -3,6 +3,7 @@
 
 #include "common/console/log.h"
 #include "common/time/timing.h"
+#include "drivers/core/device.h"
 #include "drivers/video/vexa/vexa_dsi.h"
 #include "drivers/video/vexa/vexa_dsi_tables.h"
 #include "lib/error_codes.h"

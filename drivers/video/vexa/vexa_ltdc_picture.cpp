@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "common/console/log.h"
+#include "drivers/core/device.h"
 #include "drivers/video/vexa/vexa_ltdc.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"

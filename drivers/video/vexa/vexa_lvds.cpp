@@ -7,6 +7,7 @@
 #include "common/time/timing.h"
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
+#include "drivers/core/device.h"
 #include "drivers/power/regulator/regulator.h"
 #include "drivers/reset/reset.h"
 #include "drivers/video/panel/panel.h"

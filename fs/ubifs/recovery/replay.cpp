@@ -1,11 +1,11 @@
 // Applying the journal to the index and to the properties of eraseblocks.
 #include <algorithm>
 
+#include "common/containers/list_sort.h"
 #include "fs/ubifs/index/lprops.h"
 #include "fs/ubifs/index/tnc.h"
 #include "fs/ubifs/node_io.h"
 #include "journal.h"
-#include "lib/containers/list_sort.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "arch/global_data.h"
+#include "drivers/core/device.h"
 #include "lib/error_codes.h"
 #include "platform.h"
 #include "shell/command.h"

@@ -4,10 +4,10 @@
 
 #include <gtest/gtest.h>
 
+#include "common/containers/list_sort.h"
 #include "common/text/net_address.h"
 #include "common/time/timing.h"
 #include "lib/calendar.h"
-#include "lib/containers/list_sort.h"
 #include "lib/containers/membuff.h"
 #include "lib/containers/rbtree.h"
 #include "lib/error_codes.h"

@@ -15,6 +15,9 @@
 #include "shell/shell_parser.h"
 
 namespace tarn {
+
+int do_bootd(const cmd_tbl *, int flag, int, char *const[]);
+
 namespace {
 
 std::set<std::string> failing;  // calls that fail, as they are printed

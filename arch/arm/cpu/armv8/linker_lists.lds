@@ -79,3 +79,19 @@ q_tarn_list_net_protocol_end = .;
 q_tarn_list_efi_unit_test_start = .;
 KEEP(*(SORT(.q_tarn_list.efi_unit_test.*)))
 q_tarn_list_efi_unit_test_end = .;
+. = ALIGN(8);
+q_tarn_list_console_port_start = .;
+KEEP(*(SORT(.q_tarn_list.console_port.*)))
+q_tarn_list_console_port_end = .;
+. = ALIGN(8);
+q_tarn_list_console_finder_start = .;
+KEEP(*(SORT(.q_tarn_list.console_finder.*)))
+q_tarn_list_console_finder_end = .;
+. = ALIGN(8);
+q_tarn_list_reset_function_start = .;
+KEEP(*(SORT(.q_tarn_list.reset_function.*)))
+q_tarn_list_reset_function_end = .;
+. = ALIGN(8);
+q_tarn_list_log_classes_start = .;
+KEEP(*(SORT(.q_tarn_list.log_classes.*)))
+q_tarn_list_log_classes_end = .;

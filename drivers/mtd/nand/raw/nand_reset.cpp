@@ -1,5 +1,6 @@
 // A chip begins slowly after each reset, and is then told how fast it may go.
 #include "common/console/log.h"
+#include "drivers/core/device.h"
 #include "drivers/mtd/nand/raw/nand_chip.h"
 
 namespace tarn {

@@ -7,6 +7,7 @@
 #include "common/dma/dma.h"
 #include "common/heap/heap.h"
 #include "common/panic/bug.h"
+#include "drivers/core/device.h"
 #include "drivers/mtd/nand/raw/ecc/nand_page.h"
 #include "drivers/mtd/nand/raw/nand_defaults.h"
 #include "drivers/mtd/nand/raw/nand_mtd.h"

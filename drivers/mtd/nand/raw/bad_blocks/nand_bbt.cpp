@@ -8,6 +8,7 @@
 #include "common/heap/heap.h"
 #include "common/panic/bug.h"
 #include "common/time/cyclic.h"
+#include "drivers/core/device.h"
 #include "drivers/mtd/nand/raw/bad_blocks/nand_bad_marks.h"
 #include "drivers/mtd/nand/raw/bad_blocks/nand_bbt_storage.h"
 #include "lib/error_codes.h"

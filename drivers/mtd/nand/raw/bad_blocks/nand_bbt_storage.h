@@ -7,9 +7,13 @@
 
 namespace tarn {
 
+inline namespace nand {
+
 struct BlockRange {
   int first, count;
 };
+
+}  // namespace nand
 
 inline BlockRange blocks_of_die(const nand_chip *chip, int die) {  // -1: of all
   int per_die = int(chip->chipsize >> chip->bbt_erase_shift);

@@ -7,6 +7,7 @@
 
 #include "common/console/log.h"
 #include "common/panic/bug.h"
+#include "drivers/core/device.h"
 #include "drivers/mtd/nand/raw/nand_chip.h"
 #include "lib/error_codes.h"
 

@@ -6,6 +6,7 @@
 #include "common/console/log.h"
 #include "common/heap/heap.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "drivers/mtd/nand/raw/identify/nand_ids.h"
 #include "drivers/mtd/nand/raw/identify/nand_parameter_page.h"
 #include "drivers/mtd/nand/raw/nand_defaults.h"

@@ -7,6 +7,7 @@
 
 #include "common/console/log.h"
 #include "common/heap/owner.h"
+#include "drivers/core/device.h"
 #include "drivers/mtd/nand/raw/nand_defaults.h"
 #include "lib/error_codes.h"
 #include "lib/text/text.h"

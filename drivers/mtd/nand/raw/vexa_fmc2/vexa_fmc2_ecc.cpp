@@ -4,6 +4,7 @@
 #include "common/console/log.h"
 #include "common/time/cyclic.h"
 #include "common/time/timing.h"
+#include "drivers/core/device.h"
 #include "drivers/mtd/nand/raw/vexa_fmc2/vexa_fmc2_nand.h"
 #include "lib/error_codes.h"
 

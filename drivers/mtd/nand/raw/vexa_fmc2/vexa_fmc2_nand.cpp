@@ -7,6 +7,7 @@
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device.h"
 #include "drivers/memory/vexa_fmc2.h"
 #include "drivers/mtd/nand/raw/nand.h"
 #include "lib/error_codes.h"

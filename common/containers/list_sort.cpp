@@ -1,5 +1,5 @@
 // A stable merge sort that needs no memory but the links.
-#include "lib/containers/list_sort.h"
+#include "common/containers/list_sort.h"
 
 #include "common/text/format.h"
 

@@ -1,0 +1,16 @@
+// The tree that commands work on, and that the next system gets.
+#include "common/text/format.h"
+#include "devicetree/fdt_support.h"
+#include "env/env.h"
+
+namespace tarn {
+
+void *working_fdt;
+
+void set_working_fdt_addr(ulong addr) {
+  printf("Working FDT set to %lx\n", addr);
+  working_fdt = reinterpret_cast<void *>(addr);
+  env_set_hex("fdtaddr", addr);
+}
+
+}  // namespace tarn

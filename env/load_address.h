@@ -1,0 +1,10 @@
+// Where files go when nobody says where.
+#pragma once
+
+#include "lib/types.h"
+
+namespace tarn {
+
+extern ulong image_load_addr;  // kept equal to the variable "loadaddr"
+
+}  // namespace tarn

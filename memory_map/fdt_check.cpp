@@ -1,0 +1,39 @@
+// A tree whose address a user or an image gave is looked at only where there is memory.
+#include <libfdt.h>
+
+#include "arch/init.h"
+#include "common/text/format.h"
+#include "devicetree/fdt_support.h"
+
+namespace tarn {
+
+int fdt_check_tree(const void *fdt) {
+  if (!ram_exists(ulong(fdt), sizeof(fdt_header))) return -FDT_ERR_TRUNCATED;
+  if (int error = fdt_check_header(fdt)) return error;
+  ulong size = fdt_totalsize(fdt);
+  return ram_exists(ulong(fdt), size) ? fdt_check_full(fdt, size) : -FDT_ERR_TRUNCATED;
+}
+
+int fdt_valid(void **blobp) {
+  const void *blob = *blobp;
+  if (!blob) {
+    printf("The address of the fdt is invalid (NULL).\n");
+    return 0;
+  }
+  int error = fdt_check_tree(blob);
+  if (!error) return 1;
+  printf("libfdt fdt_check_header(): %s", fdt_strerror(error));
+  if (error == -FDT_ERR_BADVERSION) {
+    if (fdt_version(blob) < FDT_FIRST_SUPPORTED_VERSION) {
+      printf(" - too old, fdt %d < %d", fdt_version(blob), FDT_FIRST_SUPPORTED_VERSION);
+    }
+    if (fdt_last_comp_version(blob) > FDT_LAST_SUPPORTED_VERSION) {
+      printf(" - too new, fdt %d > %d", fdt_version(blob), FDT_LAST_SUPPORTED_VERSION);
+    }
+  }
+  printf("\n");
+  *blobp = nullptr;
+  return 0;
+}
+
+}  // namespace tarn
