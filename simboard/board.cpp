@@ -93,6 +93,7 @@ Board::Board(BoardOptions options)
   auto scmi_server = std::make_unique<ScmiServer>();
   scmi = scmi_server.get();
   supply.set_firmware(*scmi);
+  display.set_firmware(*scmi);
   for (UsbTransceiver *transceiver : {&usb_transceiver1, &usb_transceiver2}) transceiver->set_firmware(*scmi);
   firmware.add(std::move(scmi_server));
   firmware.add(std::make_unique<ScmiDoorbell>(*scmi, sram));
@@ -101,9 +102,9 @@ Board::Board(BoardOptions options)
   firmware.add(std::move(mailbox));
   add_secure_os();
   for (Peripheral *peripheral : std::initializer_list<Peripheral *>{
-           &bsec,   &tamp,     &rifsc,         &rcc,          &syscfg,   &sram,       &rng,
-           &rtc,    &watchdog, &ipcc,          &ethernet,     &usb_host, &usb_port,   &spi,
-           &octal1, &octal2,   &octal_manager, &octal_window, &fmc,      &nand_window})
+           &bsec,          &tamp,         &rifsc,    &rcc,         &syscfg,       &sram,        &rng,         &rtc,
+           &watchdog,      &ipcc,         &ethernet, &usb_host,    &usb_port,     &spi,         &octal1,      &octal2,
+           &octal_manager, &octal_window, &fmc,      &nand_window, &display.ltdc, &display.dsi, &display.lvds})
     attach(*peripheral);
   for (auto &[name, base] : kUsarts) {
     auto port = std::make_unique<Usart>(name, base, kUsartClock, clock);
@@ -149,6 +150,7 @@ Board::Board(BoardOptions options)
   cpu.manage_dirty_state(options_.hardware_dirty_state);
   set_memory_size(options_.tree, options_.ram);
   if (options_.usb_dual_role_host) set_text(options_.tree, "usb@48300000", "dr_mode", "host");
+  display.connect(options_.panel, gpio('K'), options_.tree);
   gpio('J').changed = [this](unsigned line, bool) {
     if (line == kNandProtection) protect_nand();
   };

@@ -25,6 +25,7 @@
 #include "simboard/soc/buses/i2c.h"
 #include "simboard/soc/buses/spi.h"
 #include "simboard/soc/buses/usart.h"
+#include "simboard/soc/display/display.h"
 #include "simboard/soc/memory/fmc2.h"
 #include "simboard/soc/memory/octal_memory.h"
 #include "simboard/soc/memory/sdmmc.h"
@@ -71,6 +72,7 @@ struct BoardOptions {
   bool hardware_dirty_state = false;                   // a newer core, which maintains the translation tables
   // Fitted; their chips are blank until others are connected.
   bool hyperflash = false, spi_nand = false, spi_nor = false, nand = false;
+  Panel panel = Panel::kLvds;
   bool usb_dual_role_host = false;    // the dual-role port is wired as one
   bool rubbish_behind_image = false;  // DRAM is not zero after power-on
 };
@@ -118,6 +120,7 @@ class Board {
   Caches caches;
   Bus bus;
   PowerSupply power;  // of the storage media; a cut stops the board
+  Display display{bus, rcc, rifsc, syscfg, clock};
   Coprocessor coprocessor{bus};
   Spi spi{"spi1", 0x40230000, 100'000'000, clock, power};
   UsbMachine usb{clock, memory, caches};  // what is plugged into the board's USB ports

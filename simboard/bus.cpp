@@ -32,4 +32,10 @@ bool Bus::write(uint64_t address, std::span<const std::byte> bytes) {
   return true;
 }
 
+bool Bus::scan(uint64_t address, std::span<std::byte> bytes) const {
+  if (!memory_.contains(address, bytes.size())) return false;
+  for_each_page(address, bytes, [this](uint64_t at, std::span<std::byte> part) { caches_.scan(at, part); });
+  return true;
+}
+
 }  // namespace tarn::simboard

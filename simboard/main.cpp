@@ -168,6 +168,11 @@ void write_results(Board &board, const Options &options) {
       auto bytes = board.memory.at(address, length);
       file.write(reinterpret_cast<const char *>(bytes.data()), std::streamsize(bytes.size()));
     });
+  if (options.screenshot) {
+    Display::View view = board.display.look();
+    if (!view.dark_because.empty()) std::cerr << "simboard: the display is dark: " << view.dark_because << "\r\n";
+    if (view.picture.width) write_picture(view.picture, *options.screenshot);
+  }
   if (options.stats)
     write_file(*options.stats, [&](std::ostream &file) {
       board.milestone("end");

@@ -27,6 +27,9 @@ const char kUsage[] =
   --usb-host SOCKET[,MONITOR]
                        plug the USB device port into a virtual machine: SOCKET is the one of its "usb-redir" device, at
                        which qemu listens; with its QMP socket its clock stands still while the board works on a request
+  --panel NAME         the display's panel: lvds (800x480, default), otm8009a (480x800), rm68200 or hx8394 (720x1280),
+                       or none
+  --screenshot FILE    write what the display shows at the end, as PNG or (FILE.ppm) PPM
   --boot-from MEDIUM   where the earlier boot stage says it came from: sd, emmc, nor, hyperflash, spi-nand, nand, usb or
                        none (default: the first of them that is there)
   --power-cut N        cut the power behind the N-th block written to a card, and end with 5
@@ -145,6 +148,7 @@ constexpr struct FileOption {
     {"--spi-nand", &Options::spi_nand, &BoardOptions::spi_nand},
     {"--nand", &Options::nand, &BoardOptions::nand},
     {"--pcap", &Options::pcap},
+    {"--screenshot", &Options::screenshot},
     {"--handover", &Options::handover},
     {"--stats", &Options::stats},
     {"--trace", &Options::trace},
@@ -201,6 +205,11 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
       std::string_view sockets = value();
       options.usb_host = sockets.substr(0, sockets.find(','));
       if (sockets.contains(',')) options.usb_host_monitor = sockets.substr(sockets.find(',') + 1);
+    } else if (is("--panel")) {
+      std::string_view name = value();
+      std::optional<Panel> panel = panel_named(name);
+      if (!panel) refuse("there is no panel \"" + std::string(name) + "\"");
+      options.board.panel = *panel;
     } else if (is("--boot-from")) {
       boot_medium = value();
     } else if (is("--power-cut")) {

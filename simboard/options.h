@@ -20,6 +20,7 @@ struct Options {
   std::vector<DumpRequest> dumps;
   std::optional<std::filesystem::path> handover, stats, trace, profile;
   std::optional<std::filesystem::path> sd, emmc, nor, hyperflash, spi_nand, nand;
+  std::optional<std::filesystem::path> screenshot;
   std::optional<uint64_t> power_cut;
   std::optional<std::filesystem::path> tftp, pcap;
   std::vector<std::filesystem::path> usb_sticks, usb3_sticks;

@@ -75,10 +75,12 @@ int video_post_probe(udevice *dev) {
   return add_text_console(dev, picture);
 }
 
+// By 8 bytes; the frame buffer's memory is a multiple of that, and aligned.
 template <class Pixel>
 void fill(std::span<u8> area, u32 colour) {
-  std::span pixels{reinterpret_cast<Pixel *>(area.data()), area.size() / sizeof(Pixel)};
-  for (Pixel &pixel : pixels) pixel = Pixel(colour);
+  constexpr u64 kEvery = ~u64{0} / Pixel(~Pixel{0});
+  std::span words{reinterpret_cast<u64 *>(area.data()), (area.size() + 7) / 8};
+  for (u64 &word : words) word = Pixel(colour) * kEvery;
 }
 
 }  // namespace

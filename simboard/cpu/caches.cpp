@@ -101,6 +101,19 @@ void Caches::read(uint64_t address, std::span<std::byte> bytes) {
   }
 }
 
+void Caches::scan(uint64_t address, std::span<std::byte> bytes) const {
+  if (!cpu_.is_cached(address)) {
+    std::ranges::copy(memory_.at(address, bytes.size()), bytes.begin());
+    return;
+  }
+  auto found = pages_.find(address / kPage);
+  for (std::byte &byte : bytes) {
+    uint64_t offset = address++ % kPage;
+    bool known = found != pages_.end() && found->second->known >> offset / kLine & 1;
+    byte = known ? found->second->dram[offset] : std::byte(0);
+  }
+}
+
 bool Caches::may_watch() {
   constexpr uint64_t kInstructions = 1'000'000;
   constexpr unsigned kPages = 64;

@@ -42,6 +42,8 @@ class Caches : public CacheMaintenance {
   // A device's transfer within one page.
   void read(uint64_t address, std::span<std::byte> bytes);
   void write(uint64_t address, std::span<const std::byte> bytes);
+  // What lies in the DRAM chips, within one page, whatever the caches hold: nothing (0) where no line was ever cleaned.
+  void scan(uint64_t address, std::span<std::byte> bytes) const;
 
   void clean(uint64_t address) override;
   void clean_and_invalidate(uint64_t address) override;

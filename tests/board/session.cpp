@@ -51,6 +51,7 @@ std::string key_of(const BoardOptions &options) {
                         options.spi_nand,
                         options.spi_nor,
                         options.nand,
+                        uint64_t(options.panel),
                         options.usb_dual_role_host,
                         options.presets.size()};
   add(numbers, sizeof numbers);

@@ -1,0 +1,58 @@
+// Panels behind a DSI link, as receivers of its messages. Each kind of glass has a controller chip whose registers must
+// be set as its data sheet says; then it is woken and switched on. Whatever is missing leaves it dark.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "simboard/clock.h"
+
+namespace tarn::simboard {
+
+using DsiParameters = std::vector<uint8_t>;
+using DsiRegisters = std::map<uint16_t, DsiParameters>;
+
+struct DsiPanelShape {
+  enum class Addressing {
+    kBanks,    // a register is a command with its parameters, in banks that command 0xbd chooses
+    kPages,    // the same with command 0xfe, and page 0 has only the standard commands
+    kShifted,  // a byte each; the command is the high byte of the address, and command 0 with a parameter the low one
+  };
+  std::string_view name;
+  unsigned width, height, lanes;
+  Addressing addressing;
+  bool own_light;              // brightness by command; the others need the board's backlight
+  std::string_view registers;  // as they must be in the end: "address:bytes;", where "3*00" are three bytes and
+                               // "address:?33;" are any 33 bytes
+};
+
+extern const DsiPanelShape kOtm8009a, kRm68200, kHx8394;
+
+class DsiPanel {
+ public:
+  explicit DsiPanel(const DsiPanelShape &shape) : shape(&shape) {}
+  const DsiPanelShape *shape;
+
+  // A message: a command of the display command set with its parameters.
+  void receive(std::span<const uint8_t> message, Nanoseconds now);
+  // Supply or reset line; it forgets everything.
+  void reset(Nanoseconds now) { *this = DsiPanel(*shape), reset_at_ = now; }
+
+  // Empty when it would show a picture.
+  std::string dark_because() const;
+
+ private:
+  void set_register(uint8_t command, std::span<const uint8_t> parameters);
+  void standard_command(uint8_t command, std::span<const uint8_t> parameters, Nanoseconds now);
+
+  DsiRegisters registers_, standard_;
+  uint8_t page_ = 0, shift_ = 0;
+  Nanoseconds reset_at_ = 0, woken_at_ = 0;
+  bool awake_ = false, on_ = false, too_early_ = false;
+};
+
+}  // namespace tarn::simboard

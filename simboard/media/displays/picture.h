@@ -1,0 +1,28 @@
+// What can be seen on a display, and how it becomes a file.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <filesystem>
+#include <vector>
+
+namespace tarn::simboard {
+
+using Rgb = std::array<uint8_t, 3>;
+
+struct Picture {
+  Picture(unsigned width = 0, unsigned height = 0) : width(width), height(height), pixels(size_t(width) * height) {}
+
+  Rgb &at(unsigned x, unsigned y) { return pixels.at(size_t(y) * width + x); }
+  const Rgb &at(unsigned x, unsigned y) const { return pixels.at(size_t(y) * width + x); }
+  bool operator==(const Picture &) const = default;
+
+  unsigned width, height;
+  std::vector<Rgb> pixels;  // line by line
+};
+
+// As PPM when the name ends so, else as PNG. Throws with a message that names the file.
+void write_picture(const Picture &picture, const std::filesystem::path &file);
+
+}  // namespace tarn::simboard

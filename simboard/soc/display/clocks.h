@@ -1,0 +1,36 @@
+// The clocks of the display's blocks, as they really run: generators of the secure firmware behind the gates and
+// switches of the clock controller. All in Hz; 0 while a clock stands still.
+#pragma once
+
+#include <algorithm>
+#include <string_view>
+
+#include "simboard/firmware/scmi_server.h"
+#include "simboard/soc/system/rcc.h"
+
+namespace tarn::simboard {
+
+class DisplayClocks {
+ public:
+  explicit DisplayClocks(const Rcc &rcc) : rcc_(rcc) {}
+  void set_firmware(const ScmiServer &server) { server_ = &server; }
+
+  uint64_t pixels() const { return behind(kLtdc, "flexgen_27"); }
+  uint64_t dsi_reference() const { return behind(kDsi, rcc_.bit(kDsi, kFromOscillator) ? "hse" : "flexgen_28"); }
+  uint64_t lvds_reference() const { return behind(kLvds, rcc_.bit(kLvds, kFromOscillator) ? "hse" : "flexgen_32"); }
+
+ private:
+  static constexpr uint32_t kLtdc = 0x840, kDsi = 0x844, kLvds = 0x850;
+  static constexpr unsigned kFromOscillator = 15, kReset = 0, kGate = 1;
+
+  uint64_t behind(uint32_t gate, std::string_view generator) const {
+    if (!rcc_.bit(gate, kGate) || rcc_.bit(gate, kReset)) return 0;
+    auto found = std::ranges::find(server_->state.clocks, generator, &ScmiState::Clock::name);
+    return found != server_->state.clocks.end() && found->on ? found->rate : 0;
+  }
+
+  const Rcc &rcc_;
+  const ScmiServer *server_ = nullptr;
+};
+
+}  // namespace tarn::simboard

@@ -1,0 +1,54 @@
+// The board's display: the SoC's blocks from the controller to the connectors, and the panel that is plugged in, with
+// its supply, reset and light.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "simboard/soc/buses/gpio.h"
+#include "simboard/soc/display/dsi.h"
+#include "simboard/soc/display/lvds.h"
+#include "simboard/soc/system/syscfg.h"
+
+namespace tarn::simboard {
+
+enum class Panel { kNone, kLvds, kOtm8009a, kRm68200, kHx8394 };
+
+// By the names in --help.
+std::optional<Panel> panel_named(std::string_view name);
+
+class Display {
+ public:
+  Display(const Bus &bus, const Rcc &rcc, const Rifsc &firewall, const Syscfg &syscfg, const Clock &clock)
+      : clocks_(rcc), ltdc(bus, firewall, clocks_), dsi(clocks_, clock), lvds(clocks_), syscfg_(syscfg) {}
+
+  void set_firmware(const ScmiServer &server) { clocks_.set_firmware(server); }
+  // Plugs a panel in, and says so in the device tree. Its supply, reset and light hang on lines of `gpio`.
+  void connect(Panel panel, Gpio &gpio, std::span<std::byte> tree);
+
+  // What somebody in front of it sees. A dark panel has a reason; no panel, a picture without size.
+  struct View {
+    Picture picture;
+    std::string dark_because;
+  };
+  View look() const;
+
+ private:
+  DisplayClocks clocks_;
+
+ public:
+  Ltdc ltdc;
+  Dsi dsi;
+  Lvds lvds;
+
+ private:
+  bool is_high(unsigned line) const { return gpio_->level(line); }
+  std::string fault(const VideoStream &stream) const;
+
+  const Syscfg &syscfg_;
+  const Gpio *gpio_ = nullptr;
+  Panel panel_ = Panel::kNone;
+};
+
+}  // namespace tarn::simboard

@@ -1,0 +1,105 @@
+// See lvds.h.
+#include "simboard/soc/display/lvds.h"
+
+namespace tarn::simboard {
+
+namespace {
+
+enum Register : uint32_t {
+  kControl = 0x00,
+  kSlots = 0x04,  // two words for each lane: the clock's, then those of the data
+  kFirstLink = 0x2c,
+  kFirstPhy = 0x1000,
+  kSecondPhy = 0x1100,
+  kPhyEnable = 0x11b0,
+};
+
+enum PhyRegister : uint32_t {
+  kLanes = 0x00,
+  kPllControl = 0xc0,
+  kDividers = 0xc4,
+  kStatus = 0xc8,
+  kMultiplier = 0xcc,
+  kBias = 0xe8,
+};
+
+// The numbers that the transmitter has for what a slot can carry: 0 to 7 red, then green, blue, and others.
+constexpr uint8_t kGreen = 8, kBlue = 16, kHSync = 24, kVSync = 25, kEnable = 26, kControlBit = 27, kOne = 30,
+                  kZero = 31;
+constexpr unsigned kDataLanes = 4, kSlotsPerLane = 7, kClockOutput = 4;
+constexpr uint8_t kVesa[kDataLanes][kSlotsPerLane] = {
+    {kGreen + 0, 5, 4, 3, 2, 1, 0},
+    {kBlue + 1, kBlue + 0, kGreen + 5, kGreen + 4, kGreen + 3, kGreen + 2, kGreen + 1},
+    {kEnable, kVSync, kHSync, kBlue + 5, kBlue + 4, kBlue + 3, kBlue + 2},
+    {kControlBit, kBlue + 7, kBlue + 6, kGreen + 7, kGreen + 6, 7, 6},
+};
+constexpr uint8_t kClockPattern[kSlotsPerLane] = {kOne, kOne, kZero, kZero, kZero, kOne, kOne};
+
+}  // namespace
+
+uint64_t Lvds::bits_per_second(uint32_t phy) const {
+  constexpr uint32_t kPllOn = 0x101, kLanesOn = 0x3000111;
+  uint64_t reference = clocks_.lvds_reference(), multiplier = reg(phy + kMultiplier);
+  uint64_t before = reg(phy + kDividers) >> 16, behind = reg(phy + kDividers) & 0xffff;
+  if ((reg(phy + kPllControl) & kPllOn) != kPllOn || (reg(phy + kLanes) & kLanesOn) != kLanesOn || !before || !behind)
+    return 0;
+  return reference * multiplier / (before * behind);
+}
+
+uint32_t Lvds::read(uint32_t offset, unsigned) {
+  uint32_t at = offset & ~3u;
+  if (at / 4 >= state.registers.size()) return 0;
+  for (uint32_t phy : {kFirstPhy, kSecondPhy})
+    if (at == uint32_t(phy) + kStatus) return bits_per_second(phy) ? 1 : 0;
+  return reg(at) >> offset % 4 * 8;
+}
+
+void Lvds::write(uint32_t offset, unsigned width, uint32_t value) {
+  if (width != 4 || offset % 4) return violation("its registers are written as whole words only", offset);
+  if (offset / 4 < state.registers.size()) state.registers[offset / 4] = value;
+}
+
+// Each output of a link has four bits that choose its lane.
+unsigned Lvds::sent_bit(unsigned output, unsigned slot) const {
+  constexpr unsigned kInFirstWord = 4, kBits = 5, kLastLane = 4;
+  unsigned lane = reg(kFirstLink) >> 4 * output & 0xf;
+  if (lane > kLastLane) return kZero;
+  return reg(kSlots + 8 * lane + slot / kInFirstWord * 4) >> slot % kInFirstWord * kBits & 0x1f;
+}
+
+std::string Lvds::fault(const VideoStream &stream) const {
+  constexpr uint32_t kOn = 1, kTwoLinks = 1 << 5;
+  if (!(reg(kControl) & kOn) || !(reg(kPhyEnable) & 1) || !(reg(kFirstPhy + kBias) & 1))
+    return "the LVDS transmitter is off";
+  if (reg(kControl) & kTwoLinks) return "half of the pixels leave on a link that the panel doesn't have";
+  double wanted = double(stream.pixel_clock) * kSlotsPerLane, rate = double(bits_per_second(kFirstPhy));
+  if (rate < 0.99 * wanted || rate > 1.01 * wanted) return "the LVDS link is not as fast as the pixels";
+  for (unsigned slot = 0; slot < kSlotsPerLane; slot++)
+    if (sent_bit(kClockOutput, slot) != kClockPattern[slot]) return "the LVDS link has no clock";
+  if (sent_bit(2, 0) != kEnable) return "the panel can't tell pixels from pauses";
+  return {};
+}
+
+Picture Lvds::received(const Picture &sent) const {
+  constexpr unsigned kColourBits = 24;
+  uint8_t source[kColourBits] = {};
+  bool in_order = true;
+  for (unsigned lane = 0; lane < kDataLanes; lane++)
+    for (unsigned slot = 0; slot < kSlotsPerLane; slot++)
+      if (uint8_t bit = kVesa[lane][slot]; bit < kColourBits) {
+        source[bit] = uint8_t(sent_bit(lane, slot));
+        in_order &= source[bit] == bit;
+      }
+  if (in_order) return sent;
+
+  Picture result(sent.width, sent.height);
+  for (size_t i = 0; i < sent.pixels.size(); i++)
+    for (unsigned bit = 0; bit < kColourBits; bit++) {
+      bool set =
+          source[bit] == kOne || (source[bit] < kColourBits && sent.pixels[i][source[bit] / 8] >> source[bit] % 8 & 1);
+      if (set) result.pixels[i][bit / 8] |= uint8_t(1 << bit % 8);
+    }
+  return result;
+}
+
+}  // namespace tarn::simboard

@@ -1,0 +1,39 @@
+// The LVDS transmitter: it clocks out seven bits for each pixel on each of four data lanes. Which bit of the colours
+// goes where is up to its registers, and must suit the panel.
+#pragma once
+
+#include <array>
+
+#include "simboard/peripheral.h"
+#include "simboard/soc/display/clocks.h"
+#include "simboard/soc/display/ltdc.h"
+
+namespace tarn::simboard {
+
+struct LvdsState {
+  std::array<uint32_t, 0x1200 / 4> registers{};
+};
+
+class Lvds : public StatefulPeripheral<LvdsState> {
+ public:
+  explicit Lvds(const DisplayClocks &clocks) : StatefulPeripheral("lvds", 0x48060000, 0x2000), clocks_(clocks) {}
+
+  uint32_t read(uint32_t offset, unsigned width) override;
+  void write(uint32_t offset, unsigned width, uint32_t value) override;
+  void reset(Reset) override { state = {}; }
+  void reset_line() override { state = {}; }
+
+  // Why nothing usable leaves on the first link; empty when it does.
+  std::string fault(const VideoStream &stream) const;
+  // The picture as a panel with the VESA order of bits decodes it.
+  Picture received(const Picture &sent) const;
+
+ private:
+  uint32_t reg(uint32_t offset) const { return state.registers[offset / 4]; }
+  uint64_t bits_per_second(uint32_t phy) const;  // on each lane; 0 while the PLL of this link doesn't run
+  unsigned sent_bit(unsigned output, unsigned slot) const;
+
+  const DisplayClocks &clocks_;
+};
+
+}  // namespace tarn::simboard
