@@ -75,12 +75,14 @@ int video_post_probe(udevice *dev) {
   return add_text_console(dev, picture);
 }
 
-// By 8 bytes; the frame buffer's memory is a multiple of that, and aligned.
+// Mostly by 8 bytes.
 template <class Pixel>
 void fill(std::span<u8> area, u32 colour) {
   constexpr u64 kEvery = ~u64{0} / Pixel(~Pixel{0});
-  std::span words{reinterpret_cast<u64 *>(area.data()), (area.size() + 7) / 8};
+  std::span words{reinterpret_cast<u64 *>(area.data()), area.size() / sizeof(u64)};
   for (u64 &word : words) word = Pixel(colour) * kEvery;
+  for (size_t at = words.size_bytes(); at + sizeof(Pixel) <= area.size(); at += sizeof(Pixel))
+    *reinterpret_cast<Pixel *>(&area[at]) = Pixel(colour);
 }
 
 }  // namespace

@@ -66,6 +66,17 @@ TEST_F(ProgramTest, CardsKeepWhatIsWrittenUntilThePowerGoes) {
   EXPECT_NE(file("err").find("nothing"), std::string::npos);
 }
 
+TEST_F(ProgramTest, TheDisplayBecomesAPicture) {
+  for (std::string name : {"picture.png", "picture.ppm"}) {
+    EXPECT_EQ(run("--limit 60 --panel otm8009a --screenshot " + name, "\n\nlcdputs hello\npoweroff\n"), 0);
+    EXPECT_EQ(file("err"), "");
+    std::system(
+        ("cd " + folder.string() + " && /usr/bin/convert " + name + " -format '%wx%h %k' info: > size").c_str());
+    EXPECT_EQ(file("size"), "480x800 2") << "black on white";
+  }
+  EXPECT_EQ(run("--panel tube"), 1);
+}
+
 TEST_F(ProgramTest, NothingPipedInIsLost) {
   std::string input = "\n\n", expected;
   for (int i = 0; i < 400; i++) {

@@ -14,6 +14,7 @@ enum Register : uint32_t {
   kPhyEnable = 0x11b0,
 };
 
+// Of a PHY, behind its base.
 enum PhyRegister : uint32_t {
   kLanes = 0x00,
   kPllControl = 0xc0,
@@ -69,7 +70,7 @@ unsigned Lvds::sent_bit(unsigned output, unsigned slot) const {
 
 std::string Lvds::fault(const VideoStream &stream) const {
   constexpr uint32_t kOn = 1, kTwoLinks = 1 << 5;
-  if (!(reg(kControl) & kOn) || !(reg(kPhyEnable) & 1) || !(reg(kFirstPhy + kBias) & 1))
+  if (!(reg(kControl) & kOn) || !(reg(kPhyEnable) & 1) || !(reg(uint32_t{kFirstPhy} + kBias) & 1))
     return "the LVDS transmitter is off";
   if (reg(kControl) & kTwoLinks) return "half of the pixels leave on a link that the panel doesn't have";
   double wanted = double(stream.pixel_clock) * kSlotsPerLane, rate = double(bits_per_second(kFirstPhy));

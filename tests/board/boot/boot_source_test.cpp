@@ -43,7 +43,7 @@ TEST(BootSource, ForcedModesRunOneCommand) {
 TEST(BootSource, TheConsoleIsSilentWhileAHostToolUsesIt) {
   Session session{started_from(0x5200)};
   session.run_for(5 * kSecond);
-  EXPECT_EQ(session.transcript(), "");
+  EXPECT_EQ(session.transcript(), "\x1f");  // the service's greeting: "I understood nothing yet"
 }
 
 TEST(BootSource, UpdateMetadataLivesOnTheBootMedium) {

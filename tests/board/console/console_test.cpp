@@ -16,7 +16,8 @@ TEST(Console, ListsItsDevices) {
             "|-- serial (IO)\n"
             "|   |-- stdin\n"
             "|   |-- stdout\n"
-            "|   |-- stderr\n");
+            "|   |-- stderr\n"
+            "|-- vidconsole (O)\n");
 }
 
 // The board's device tree after some "fdtput" commands.

@@ -1,0 +1,190 @@
+// What the loader shows on the display, seen from in front of the panel: the picture that the simulated hardware makes
+// of the registers that were set.
+#include <fstream>
+
+#include "drivers/video/console/font.h"
+#include "simboard/media/cards/sd_card.h"
+#include "tests/board/session.h"
+
+namespace tarn {
+namespace {
+
+using simboard::Display;
+using simboard::Panel;
+using simboard::Picture;
+using simboard::Rgb;
+
+constexpr Rgb kBlack{0, 0, 0}, kWhite{255, 255, 255};
+
+Picture shown(Session &session) {
+  Display::View view = session.board().display.look();
+  EXPECT_EQ(view.dark_because, "");
+  return view.picture;
+}
+
+// The characters on a picture, without the spaces at the ends of lines.
+std::vector<std::string> text_on(const Picture &picture) {
+  const video_fontdata &font = fonts()[0];
+  std::vector<std::string> lines;
+  for (unsigned top = 0; top + font.height <= picture.height; top += font.height) {
+    std::string line;
+    for (unsigned left = 0; left + font.width <= picture.width; left += font.width) {
+      auto is = [&](int character) {
+        for (unsigned y = 0; y < unsigned(font.height); y++)
+          for (unsigned x = 0; x < unsigned(font.width); x++) {
+            bool ink = font.glyphs[character * font.height + int(y)] << x & 0x80;
+            if ((picture.at(left + x, top + y) != kWhite) != ink) return false;
+          }
+        return true;
+      };
+      char read = '?';
+      for (int character = ' '; character < 127 && read == '?'; character++)
+        if (is(character)) read = char(character);
+      line += read;
+    }
+    line.erase(line.find_last_not_of(' ') + 1);
+    lines.push_back(line);
+  }
+  return lines;
+}
+
+// A picture with colours that 16 bits a pixel can hold, as a BMP file.
+constexpr unsigned kLogoWidth = 90, kLogoHeight = 50;
+Rgb logo_pixel(unsigned x, unsigned y) {
+  auto five = [](unsigned value) { return uint8_t((value & 31) << 3 | (value & 31) >> 2); };
+  unsigned green = (x + y) & 63;
+  return {five(x), uint8_t(green << 2 | green >> 4), five(y)};
+}
+std::string logo() {
+  constexpr unsigned kRow = (kLogoWidth * 3 + 3) / 4 * 4, kHeader = 54;
+  std::string file = "BM";
+  auto put = [&](unsigned bytes, uint32_t value) {
+    for (; bytes--; value >>= 8) file += char(value);
+  };
+  for (uint32_t word : {kHeader + kRow * kLogoHeight, 0u, kHeader, 40u, kLogoWidth, kLogoHeight}) put(4, word);
+  put(2, 1), put(2, 24);
+  for (int i = 0; i < 6; i++) put(4, 0);
+  for (unsigned y = kLogoHeight; y-- > 0;) {
+    for (unsigned x = 0; x < kLogoWidth; x++)
+      for (int colour : {2, 1, 0}) file += char(logo_pixel(x, y)[size_t(colour)]);
+    file.resize((file.size() - kHeader + 3) / 4 * 4 + kHeader);
+  }
+  return file;
+}
+
+void expect_logo(const Picture &picture, unsigned left, unsigned top) {
+  unsigned wrong = 0;
+  for (unsigned y = 0; y < kLogoHeight; y++)
+    for (unsigned x = 0; x < kLogoWidth; x++) wrong += picture.at(left + x, top + y) != logo_pixel(x, y);
+  EXPECT_EQ(wrong, 0u);
+}
+
+class EachPanel : public testing::TestWithParam<std::tuple<Panel, unsigned, unsigned>> {};
+
+TEST_P(EachPanel, ShowsTextAndPictures) {
+  auto [panel, width, height] = GetParam();
+  Session session = Session::booted({.panel = panel});
+  session.run_command("setenv stdout serial,vidconsole");
+  session.run_command("cls");
+  session.run_command("echo On the screen: 0123456789");
+  session.run_for(simboard::kMillisecond);  // the serial port has each text first
+  Picture picture = shown(session);
+  ASSERT_EQ(std::pair(picture.width, picture.height), std::pair(width, height));
+  std::vector<std::string> text = text_on(picture);
+  text.resize(4);
+  EXPECT_EQ(text, (std::vector<std::string>{"VEXOR> echo On the screen: 0123456789", "On the screen: 0123456789",
+                                            "VEXOR>", ""}));
+
+  session.write_memory(0x90000000, logo());
+  session.run_ok("bmp display 90000000 m m");
+  session.run_ok("bmp display 90000000 8 200");
+  picture = shown(session);
+  expect_logo(picture, (width - kLogoWidth) / 2, (height - kLogoHeight) / 2);
+  expect_logo(picture, 8, 200);
+  EXPECT_EQ(picture.at(7, 200), kWhite);
+  EXPECT_EQ(picture.at(8 + kLogoWidth, 200), kWhite);
+}
+
+INSTANTIATE_TEST_SUITE_P(Display, EachPanel,
+                         testing::Values(std::tuple(Panel::kLvds, 800, 480), std::tuple(Panel::kOtm8009a, 480, 800),
+                                         std::tuple(Panel::kRm68200, 720, 1280),
+                                         std::tuple(Panel::kHx8394, 720, 1280)));
+
+TEST(Display, ScrollsWithOneCopy) {
+  Session session = Session::booted({.panel = Panel::kHx8394});
+  session.run_command("setcurs 0 200; lcdputs last");
+  uint64_t before = session.board().clock.state.instructions;
+  session.run_command("setcurs 0 200");
+  uint64_t plain = session.board().clock.state.instructions - before;
+  before += plain;
+  session.run_command("lcdputs \"\n\"");
+  uint64_t scrolling = session.board().clock.state.instructions - before - plain;
+  constexpr uint64_t kBytes = 720 * 1280 * 2;
+  EXPECT_LT(scrolling, kBytes / 4);
+  std::vector<std::string> text = text_on(shown(session));
+  EXPECT_EQ(text[78], "last");
+  EXPECT_EQ(text[79], "");
+}
+
+// The layer's registers count from the next reload on, the light at once.
+TEST(Display, FollowsItsRegisters) {
+  Session session = Session::booted();
+  session.run_ok("lcdputs X");
+  EXPECT_EQ(text_on(shown(session))[0], "X");
+  session.run_command("mw.l 4801010c 0");
+  EXPECT_EQ(text_on(shown(session))[0], "X");
+  session.run_command("mw.l 48010024 1");
+  EXPECT_EQ(text_on(shown(session))[0], "");
+  session.run_command("gpio clear GPIOK2");
+  EXPECT_EQ(session.board().display.look().dark_because, "the backlight is off");
+  EXPECT_EQ(session.board().display.look().picture.at(0, 0), kBlack);
+}
+
+// The board's device tree after some "fdtput" commands.
+Bytes changed_tree(std::initializer_list<std::string> changes) {
+  const std::string file = testing::TempDir() + "display_test.dtb";
+  output_of("cp " BUILD_DIRECTORY "/vexor-board.dtb " + file);
+  for (const std::string &change : changes) output_of("fdtput " + file + " " + change);
+  return simboard::read_file(file);
+}
+
+TEST(Display, BootsOnWithoutAPicture) {
+  const std::string timing = "/panel-lvds/display-timings/timing ", dsi = "/soc@0/bus@42080000/dsi@48000000/";
+  struct {
+    Bytes tree;
+    Panel panel;
+    const char *message;
+  } cases[] = {
+      {changed_tree({"-t i " + timing + "hactive 2000", "-t i " + timing + "vactive 1400"}), Panel::kLvds,
+       "cannot allocate frame buffer memory"},
+      {changed_tree({"-r /panel-lvds"}), Panel::kLvds, "panel device error"},
+      {changed_tree({"-r " + dsi + "panel-rm68200@0"}), Panel::kRm68200, "Could not find remote-endpoint property"},
+      {changed_tree({"-d " + dsi + "panel-hx8394@0 power-supply"}), Panel::kHx8394, "cannot get power supply"},
+  };
+  for (auto &c : cases) {
+    SCOPED_TRACE(c.message);
+    Session session{{.tree = c.tree, .panel = c.panel}};
+    session.boot_to_prompt();
+    std::string output = session.transcript() + session.run_command("setenv stdout serial,vidconsole");
+    EXPECT_NE(output.find(c.message), output.npos) << output;
+    EXPECT_EQ(session.run_command("lcdputs x; echo $?"), "1\n");
+  }
+}
+
+TEST(Display, ABootMenuHasItsBackground) {
+  const std::string folder = testing::TempDir() + "display-card";
+  output_of("rm -rf " + folder + " && mkdir -p " + folder + "/root/extlinux");
+  std::ofstream(folder + "/root/extlinux/extlinux.conf")
+      << "menu title Systems\nmenu background /logo.bmp\ntimeout 100\nlabel one\n  linux /none\n";
+  std::ofstream(folder + "/root/logo.bmp", std::ios::binary) << logo();
+  output_of("cd " + folder + " && truncate -s 16M card && /usr/sbin/mke2fs -q -t ext4 -d root card");
+  Session session = Session::booted();
+  session.board().sd_slot().insert(std::make_shared<simboard::SdCard>(
+      simboard::Image(folder + "/card", simboard::Image::Changes::kKeptInMemory), 1));
+  session.type("sysboot mmc 0 any 95900000 /extlinux/extlinux.conf\r");
+  session.expect("Enter choice: ");
+  expect_logo(shown(session), (800 - kLogoWidth) / 2, (480 - kLogoHeight) / 2);
+}
+
+}  // namespace
+}  // namespace tarn
