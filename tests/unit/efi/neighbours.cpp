@@ -22,6 +22,7 @@ void efi_update_table_header_crc32(efi_table_hdr *) {}
 
 // The card that a test holds is the only medium.
 int fs_set_blk_dev(const char *, const char *, int) { return 0; }
+int fs_exists(const char *filename) { return fat_exists(filename); }
 int fs_read(const char *filename, ulong addr, loff_t offset, loff_t len, loff_t *actread) {
   return fat_read_file(filename, reinterpret_cast<void *>(addr), offset, len, actread);
 }
