@@ -68,10 +68,11 @@ target_link_libraries(q-tarn PRIVATE
   ${libraries}/libfdt.a ${libraries}/libz.a ${libraries}/liblz4.a ${libraries}/liblzo2.a gcc)
 set_target_properties(q-tarn PROPERTIES LINK_DEPENDS "${script};${CMAKE_SOURCE_DIR}/arch/arm/cpu/armv8/linker_lists.lds")
 
+set(objects ${CMAKE_CURRENT_BINARY_DIR}/objects)
+file(GENERATE OUTPUT ${objects} CONTENT "$<JOIN:$<TARGET_OBJECTS:q-tarn>,\n>\n")
 add_custom_command(TARGET q-tarn POST_BUILD
-  COMMAND ${CMAKE_SOURCE_DIR}/scripts/check_image ${QTARN_OUTPUT}/q-tarn.elf $<TARGET_OBJECTS:q-tarn>
-  COMMAND aarch64-linux-gnu-objcopy -O binary ${QTARN_OUTPUT}/q-tarn.elf ${QTARN_OUTPUT}/q-tarn.bin
-  COMMAND_EXPAND_LISTS VERBATIM)
+  COMMAND ${CMAKE_SOURCE_DIR}/scripts/check_image ${QTARN_OUTPUT}/q-tarn.elf ${objects}
+  COMMAND aarch64-linux-gnu-objcopy -O binary ${QTARN_OUTPUT}/q-tarn.elf ${QTARN_OUTPUT}/q-tarn.bin VERBATIM)
 
 # The example of a standalone program, hello.bin.
 add_executable(hello ${CMAKE_SOURCE_DIR}/examples/standalone/hello.cpp)

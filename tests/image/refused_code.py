@@ -54,7 +54,9 @@ def main(build):
         compile_ = with_output(compile_[:at] + [f"{place}/dependencies"] + compile_[at + 1:], object_)[:-1] + [source]
         link = [word for word in with_output(link, elf) if not word.startswith("-Wl,-Map")]
         link += [object_, "-Wl,-u,_Z8offenderv"]
-        check = [check[0], elf, object_, *check[2:]]
+        with open(check[2]) as built, open(f"{place}/objects", "w") as objects:
+            objects.write(f"{object_}\n{built.read()}")
+        check = [check[0], elf, objects.name]
         for name, (reason, code) in CASES.items():
             with open(source, "w") as file:
                 file.write(code)
