@@ -63,7 +63,8 @@ struct Shape {
   }
 };
 
-// Painted one over the other.
+// Painted one over the other. The five columns at the left stay water: that is what a step of the animation leaves
+// behind.
 constexpr Shape kSubmarine[] = {
     {false, 97, 16, 101, 34, kBlack},   // periscope
     {false, 99, 18, 99, 34, kRed},      //
@@ -71,14 +72,14 @@ constexpr Shape kSubmarine[] = {
     {false, 99, 16, 110, 17, kOrange},  //
     {true, 72, 28, 128, 64, kBlack},    // tower
     {true, 74, 30, 126, 62, kHull},     //
-    {true, 2, 52, 20, 70, kBlack},      // screw
-    {true, 4, 54, 18, 68, kOrange},     //
-    {true, 2, 70, 20, 88, kBlack},      //
-    {true, 4, 72, 18, 86, kOrange},     //
-    {false, 10, 66, 26, 74, kBlack},    // shaft
-    {false, 10, 68, 26, 72, kGreen},    //
-    {true, 18, 38, 196, 102, kBlack},   // hull
-    {true, 20, 40, 194, 100, kHull},    //
+    {true, 7, 52, 25, 70, kBlack},      // screw
+    {true, 9, 54, 23, 68, kOrange},     //
+    {true, 7, 70, 25, 88, kBlack},      //
+    {true, 9, 72, 23, 86, kOrange},     //
+    {false, 12, 66, 30, 74, kBlack},    // shaft
+    {false, 14, 68, 30, 72, kGreen},    //
+    {true, 24, 38, 196, 102, kBlack},   // hull
+    {true, 26, 40, 194, 100, kHull},    //
     {false, 50, 90, 150, 92, kRed},     // stripe
     {true, 79, 57, 109, 82, kBlack},    // port holes
     {true, 80, 58, 108, 81, kHull},     //
