@@ -32,12 +32,12 @@ constexpr ulong kLargestOs = 0x2000000;
 constexpr int kStageMustReset = 6;
 constexpr int kNeedsBootFunction = BMST_CMDLINE | BMST_BDT | BMST_PREP | BMST_FAKE | BMST_GO;
 
-int start(bootm_headers *images) {
-  *images = {};
-  images->verify = env_get_yesno("verify");
-  lmb_init_and_reserve_range(&images->lmb, env_get_bootm_low(), env_get_bootm_size(), gd->fdt_blob);
+int start(bootm_headers *boot) {
+  *boot = {};
+  boot->verify = env_get_yesno("verify");
+  lmb_init_and_reserve_range(&boot->lmb, env_get_bootm_low(), env_get_bootm_size(), gd->fdt_blob);
   bootstage_mark_name(BOOTSTAGE_ID_BOOTM_START, "bootm_start");
-  images->state = BMST_START;
+  boot->state = BMST_START;
   return 0;
 }
 
@@ -50,17 +50,7 @@ int refuse(const char *message, int stage) {
 }
 
 int check_legacy_kernel(const legacy_img_hdr *hdr, int verify) {
-  if (!image_check_magic(hdr)) return refuse("Bad Magic Number\n", 1);
-  bootstage_mark_name(2, "boot_get_kernel");
-  if (!image_check_hcrc(hdr)) return refuse("Bad Header Checksum\n", 2);
-  bootstage_mark_name(3, "boot_get_kernel");
-  image_print_contents(hdr);
-  if (verify) {
-    puts("   Verifying Checksum ... ");
-    if (!image_check_dcrc(hdr)) return refuse("Bad Data CRC\n", 3);
-    puts("OK\n");
-  }
-  bootstage_mark_name(4, "boot_get_kernel");
+  if (!image_check_legacy(hdr, verify, {"boot_get_kernel", 1, {2, 3, 4}})) return 1;
   if (hdr->ih_arch != IH_ARCH_ARM64 && hdr->ih_arch != IH_ARCH_ARM) {
     printf("Unsupported Architecture 0x%x\n", hdr->ih_arch);
     return refuse("", 4);
@@ -69,42 +59,42 @@ int check_legacy_kernel(const legacy_img_hdr *hdr, int verify) {
   return 0;
 }
 
-int find_legacy_kernel(const cmd_tbl *cmdtp, const legacy_img_hdr *hdr, bootm_headers *images) {
+int find_legacy_kernel(const cmd_tbl *cmdtp, const legacy_img_hdr *hdr, bootm_headers *boot) {
   printf("## Booting kernel from Legacy Image at %08lx ...\n", ulong(hdr));
-  if (check_legacy_kernel(hdr, images->verify)) return 1;
+  if (check_legacy_kernel(hdr, boot->verify)) return 1;
   switch (hdr->ih_type) {
     case IH_TYPE_STANDALONE:
     case IH_TYPE_KERNEL:
     case IH_TYPE_KERNEL_NOLOAD:
-      images->os.image_start = ulong(image_get_data(hdr));
-      images->os.image_len = hdr->ih_size;
+      boot->os.image_start = ulong(image_get_data(hdr));
+      boot->os.image_len = hdr->ih_size;
       break;
-    case IH_TYPE_MULTI: image_multi_getimg(hdr, 0, &images->os.image_start, &images->os.image_len); break;
+    case IH_TYPE_MULTI: image_multi_getimg(hdr, 0, &boot->os.image_start, &boot->os.image_len); break;
     default:
       printf("Wrong Image Type for %s command\n", cmdtp && cmdtp->name ? cmdtp->name : "bootm");
       return refuse("", 5);
   }
-  images->legacy_hdr_os_copy = *hdr;
-  images->legacy_hdr_os = hdr;
-  images->legacy_hdr_valid = 1;
+  boot->legacy_hdr_os_copy = *hdr;
+  boot->legacy_hdr_os = hdr;
+  boot->legacy_hdr_valid = 1;
   bootstage_mark_name(6, "boot_get_kernel");
   return 0;
 }
 
-int find_fit_kernel(ulong address, const char *config, const char *subimage, bootm_headers *images) {
+int find_fit_kernel(ulong address, const char *config, const char *subimage, bootm_headers *boot) {
   int node =
-      fit_image_load(images, address, &subimage, &config, IH_ARCH_ARM64, IH_TYPE_KERNEL, BOOTSTAGE_ID_FIT_KERNEL_START,
-                     FIT_LOAD_IGNORED, &images->os.image_start, &images->os.image_len);
+      fit_image_load(boot, address, &subimage, &config, IH_ARCH_ARM64, IH_TYPE_KERNEL, BOOTSTAGE_ID_FIT_KERNEL_START,
+                     FIT_LOAD_IGNORED, &boot->os.image_start, &boot->os.image_len);
   if (node < 0) return 1;
-  images->fit_hdr_os = reinterpret_cast<void *>(address);
-  images->fit_noffset_os = node;
-  return image_keep_names(images, config, subimage);
+  boot->fit_hdr_os = reinterpret_cast<void *>(address);
+  boot->fit_noffset_os = node;
+  return image_keep_names(boot, config, subimage);
 }
 
-int describe_fit_os(bootm_headers *images) {
-  const void *fit = images->fit_hdr_os;
-  int node = images->fit_noffset_os;
-  image_info &os = images->os;
+int describe_fit_os(bootm_headers *boot) {
+  const void *fit = boot->fit_hdr_os;
+  int node = boot->fit_noffset_os;
+  image_info &os = boot->os;
   auto missing = [](const char *message, int stage) {
     puts(message);
     if (stage) bootstage_error_name(stage, "bootm_find_os");
@@ -119,11 +109,11 @@ int describe_fit_os(bootm_headers *images) {
   return 0;
 }
 
-int describe_os(image_format format, const void *container, bootm_headers *images) {
-  image_info &os = images->os;
+int describe_os(image_format format, const void *container, bootm_headers *boot) {
+  image_info &os = boot->os;
   switch (format) {
     case IMAGE_FORMAT_LEGACY: {
-      const legacy_img_hdr &hdr = images->legacy_hdr_os_copy;
+      const legacy_img_hdr &hdr = boot->legacy_hdr_os_copy;
       os.type = hdr.ih_type;
       os.comp = hdr.ih_comp;
       os.os = hdr.ih_os;
@@ -132,30 +122,30 @@ int describe_os(image_format format, const void *container, bootm_headers *image
       os.load = hdr.ih_load;
       return 0;
     }
-    case IMAGE_FORMAT_FIT: return describe_fit_os(images);
+    case IMAGE_FORMAT_FIT: return describe_fit_os(boot);
     case IMAGE_FORMAT_ANDROID:
       os.type = IH_TYPE_KERNEL;
       os.comp = android_image_get_kcomp(container, nullptr);
       os.os = IH_OS_LINUX;
       os.end = android_image_get_end(container, nullptr);
-      os.load = images->ep = android_image_get_kload(container, nullptr);
+      os.load = boot->ep = android_image_get_kload(container, nullptr);
       return 0;
     default: puts("ERROR: unknown image format type!\n"); return 1;
   }
 }
 
-int find_entry_point(image_format format, bootm_headers *images) {
-  if (images->os.arch == IH_ARCH_I386 || images->os.arch == IH_ARCH_X86_64) {
+int find_entry_point(image_format format, bootm_headers *boot) {
+  if (boot->os.arch == IH_ARCH_I386 || boot->os.arch == IH_ARCH_X86_64) {
     ulong length;
-    int ret = boot_get_setup(images, IH_ARCH_I386, &images->ep, &length);
+    int ret = boot_get_setup(boot, IH_ARCH_I386, &boot->ep, &length);
     if (ret < 0 && ret != -ENOENT) {
       puts("Could not find a valid setup.bin for x86\n");
       return 1;
     }
-  } else if (images->legacy_hdr_valid) {
-    images->ep = images->legacy_hdr_os_copy.ih_ep;
-  } else if (images->fit_uname_os) {
-    if (fit_image_get_entry(images->fit_hdr_os, images->fit_noffset_os, &images->ep)) {
+  } else if (boot->legacy_hdr_valid) {
+    boot->ep = boot->legacy_hdr_os_copy.ih_ep;
+  } else if (boot->fit_uname_os) {
+    if (fit_image_get_entry(boot->fit_hdr_os, boot->fit_noffset_os, &boot->ep)) {
       puts("Can't get entry point property!\n");
       return 1;
     }
@@ -167,59 +157,93 @@ int find_entry_point(image_format format, bootm_headers *images) {
 }
 
 // A kernel without a place of its own runs where it lies, or where an arm64 Image asks to be.
-int place_noload_kernel(bootm_headers *images) {
-  image_info &os = images->os;
+int place_noload_kernel(bootm_headers *boot) {
+  image_info &os = boot->os;
   if (os.os == IH_OS_LINUX && os.arch == IH_ARCH_ARM64) {
     ulong address, size;
     if (booti_setup(os.image_start, &address, &size, true)) return 1;
     os.type = IH_TYPE_KERNEL;
-    os.load = images->ep = address;
+    os.load = boot->ep = address;
   } else {
     os.load = os.image_start;
-    images->ep += os.image_start;
+    boot->ep += os.image_start;
   }
   return 0;
 }
 
-int find_os(const cmd_tbl *cmdtp, int argc, char *const argv[], bootm_headers *images) {
+int find_os(const cmd_tbl *cmdtp, int argc, char *const argv[], bootm_headers *boot) {
   const char *config = nullptr, *subimage = nullptr;
   ulong address = genimg_get_kernel_addr_fit(argc ? argv[0] : nullptr, &config, &subimage);
   bootstage_mark_name(BOOTSTAGE_ID_CHECK_MAGIC, "boot_get_kernel");
   const void *container = reinterpret_cast<const void *>(address);
-  images->os.image_start = images->os.image_len = 0;
+  boot->os.image_start = boot->os.image_len = 0;
 
   image_format format = genimg_get_format(container);
   bool failed = true;
   switch (format) {
     case IMAGE_FORMAT_LEGACY:
-      failed = find_legacy_kernel(cmdtp, static_cast<const legacy_img_hdr *>(container), images);
+      failed = find_legacy_kernel(cmdtp, static_cast<const legacy_img_hdr *>(container), boot);
       break;
-    case IMAGE_FORMAT_FIT: failed = find_fit_kernel(address, config, subimage, images); break;
+    case IMAGE_FORMAT_FIT: failed = find_fit_kernel(address, config, subimage, boot); break;
     case IMAGE_FORMAT_ANDROID:
       printf("## Booting Android Image at 0x%08lx ...\n", address);
-      failed =
-          android_image_get_kernel(container, nullptr, images->verify, &images->os.image_start, &images->os.image_len);
+      failed = android_image_get_kernel(container, nullptr, boot->verify, &boot->os.image_start, &boot->os.image_len);
       break;
     default:
       printf("Wrong Image Format for %s command\n", cmdtp && cmdtp->name ? cmdtp->name : "bootm");
       bootstage_error_name(BOOTSTAGE_ID_FIT_KERNEL_INFO, "boot_get_kernel");
   }
-  if (failed || !images->os.image_len) {
+  if (failed || !boot->os.image_len) {
     puts("ERROR: can't get kernel image!\n");
     return 1;
   }
 
-  if (describe_os(format, container, images) || find_entry_point(format, images)) return 1;
-  if (images->os.type == IH_TYPE_KERNEL_NOLOAD && place_noload_kernel(images)) return 1;
-  images->os.start = address;
+  if (describe_os(format, container, boot) || find_entry_point(format, boot)) return 1;
+  if (boot->os.type == IH_TYPE_KERNEL_NOLOAD && place_noload_kernel(boot)) return 1;
+  boot->os.start = address;
   return 0;
 }
 
-int find_other(int flag, int argc, char *const argv[], bootm_headers *images) {
-  const image_info &os = images->os;
+bool ramdisk_overlaps(const bootm_headers &boot, ulong start, ulong end) {
+  return boot.rd_start && boot.rd_start < end && boot.rd_end > start;
+}
+
+bool fdt_overlaps(const bootm_headers &boot, ulong start, ulong end) {
+  ulong tree = ulong(boot.ft_addr), tree_end = tree + boot.ft_len;
+  return tree && ((tree >= start && tree < end) || (tree_end >= start && tree_end < end));
+}
+
+// Ramdisk, device tree and what else belongs to an OS that lies in this place.
+int find_companions(bootm_headers *boot, int flag, int argc, char *const argv[], ulong start, ulong size) {
+  if (boot_get_ramdisk(argc, argv, boot, IH_ARCH_ARM64, &boot->rd_start, &boot->rd_end)) {
+    puts("Ramdisk image is corrupt or invalid\n");
+    return 1;
+  }
+  if (ramdisk_overlaps(*boot, start, start + size)) {
+    printf("ERROR: RD image overlaps OS image (OS=0x%lx..0x%lx)\n", start, start + size);
+    return 1;
+  }
+  if (boot_get_fdt(flag, argc, argv, IH_ARCH_ARM64, boot, &boot->ft_addr, &boot->ft_len)) {
+    puts("Could not find a valid device tree\n");
+    return 1;
+  }
+  if (fdt_overlaps(*boot, start, start + size)) {
+    printf("ERROR: FDT image overlaps OS image (OS=0x%lx..0x%lx)\n", start, start + size);
+    return 1;
+  }
+  set_working_fdt_addr(ulong(boot->ft_addr));
+  if (boot_get_loadable(argc, argv, boot, IH_ARCH_ARM64, nullptr, nullptr)) {
+    puts("Loadable(s) is corrupt or invalid\n");
+    return 1;
+  }
+  return 0;
+}
+
+int find_other(int flag, int argc, char *const argv[], bootm_headers *boot) {
+  const image_info &os = boot->os;
   bool has_companions = os.type == IH_TYPE_KERNEL || os.type == IH_TYPE_MULTI || os.type == IH_TYPE_KERNEL_NOLOAD;
   if (!has_companions || (os.os != IH_OS_LINUX && os.os != IH_OS_VXWORKS)) return 0;
-  return bootm_find_images(flag, argc, argv, 0, 0);
+  return find_companions(boot, flag, argc, argv, 0, 0);
 }
 
 // Loading the OS.
@@ -234,20 +258,20 @@ int report_decompression_failure(const image_info &os, ulong load_end, int error
 }
 
 // A kernel clears memory behind its file, where neither the ramdisk nor the device tree may be put.
-void reserve_os(bootm_headers *images, ulong load_end) {
-  const image_info &os = images->os;
+void reserve_os(bootm_headers *boot, ulong load_end) {
+  const image_info &os = boot->os;
   ulong length = load_end - os.load, size = 0;
   if (os.os == IH_OS_LINUX && os.arch == IH_ARCH_ARM64 && length >= 64) size = booti_memory_size(os.load);
-  if (size <= length || size > bootm_room_at(images, os.load) || lmb_reserve(&images->lmb, os.load, size) < 0)
-    lmb_reserve(&images->lmb, os.load, length);
+  if (size <= length || size > bootm_room_at(boot, os.load) || lmb_reserve(&boot->lmb, os.load, size) < 0)
+    lmb_reserve(&boot->lmb, os.load, length);
 }
 
-int load_os(bootm_headers *images) {
-  image_info &os = images->os;
+int load_os(bootm_headers *boot) {
+  image_info &os = boot->os;
   ulong load_end, room = kLargestOs;
   bool in_place = os.comp == IH_COMP_NONE && os.load == os.image_start;
   if (!in_place) {
-    room = std::min(room, bootm_room_at(images, os.load));
+    room = std::min(room, bootm_room_at(boot, os.load));
     if (!ram_exists(os.load, os.comp ? room : std::min(room, os.image_len))) room = 0;
   }
   int ret = image_decomp(os.comp, os.load, os.image_start, os.type, reinterpret_cast<void *>(os.load),
@@ -262,52 +286,43 @@ int load_os(bootm_headers *images) {
   bootstage_mark_name(7, "bootm_load_os");
 
   if (!in_place && os.load < os.end && load_end > os.start) {
-    if (!images->legacy_hdr_valid) {
+    if (!boot->legacy_hdr_valid) {
       puts("ERROR: new format image overwritten - must RESET the board to recover\n");
       bootstage_error_name(BOOTSTAGE_ID_OVERWRITTEN, "bootm_load_os");
       return BMERR_RESET;
     }
-    if (images->legacy_hdr_os_copy.ih_type == IH_TYPE_MULTI)
+    if (boot->legacy_hdr_os_copy.ih_type == IH_TYPE_MULTI)
       puts("WARNING: legacy format multi component image overwritten\n");
     ret = BMERR_OVERLAP;
   }
   // Also an OS that overwrote its container must not be overwritten itself.
-  reserve_os(images, load_end);
+  reserve_os(boot, load_end);
   return ret;
 }
 
 // The device tree was found before the ramdisk moves: it must survive the move.
-int relocate_ramdisk(bootm_headers *images) {
-  phys_addr_t tree = ulong(images->ft_addr);
-  bool held = tree && images->ft_len && lmb_alloc_addr(&images->lmb, tree, images->ft_len);
-  int ret = boot_ramdisk_high(&images->lmb, images->rd_start, images->rd_end - images->rd_start, &images->initrd_start,
-                              &images->initrd_end);
-  if (held) lmb_free(&images->lmb, tree, images->ft_len);
+int relocate_ramdisk(bootm_headers *boot) {
+  phys_addr_t tree = ulong(boot->ft_addr);
+  bool held = tree && boot->ft_len && lmb_alloc_addr(&boot->lmb, tree, boot->ft_len);
+  int ret = boot_ramdisk_high(&boot->lmb, boot->rd_start, boot->rd_end - boot->rd_start, &boot->initrd_start,
+                              &boot->initrd_end);
+  if (held) lmb_free(&boot->lmb, tree, boot->ft_len);
   if (ret) return ret;
-  env_set_hex("initrd_start", images->initrd_start);
-  env_set_hex("initrd_end", images->initrd_end);
+  env_set_hex("initrd_start", boot->initrd_start);
+  env_set_hex("initrd_end", boot->initrd_end);
   return 0;
 }
 
-int relocate_fdt(bootm_headers *images) {
-  if (!images->ft_addr) return 0;
-  boot_fdt_add_mem_rsv_regions(&images->lmb, images->ft_addr);
-  return boot_relocate_fdt(&images->lmb, &images->ft_addr, &images->ft_len);
+int relocate_fdt(bootm_headers *boot) {
+  if (!boot->ft_addr) return 0;
+  boot_fdt_add_mem_rsv_regions(&boot->lmb, boot->ft_addr);
+  return boot_relocate_fdt(&boot->lmb, &boot->ft_addr, &boot->ft_len);
 }
 
-int call_boot_function(boot_os_fn *function, int state, int argc, char *const argv[], bootm_headers *images) {
-  int ret = function(state, argc, argv, images);
+int call_boot_function(boot_os_fn *function, int state, int argc, char *const argv[], bootm_headers *boot) {
+  int ret = function(state, argc, argv, boot);
   if (ret) printf("subcommand failed (err=%d)\n", ret);
   return ret;
-}
-
-bool ramdisk_overlaps(const bootm_headers &images, ulong start, ulong end) {
-  return images.rd_start && images.rd_start < end && images.rd_end > start;
-}
-
-bool fdt_overlaps(const bootm_headers &images, ulong start, ulong end) {
-  ulong tree = ulong(images.ft_addr), tree_end = tree + images.ft_len;
-  return tree && ((tree >= start && tree < end) || (tree_end >= start && tree_end < end));
 }
 
 }  // namespace
@@ -324,11 +339,11 @@ ulong bootm_disable_interrupts() {
   return were_enabled;
 }
 
-ulong bootm_room_at(const bootm_headers *images, ulong address) {
+ulong bootm_room_at(const bootm_headers *boot, ulong address) {
   ulong ram_end = gd->ram_base + gd->ram_size;
   if (address < gd->ram_base || address >= ram_end) return 0;
   ulong room = ram_end - address;
-  const lmb_region &reserved = images->lmb.reserved;
+  const lmb_region &reserved = boot->lmb.reserved;
   for (const lmb_property &taken : std::span{reserved.region, reserved.cnt}) {
     if (address < taken.base) room = std::min<ulong>(room, taken.base - address);
     else if (address - taken.base < taken.size) return 0;
@@ -337,38 +352,17 @@ ulong bootm_room_at(const bootm_headers *images, ulong address) {
 }
 
 int bootm_find_images(int flag, int argc, char *const argv[], ulong start, ulong size) {
-  if (boot_get_ramdisk(argc, argv, &images, IH_ARCH_ARM64, &images.rd_start, &images.rd_end)) {
-    puts("Ramdisk image is corrupt or invalid\n");
-    return 1;
-  }
-  if (ramdisk_overlaps(images, start, start + size)) {
-    printf("ERROR: RD image overlaps OS image (OS=0x%lx..0x%lx)\n", start, start + size);
-    return 1;
-  }
-  if (boot_get_fdt(flag, argc, argv, IH_ARCH_ARM64, &images, &images.ft_addr, &images.ft_len)) {
-    puts("Could not find a valid device tree\n");
-    return 1;
-  }
-  if (fdt_overlaps(images, start, start + size)) {
-    printf("ERROR: FDT image overlaps OS image (OS=0x%lx..0x%lx)\n", start, start + size);
-    return 1;
-  }
-  set_working_fdt_addr(ulong(images.ft_addr));
-  if (boot_get_loadable(argc, argv, &images, IH_ARCH_ARM64, nullptr, nullptr)) {
-    puts("Loadable(s) is corrupt or invalid\n");
-    return 1;
-  }
-  return 0;
+  return find_companions(&images, flag, argc, argv, start, size);
 }
 
-int boot_selected_os(int argc, char *const argv[], int state, bootm_headers *images, boot_os_fn *boot_fn) {
-  boot_fn(state, argc, argv, images);
-  if (images->os.type == IH_TYPE_STANDALONE || state == BMST_FAKE) return 0;
+int boot_selected_os(int argc, char *const argv[], int state, bootm_headers *boot, boot_os_fn *boot_fn) {
+  boot_fn(state, argc, argv, boot);
+  if (boot->os.type == IH_TYPE_STANDALONE || state == BMST_FAKE) return 0;
   bootstage_error_name(BOOTSTAGE_ID_BOOT_OS_RETURNED, "boot_selected_os");
   return BMERR_RESET;
 }
 
-int do_bootm_states(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[], int states, bootm_headers *images,
+int do_bootm_states(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[], int states, bootm_headers *boot,
                     int) {
   ulong interrupts = 0;
   auto finish = [&](int ret) {
@@ -379,38 +373,38 @@ int do_bootm_states(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]
     return ret;
   };
   int ret;
-  images->state |= states;
+  boot->state |= states;
 
-  if (states & BMST_START) start(images);
-  if (states & BMST_FIND_OS && (ret = find_os(cmdtp, argc, argv, images))) return ret;
-  if (states & BMST_FIND_OTHER && (ret = find_other(flag, argc, argv, images))) return ret;
+  if (states & BMST_START) start(boot);
+  if (states & BMST_FIND_OS && (ret = find_os(cmdtp, argc, argv, boot))) return ret;
+  if (states & BMST_FIND_OTHER && (ret = find_other(flag, argc, argv, boot))) return ret;
   if (states & BMST_LOADOS) {
     interrupts = bootm_disable_interrupts();
-    ret = load_os(images);
+    ret = load_os(boot);
     if (ret && ret != BMERR_OVERLAP) return finish(ret);
   }
-  if (states & BMST_RAMDISK && (ret = relocate_ramdisk(images))) return ret;
-  if (states & BMST_FDT && (ret = relocate_fdt(images))) return ret;
+  if (states & BMST_RAMDISK && (ret = relocate_ramdisk(boot))) return ret;
+  if (states & BMST_FDT && (ret = relocate_fdt(boot))) return ret;
 
-  boot_os_fn *boot_fn = bootm_os_get_boot_func(images->os.os);
+  boot_os_fn *boot_fn = bootm_os_get_boot_func(boot->os.os);
   if (states & kNeedsBootFunction && !boot_fn) {
     if (interrupts) enable_interrupts();
-    printf("ERROR: booting os '%s' (%d) is not supported\n", genimg_get_os_name(images->os.os), images->os.os);
+    printf("ERROR: booting os '%s' (%d) is not supported\n", genimg_get_os_name(boot->os.os), boot->os.os);
     bootstage_error_name(BOOTSTAGE_ID_CHECK_BOOT_OS, "do_bootm_states");
     return 1;
   }
   for (int state : {BMST_CMDLINE, BMST_BDT})
-    if (states & state && (ret = call_boot_function(boot_fn, state, argc, argv, images))) return ret;
+    if (states & state && (ret = call_boot_function(boot_fn, state, argc, argv, boot))) return ret;
   if (states & BMST_PREP) {
-    ret = bootm_process_cmdline_env(images->os.os == IH_OS_LINUX ? BMCL_SILENT : 0);
+    ret = bootm_process_cmdline_env(boot->os.os == IH_OS_LINUX ? BMCL_SILENT : 0);
     if (ret) {
       printf("Cmdline setup failed (err=%d)\n", ret);
       return finish(1);
     }
-    if ((ret = call_boot_function(boot_fn, BMST_PREP, argc, argv, images))) return ret;
+    if ((ret = call_boot_function(boot_fn, BMST_PREP, argc, argv, boot))) return ret;
   }
   if (!(states & BMST_GO)) return finish(0);
-  return finish(boot_selected_os(argc, argv, BMST_GO, images, boot_fn));
+  return finish(boot_selected_os(argc, argv, BMST_GO, boot, boot_fn));
 }
 
 int bootm_maybe_autostart(const cmd_tbl *, const char *) {

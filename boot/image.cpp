@@ -5,9 +5,11 @@
 
 #include "arch/global_data.h"
 #include "arch/init.h"
+#include "common/console/console.h"
 #include "common/decompress/decompress.h"
 #include "common/hash/checksum.h"
 #include "common/text/format.h"
+#include "common/time/bootstage.h"
 #include "common/time/cyclic.h"
 #include "lib/calendar.h"
 #include "lib/error_codes.h"
@@ -177,6 +179,29 @@ int image_check_hcrc(const legacy_img_hdr *hdr) {
 int image_check_dcrc(const legacy_img_hdr *hdr) {
   if (!image_fits_memory(hdr, sizeof *hdr + u64{hdr->ih_size})) return 0;
   return crc32_wd(0, image_get_data(hdr), hdr->ih_size, kImageChunk) == hdr->ih_dcrc;
+}
+
+bool image_check_legacy(const legacy_img_hdr *hdr, bool verify, const LegacyCheckStages &stages) {
+  auto refuse = [&](const char *message, int step) {
+    puts(message);
+    bootstage_error_name(stages.first_error + step, stages.name);
+    return false;
+  };
+  auto pass = [&](int step) {
+    if (stages.passed[step]) bootstage_mark_name(stages.passed[step], stages.name);
+  };
+  if (!image_check_magic(hdr)) return refuse("Bad Magic Number\n", 0);
+  pass(0);
+  if (!image_check_hcrc(hdr)) return refuse("Bad Header Checksum\n", 1);
+  pass(1);
+  image_print_contents(hdr);
+  if (verify) {
+    puts("   Verifying Checksum ... ");
+    if (!image_check_dcrc(hdr)) return refuse("Bad Data CRC\n", 2);
+    puts("OK\n");
+  }
+  pass(2);
+  return true;
 }
 
 // The sizes of the parts stand before them and end with a zero. Headers are printed before the payload is checked, so

@@ -99,6 +99,15 @@ inline bool image_check_magic(const legacy_img_hdr *hdr) { return hdr->ih_magic 
 bool image_fits_memory(const void *image, u64 size);
 int image_check_hcrc(const legacy_img_hdr *hdr);
 int image_check_dcrc(const legacy_img_hdr *hdr);
+
+// How the steps of a check are told to the boot stages.
+struct LegacyCheckStages {
+  const char *name;
+  int first_error;  // for the magic number; the header's and the data's follow
+  int passed[3];    // 0: none
+};
+// Checks a legacy image and shows its header on the way. False after a message.
+bool image_check_legacy(const legacy_img_hdr *hdr, bool verify, const LegacyCheckStages &stages);
 ulong image_multi_count(const legacy_img_hdr *hdr);
 void image_multi_getimg(const legacy_img_hdr *hdr, ulong idx, ulong *data, ulong *len);
 void image_print_contents(const void *hdr);

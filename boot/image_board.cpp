@@ -36,29 +36,15 @@ struct Ramdisk {
   ulong start = 0, length = 0;
 };
 
-int refuse_ramdisk(const char *message, int stage) {
-  puts(message);
-  bootstage_error_name(stage, "image_get_ramdisk");
-  return -ENOENT;
-}
-
 int legacy_ramdisk(const legacy_img_hdr *hdr, int verify, u8 arch, Ramdisk &ramdisk) {
   printf("## Loading init Ramdisk from Legacy Image at %08lx ...\n", ulong(hdr));
   bootstage_mark_name(BOOTSTAGE_ID_CHECK_RAMDISK, "select_ramdisk");
-  if (!image_check_magic(hdr)) return refuse_ramdisk("Bad Magic Number\n", 10);
-  if (!image_check_hcrc(hdr)) return refuse_ramdisk("Bad Header Checksum\n", 11);
-  bootstage_mark_name(10, "image_get_ramdisk");
-  image_print_contents(hdr);
-  if (verify) {
-    puts("   Verifying Checksum ... ");
-    if (!image_check_dcrc(hdr)) return refuse_ramdisk("Bad Data CRC\n", 12);
-    puts("OK\n");
-  }
-  bootstage_mark_name(11, "image_get_ramdisk");
+  if (!image_check_legacy(hdr, verify, {"image_get_ramdisk", 10, {0, 10, 11}})) return -ENOENT;
   bool right_arch = hdr->ih_arch == arch || (arch == IH_ARCH_ARM64 && hdr->ih_arch == IH_ARCH_ARM);
   if (hdr->ih_os != IH_OS_LINUX || hdr->ih_type != IH_TYPE_RAMDISK || !right_arch) {
     printf("No Linux %s Ramdisk Image\n", genimg_get_arch_name(arch));
-    return refuse_ramdisk("", 13);
+    bootstage_error_name(13, "image_get_ramdisk");
+    return -ENOENT;
   }
   ramdisk = {ulong(image_get_data(hdr)), hdr->ih_size};
   return 0;

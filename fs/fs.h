@@ -6,11 +6,9 @@
 
 #include "drivers/block/partitions/part.h"
 #include "lib/calendar.h"
-#include "lib/types.h"
+#include "lib/file_offset.h"
 
 namespace tarn {
-
-using loff_t = s64;
 
 constexpr int FS_TYPE_ANY = 0;
 constexpr int FS_TYPE_FAT = 1;

@@ -200,6 +200,13 @@ int cmd_run_subcommand(std::span<const cmd_tbl> table, int flag, int argc, char 
   return sub->cmd_rep(sub, flag, argc - 1, argv + 1, repeatable);
 }
 
+int cmd_run_simple_subcommand(const cmd_tbl *cmdtp, std::span<const cmd_tbl> table, int flag, int argc,
+                              char *const argv[]) {
+  const cmd_tbl *sub = argc < 2 ? nullptr : find_cmd_tbl(argv[1], table.data(), int(table.size()));
+  if (!sub || (sub->maxargs && argc - 1 > sub->maxargs)) return CMD_RET_USAGE;
+  return sub->cmd(cmdtp, flag, argc - 1, argv + 1);
+}
+
 // --- Completion ---
 
 int var_complete(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]) {

@@ -51,6 +51,11 @@ int cmd_never_repeatable(const cmd_tbl *cmdtp, int flag, int argc, char *const a
 int cmd_discard_repeatable(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 int cmd_run_subcommand(std::span<const cmd_tbl> table, int flag, int argc, char *const argv[], int *repeatable);
 
+// For a command that repeats as a whole, whatever the sub-command. A row without .maxargs takes any number of operands.
+// The functions get the command's own record, `cmdtp`.
+int cmd_run_simple_subcommand(const cmd_tbl *cmdtp, std::span<const cmd_tbl> table, int flag, int argc,
+                              char *const argv[]);
+
 int var_complete(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]);
 int complete_subcmdv(const cmd_tbl *table, int count, int argc, char *const argv[], char last_char, int maxv,
                      char *cmdv[]);

@@ -57,13 +57,12 @@ int do_clk_setfreq(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[])
 }
 
 constexpr cmd_tbl clk_commands[] = {
-    {.name = "dump", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_clk_dump},
-    {.name = "setfreq", .maxargs = 3, .cmd_rep = cmd_always_repeatable, .cmd = do_clk_setfreq},
+    {.name = "dump", .cmd_rep = cmd_always_repeatable, .cmd = do_clk_dump},
+    {.name = "setfreq", .cmd_rep = cmd_always_repeatable, .cmd = do_clk_setfreq},
 };
 
 int do_clk(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
-  const cmd_tbl *command = argc < 2 ? nullptr : find_cmd_tbl(argv[1], clk_commands, std::size(clk_commands));
-  return command ? command->cmd(command, flag, argc - 1, argv + 1) : CMD_RET_USAGE;
+  return cmd_run_simple_subcommand(cmdtp, clk_commands, flag, argc, argv);
 }
 
 }  // namespace

@@ -346,8 +346,7 @@ constexpr cmd_tbl i2c_commands[] = {
 };
 
 int do_i2c(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
-  const cmd_tbl *command = argc < 2 ? nullptr : find_cmd_tbl(argv[1], i2c_commands, std::size(i2c_commands));
-  return command ? command->cmd(cmdtp, flag, argc - 1, argv + 1) : CMD_RET_USAGE;
+  return cmd_run_simple_subcommand(cmdtp, i2c_commands, flag, argc, argv);
 }
 
 }  // namespace

@@ -92,9 +92,7 @@ constexpr cmd_tbl pinmux_commands[] = {
 };
 
 int do_pinmux(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
-  const cmd_tbl *command = argc < 2 ? nullptr : find_cmd_tbl(argv[1], pinmux_commands, std::size(pinmux_commands));
-  if (!command || argc - 1 > command->maxargs) return CMD_RET_USAGE;
-  return command->cmd(command, flag, argc - 1, argv + 1);
+  return cmd_run_simple_subcommand(cmdtp, pinmux_commands, flag, argc, argv);
 }
 
 }  // namespace

@@ -245,10 +245,7 @@ constexpr cmd_tbl regulator_commands[] = {
 };
 
 int do_regulator(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
-  const cmd_tbl *command =
-      argc < 2 ? nullptr : find_cmd_tbl(argv[1], regulator_commands, std::size(regulator_commands));
-  if (!command || argc - 1 > command->maxargs) return CMD_RET_USAGE;
-  return command->cmd(command, flag, argc - 1, argv + 1);
+  return cmd_run_simple_subcommand(cmdtp, regulator_commands, flag, argc, argv);
 }
 
 }  // namespace

@@ -99,8 +99,7 @@ constexpr cmd_tbl rproc_commands[] = {
 };
 
 int do_remoteproc(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
-  const cmd_tbl *command = argc < 2 ? nullptr : find_cmd_tbl(argv[1], rproc_commands, std::size(rproc_commands));
-  return command ? command->cmd(command, flag, argc - 1, argv + 1) : CMD_RET_USAGE;
+  return cmd_run_simple_subcommand(cmdtp, rproc_commands, flag, argc, argv);
 }
 
 }  // namespace

@@ -26,7 +26,6 @@ namespace tarn {
 
 namespace {
 
-constexpr ulong kDefaultAddress = 0x89800000;
 constexpr int kLongestLine = 516;
 constexpr char kCtrlC = 0x03, kEscape = 0x1b;
 
@@ -203,7 +202,7 @@ void switch_baudrate(uint baudrate, const char *key_name, char key) {
 }
 
 int load_binary(int argc, char *const argv[], const char *protocol, bool (*receive)(ulong address)) {
-  ulong address = argc > 1 ? hextoul(argv[1], nullptr) : env_get_ulong("loadaddr", 16, kDefaultAddress);
+  ulong address = argc > 1 ? hextoul(argv[1], nullptr) : env_get_ulong("loadaddr", 16, kTextBase);
   uint console_rate = gd->baudrate;
   uint rate = argc > 2 ? dectoul(argv[2], nullptr) : 0;
   if (!rate) rate = console_rate;

@@ -206,9 +206,7 @@ constexpr cmd_tbl cmd_env_sub[] = {
 
 // The whole command repeats on an empty line, whatever the sub-command.
 int do_env(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
-  if (argc < 2) return CMD_RET_USAGE;
-  const cmd_tbl *sub = find_cmd_tbl(argv[1], cmd_env_sub, std::size(cmd_env_sub));
-  return sub ? sub->cmd(cmdtp, flag, argc - 1, argv + 1) : CMD_RET_USAGE;
+  return cmd_run_simple_subcommand(cmdtp, cmd_env_sub, flag, argc, argv);
 }
 
 }  // namespace

@@ -23,13 +23,12 @@ int blkc_configure(const cmd_tbl *, int, int argc, char *const argv[]) {
 }
 
 constexpr cmd_tbl cmd_blkc_sub[] = {
-    {.name = "show", .maxargs = 1, .cmd = blkc_show},
-    {.name = "configure", .maxargs = 3, .cmd = blkc_configure},
+    {.name = "show", .cmd = blkc_show},
+    {.name = "configure", .cmd = blkc_configure},
 };
 
 int do_blkcache(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
-  const cmd_tbl *command = argc > 1 ? find_cmd_tbl(argv[1], cmd_blkc_sub, std::size(cmd_blkc_sub)) : nullptr;
-  return command ? command->cmd(cmdtp, flag, argc - 1, argv + 1) : int(CMD_RET_USAGE);
+  return cmd_run_simple_subcommand(cmdtp, cmd_blkc_sub, flag, argc, argv);
 }
 
 }  // namespace

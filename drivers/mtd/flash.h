@@ -90,7 +90,15 @@ void flash_protect(int flag, ulong from, ulong to, flash_info_t *info);
 int flash_sect_protect(int protect, ulong addr_first, ulong addr_last);
 int flash_sect_roundb(ulong *addr);  // up to the last byte of its sector
 
-// Every access to the chips. A controller whose window carries no writes replaces the 16-bit ones.
+// A window that carries no writes: its controller moves 16-bit words there. 0, or a negative error.
+struct FlashWindow {
+  ulong start, size;
+  udevice *controller;  // null: there is no such window
+  int (*transfer)(udevice *controller, ulong addr, u16 *value, bool read);
+};
+void flash_set_window(const FlashWindow &served);
+
+// Every access to the chips.
 u8 flash_read8(ulong addr);
 u16 flash_read16(ulong addr);
 u32 flash_read32(ulong addr);

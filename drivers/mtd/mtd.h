@@ -4,15 +4,13 @@
 
 #include "devicetree/ofnode_handle.h"
 #include "lib/containers/list.h"
-#include "lib/types.h"
+#include "lib/file_offset.h"
 
 namespace tarn {
 
 struct mtd_info;
 struct nand_ecclayout;
 struct udevice;
-
-using loff_t = s64;
 
 enum mtd_type : u8 {
   MTD_RAM = 1,

@@ -1,18 +1,8 @@
-// Accesses to memory-mapped NOR flash: commands are repeated for each chip on the port.
+// Commands to memory-mapped NOR flash, repeated for each chip on the port.
 #include "cfi.h"
 #include "common/time/timing.h"
-#include "lib/memory_access.h"
 
 namespace tarn {
-
-[[gnu::weak]] u8 flash_read8(ulong addr) { return u8(read_memory(addr, 1)); }
-[[gnu::weak]] u16 flash_read16(ulong addr) { return u16(read_memory(addr, 2)); }
-[[gnu::weak]] u32 flash_read32(ulong addr) { return u32(read_memory(addr, 4)); }
-[[gnu::weak]] u64 flash_read64(ulong addr) { return read_memory(addr, 8); }
-[[gnu::weak]] void flash_write8(u8 value, ulong addr) { write_memory(addr, 1, value); }
-[[gnu::weak]] void flash_write16(u16 value, ulong addr) { write_memory(addr, 2, value); }
-[[gnu::weak]] void flash_write32(u32 value, ulong addr) { write_memory(addr, 4, value); }
-[[gnu::weak]] void flash_write64(u64 value, ulong addr) { write_memory(addr, 8, value); }
 
 namespace cfi {
 

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "drivers/octal_memory/omi.h"
+#include "drivers/omi/omi.h"
 #include "lib/error_codes.h"
 #include "platform.h"
 

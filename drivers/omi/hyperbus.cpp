@@ -36,16 +36,6 @@ struct vexa_hb_priv {
   ulong real_flash_freq;
 };
 
-// The access functions are given nothing but an address. Written before relocation too, when a device tree may lie
-// where the zero-initialised variables will be.
-[[gnu::section(".data")]] constinit vexa_hb_priv *g_vexa_hb_priv = nullptr;
-
-bool in_window(ulong addr) {
-  if (!g_vexa_hb_priv) return false;
-  auto *omi = plat<vexa_omi_plat>(g_vexa_hb_priv->omi_dev);
-  return addr >= omi->mm_base && addr - omi->mm_base < omi->mm_size;
-}
-
 int move_word(udevice *omi_dev, ulong addr, u16 *value, bool read) {
   Mmio regs = omi_regs(omi_dev);
   regs.set(Omi::mode, read ? kIndirectRead : kIndirectWrite);
@@ -54,8 +44,8 @@ int move_word(udevice *omi_dev, ulong addr, u16 *value, bool read) {
   return vexa_omi_wait_cmd(omi_dev);
 }
 
-int vexa_hb_xfer(ulong addr, u16 *value, bool read) {
-  udevice *omi_dev = g_vexa_hb_priv->omi_dev;
+int vexa_hb_xfer(udevice *dev, ulong addr, u16 *value, bool read) {
+  udevice *omi_dev = priv<vexa_hb_priv>(dev)->omi_dev;
   int error = vexa_omi_abort(omi_dev);
   if (error) {
     dev_err(omi_dev, "%s abort timeout:%d\n", __func__, error);
@@ -134,14 +124,14 @@ int vexa_hb_probe(udevice *dev) {
   if (int error = vexa_omi_start(omi_dev, "HyperBus clock")) return error;
   priv<vexa_omi_priv>(omi_dev)->check_transfer = vexa_hb_check_transfer;
   vexa_hb_init(dev);
-  g_vexa_hb_priv = hb;
+  flash_set_window({omi->mm_base, omi->mm_size, dev, vexa_hb_xfer});
   int error = vexa_hb_calibrate(dev);
-  if (error) g_vexa_hb_priv = nullptr;  // the record goes with the device
+  if (error) flash_set_window({});
   return error;
 }
 
 int vexa_hb_remove(udevice *) {
-  g_vexa_hb_priv = nullptr;
+  flash_set_window({});
   return 0;
 }
 
@@ -163,24 +153,6 @@ int vexa_hb_of_to_plat(udevice *dev) {
 }
 
 }  // namespace
-
-u16 flash_read16(ulong addr) {
-  if (!in_window(addr)) return load16(addr);
-  u16 value = 0;
-  int error = vexa_hb_xfer(addr, &value, true);
-  if (!error) return value;
-  dev_err(g_vexa_hb_priv->dev, "%s failed, ret=%i\n", __func__, error);
-  return 0;
-}
-
-void flash_write16(u16 value, ulong addr) {
-  if (!in_window(addr)) {
-    *reinterpret_cast<volatile u16 *>(addr) = value;
-    return;
-  }
-  if (int error = vexa_hb_xfer(addr, &value, false))
-    dev_err(g_vexa_hb_priv->dev, "%s failed, ret=%i\n", __func__, error);
-}
 
 DRIVER(vexa_hyperbus) = {
     .name = "vexa_hyperbus",
