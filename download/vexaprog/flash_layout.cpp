@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 #include "common/text/format.h"
 #include "lib/error_codes.h"
@@ -117,9 +118,9 @@ int parse_offset(const Field &field, vexaprog_part_t *part) {
     else field.report("Layout line %d: invalid part '%s'", field.line, field.text);
     return part->part_id ? 0 : -EINVAL;
   }
-  char *end;
-  part->addr = ustrtoull(field.text, &end, 10);
-  if (end != field.text && !*end) return 0;
+  bool decimal = std::ranges::all_of(std::string_view{field.text}, [](char c) { return c >= '0' && c <= '9'; });
+  part->addr = simple_strtoull(field.text, nullptr, 10);
+  if (decimal) return 0;
   field.report("Layout line %d: invalid offset '%s'", field.line, field.text);
   return -EINVAL;
 }

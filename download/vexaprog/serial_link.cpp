@@ -203,22 +203,19 @@ bool end_current_phase(vexaprog_data *data) {
 }
 
 bool start(vexaprog_data *data, u32 address) {
-  if (address == kNoAddress || address == data->phase) return end_current_phase(data);
-  if (address > 0xff) {
-    vexaprog_start_application(address);
-    return false;
-  }
   switch (address) {
     case PHASE_OTP: return !vexaprog_otp_start(data);
     case PHASE_PMIC: return !vexaprog_pmic_start();
-    case PHASE_END:
+    case PHASE_END:  // even when that is reached already: only the host's next "start" resets the board
     case PHASE_RESET:
       data->phase = address;
       data->cur_part = nullptr;
       data->dfu_seq = 0;
       return true;
   }
-  vexaprog_error("invalid received phase id %d, current phase is %d", address, data->phase);
+  if (address == kNoAddress || address == data->phase) return end_current_phase(data);
+  if (address > 0xff) vexaprog_start_application(address);
+  else vexaprog_error("invalid received phase id %d, current phase is %d", address, data->phase);
   return false;
 }
 

@@ -1,6 +1,7 @@
 // See usart.h.
 #include "simboard/soc/buses/usart.h"
 
+#include <bit>
 #include <utility>
 
 namespace tarn::simboard {
@@ -23,6 +24,7 @@ enum Register : uint32_t {
 };
 
 constexpr uint32_t kEnable = 1 << 0, kReceiverEnable = 1 << 2, kTransmitterEnable = 1 << 3, kOversampling8 = 1 << 15;
+constexpr uint32_t kNineBits = 1 << 12, kParity = 1 << 10, kOddParity = 1 << 9;
 constexpr uint32_t kFifoEnable = 1u << 29;
 // Word length, parity, oversampling and the FIFO can only be chosen while the port is off.
 constexpr uint32_t kFixedWhileEnabled = 1u << 9 | 1u << 10 | 1u << 12 | 1u << 15 | 1u << 28 | kFifoEnable;
@@ -39,6 +41,10 @@ uint32_t Usart::baud_rate() const {
     return divisor ? 2 * kernel_clock_ / divisor : 0;
   }
   return state.brr ? kernel_clock_ / state.brr : 0;
+}
+
+bool Usart::has_even_parity() const {
+  return (state.cr1 & (kNineBits | kParity | kOddParity)) == (kNineBits | kParity);
 }
 
 uint32_t Usart::status() {
@@ -94,7 +100,12 @@ uint32_t Usart::read(uint32_t offset, unsigned) {
         state.between_bytes = true;
         clock_.end_of_wait();
       }
-      return state.last_received;
+      // The parity bit, if there is one, comes with the byte.
+      if (!(state.cr1 & kNineBits) || !(state.cr1 & kParity)) return state.last_received;
+      {
+        unsigned parity = (unsigned(std::popcount(state.last_received)) ^ (state.cr1 & kOddParity ? 1 : 0)) & 1;
+        return state.last_received | parity << 8;
+      }
     case kPresc: return state.presc;
     default: return 0;
   }

@@ -51,6 +51,7 @@ class Usart : public StatefulPeripheral<UsartState> {
   bool enabled() const { return state.cr1 & 1; }
   uint32_t divisor_register() const { return state.brr; }
   uint32_t baud_rate() const;
+  bool has_even_parity() const;
   // Set by the board: tells that the firmware looks for more than keys, such as frames from a network.
   std::function<bool()> has_other_work;
   // A firmware that lets much time pass between its looks, again and again, offers a choice: a countdown, a menu.

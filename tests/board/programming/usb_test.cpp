@@ -1,0 +1,103 @@
+// The programming service at the USB port, in the hands of a host tool.
+#include "tests/board/programming/product.h"
+#include "tests/board/usb/dfu_host.h"
+
+namespace tarn {
+namespace {
+
+struct UsbProgramming : testing::Test, DfuHost {
+  UsbProgramming() : DfuHost(BoardOptions{}) {
+    session.board().emmc_slot().insert(emmc);
+    session.type("vexaprog usb 0\r");
+  }
+
+  // Alternates are found by their names: "@name/0xPHASE/size".
+  int alternate(int phase) {
+    constexpr uint8_t kInterface = 4;
+    const std::string all = host.control(0x80, 6, 0x200, 0, 4096).text();
+    for (size_t at = 0; at + 9 <= all.size() && all[at]; at += uint8_t(all[at])) {
+      if (all[at + 1] != kInterface) continue;
+      std::string wide = host.control(0x80, 6, uint16_t(0x300 | uint8_t(all[at + 8])), 0x409, 255).text(), name;
+      for (size_t i = 2; i < wide.size(); i += 2) name += wide[i];
+      size_t slash = name.find('/');
+      if (slash != name.npos && std::stoi(name.substr(slash + 1), nullptr, 16) == phase) return uint8_t(all[at + 3]);
+    }
+    return -1;
+  }
+  void use(int phase) {
+    int number = alternate(phase);
+    ASSERT_GE(number, 0) << "no alternate for phase " << phase;
+    select(number);
+  }
+
+  static constexpr int kCommands = 0xf1;
+  std::string state_of_service() {
+    use(kCommands);
+    return upload();
+  }
+  int phase() { return uint8_t(state_of_service().at(0)); }
+
+  // The board prepares its media between the first visit and the second.
+  void send_layout(const std::string &layout) {
+    ASSERT_TRUE(host.enumerate()) << session.transcript();
+    EXPECT_EQ(state_of_service(), std::string("\0\0\0\x80\x89\0\0\0\0\0", 10));
+    use(0);
+    EXPECT_EQ(download(layout), (Status{0, kIdle}));
+  }
+  void leave() {
+    EXPECT_TRUE(tell(kDetach).done());
+    // After a number of rounds that is nothing to a real board, but here each may take as long as a wait.
+    for (int i = 0; i < 6000 && host.has_device(); i++) session.run_for(100 * simboard::kMillisecond);
+  }
+
+  std::shared_ptr<simboard::Emmc> emmc = blank_emmc();
+};
+
+TEST_F(UsbProgramming, FillsAnEmptyBoard) {
+  send_layout(product().layout);
+  EXPECT_EQ(state_of_service().at(9), 1);
+  leave();
+  ASSERT_TRUE(host.enumerate(60 * kSecond)) << session.transcript();
+  bool was_cut = false;
+  for (auto &[number, image] : product().images) {
+    ASSERT_EQ(phase(), number);
+    use(number);
+    if (number == 6) {
+      // The cable is pulled in the midst of it.
+      ASSERT_TRUE(tell(kDownload, 0, image.substr(0, kBlock)).done());
+      EXPECT_EQ(status(), (Status{0, kDownloadIdle}));
+      host.unplug();
+      session.run_for(kSecond);
+      host.plug_in();
+      ASSERT_TRUE(host.enumerate());
+      use(number);
+      was_cut = true;
+    }
+    EXPECT_EQ(download(image), (Status{0, kIdle}));
+  }
+  EXPECT_TRUE(was_cut);
+  EXPECT_EQ(phase(), 0xfe);
+  leave();
+  session.expect("Download done");
+  session.expect(Session::kPrompt);
+  expect_programmed(emmc);
+}
+
+TEST_F(UsbProgramming, TellsWhatIsWrongAndResets) {
+  send_layout("P\t1\ta\tBinary\tmmc0\t1048576\n");
+  leave();
+  ASSERT_TRUE(host.enumerate());
+  EXPECT_EQ(state_of_service(), std::string("\xff\xff\xff\xff\xff\0\0\0\0", 9) + "mmc device 0 not found");
+  leave();
+  EXPECT_EQ(session.run_to_end(), Session::End::kReset);
+}
+
+TEST_F(UsbProgramming, TellsWhatIsWrongWithTheTextAndResets) {
+  send_layout("P\t1\ta\n");
+  EXPECT_EQ(state_of_service().substr(9), "Layout line 1: no enought column");
+  leave();
+  EXPECT_EQ(session.run_to_end(), Session::End::kReset);
+}
+
+}  // namespace
+}  // namespace tarn
