@@ -75,13 +75,16 @@ int video_post_probe(udevice *dev) {
   return add_text_console(dev, picture);
 }
 
-// Mostly by 8 bytes.
+// Mostly by 64 bytes.
 template <class Pixel>
 void fill(std::span<u8> area, u32 colour) {
-  constexpr u64 kEvery = ~u64{0} / Pixel(~Pixel{0});
-  std::span words{reinterpret_cast<u64 *>(area.data()), area.size() / sizeof(u64)};
-  for (u64 &word : words) word = Pixel(colour) * kEvery;
-  for (size_t at = words.size_bytes(); at + sizeof(Pixel) <= area.size(); at += sizeof(Pixel))
+  struct Block {
+    u64 words[8];
+  };
+  const u64 w = Pixel(colour) * (~u64{0} / Pixel(~Pixel{0}));
+  std::span blocks{reinterpret_cast<Block *>(area.data()), area.size() / sizeof(Block)};
+  for (Block &block : blocks) block = {{w, w, w, w, w, w, w, w}};
+  for (size_t at = blocks.size_bytes(); at + sizeof(Pixel) <= area.size(); at += sizeof(Pixel))
     *reinterpret_cast<Pixel *>(&area[at]) = Pixel(colour);
 }
 

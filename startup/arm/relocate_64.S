@@ -11,8 +11,17 @@ relocate_code:
 	ldr	x9, [x1, #8]			/* the link address from the image head: never a relocated symbol */
 	sub	x9, x0, x9
 	mov	x3, x0
-1:	ldp	x10, x11, [x1], #16
-	stp	x10, x11, [x3], #16
+	/* By 64 bytes: what this copies too much lies in the zero-initialised data, which is cleared afterwards. */
+1:	ldp	x4, x5, [x1]
+	ldp	x6, x7, [x1, #16]
+	ldp	x10, x11, [x1, #32]
+	ldp	x12, x13, [x1, #48]
+	stp	x4, x5, [x3]
+	stp	x6, x7, [x3, #16]
+	stp	x10, x11, [x3, #32]
+	stp	x12, x13, [x3, #48]
+	add	x1, x1, #64
+	add	x3, x3, #64
 	cmp	x1, x2
 	b.lo	1b
 
