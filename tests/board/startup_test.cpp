@@ -30,6 +30,7 @@ class EntryTest : public testing::TestWithParam<Entry> {};
 TEST_P(EntryTest, ReachesThePrompt) {
   Session session{GetParam().options};
   session.boot_to_prompt();
+  EXPECT_LT(session.board().cpu.instructions(), 5'500'000u) << "a start has become slow; see scripts/profile";
   const std::string &printed = session.transcript();
   EXPECT_NE(printed.find("Q-Tarn "), std::string::npos);
   EXPECT_NE(printed.find(GetParam().ram), std::string::npos) << printed;
