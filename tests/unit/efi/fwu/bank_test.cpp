@@ -6,6 +6,7 @@
 
 #include "driver_model.h"
 #include "efi/fwu/fake_banks.h"
+#include "efi/uefi_memory.h"
 #include "efi/variable/variable.h"
 #include "lib/error_codes.h"
 
@@ -16,6 +17,7 @@ namespace {
 class Banks : public DriverModelTest {
  protected:
   void SetUp() override {
+    UefiMemory::forget_everything();
     start(kBankTree);
     ASSERT_EQ(efi_init_variables(), EFI_SUCCESS);
     fake_banks.fill();
