@@ -5,6 +5,7 @@
 #include "efi/boot_manager/boot_manager.h"
 #include "efi/menus/menu.h"
 #include "efi/variable/variable.h"
+#include "efi/variable/variable_names.h"
 
 namespace tarn {
 namespace {
@@ -25,25 +26,13 @@ class BootOptions {
   efi_status_t for_each(Visit visit) const {
     for (size_t i = 0; i < ordered_; i++)
       if (efi_status_t status = visit(order_[i], true)) return status;
-    size_t room = 128;
-    auto name = HeapPtr<char16_t>::zeroed(room);
-    efi_guid_t vendor;
-    while (name) {
-      size_t size = room * sizeof(char16_t);
-      efi_status_t status = efi_get_next_variable_name_int(&size, name.get(), &vendor);
-      if (status == EFI_NOT_FOUND) return EFI_SUCCESS;
-      if (status == EFI_BUFFER_TOO_SMALL) {
-        auto larger = HeapPtr<char16_t>::zeroed(room = size / sizeof(char16_t));
-        if (larger) std::copy(name.get(), name.get() + std::min<size_t>(room, 128), larger.get());
-        name = std::move(larger);
-        continue;
-      }
-      if (status != EFI_SUCCESS) return status;
+    VariableNames names;
+    while (names.next()) {
       int index;
-      if (!efi_varname_is_load_option(name.get(), &index) || is_ordered(u16(index))) continue;
-      if ((status = visit(u16(index), false))) return status;
+      if (!efi_varname_is_load_option(names.name(), &index) || is_ordered(u16(index))) continue;
+      if (efi_status_t status = visit(u16(index), false)) return status;
     }
-    return EFI_OUT_OF_RESOURCES;
+    return names.status();
   }
 
  private:

@@ -60,6 +60,13 @@ bool has_issuer(const efi_signature_store *db, const x509_certificate &cert) {
       db, [&](const x509_certificate &issuer) { return !public_key_verify_signature(&issuer.pub, &cert.sig); });
 }
 
+// From the certificate that signed up to the one that is trusted, which alone is searched for in a database.
+bool is_chain_revoked(pkcs7_signed_info *info, x509_certificate *end, efi_signature_store *dbx) {
+  x509_certificate *cert = info->signer;
+  while (cert && cert != end && efi_signature_check_revocation(info, cert, dbx)) cert = cert->signer;
+  return cert != end || !efi_signature_check_revocation(info, end, dbx);
+}
+
 }  // namespace
 
 const char *guid_to_sha_str(const efi_guid_t *guid) {
@@ -106,6 +113,7 @@ bool efi_signature_lookup_digest(efi_image_regions *regs, efi_signature_store *d
 
 bool efi_signature_check_revocation(pkcs7_signed_info *sinfo, x509_certificate *cert, efi_signature_store *dbx) {
   if (!sinfo || !cert || is_empty(dbx)) return true;
+  if (holds_certificate(dbx, *cert)) return false;
   for (; dbx; dbx = dbx->next) {
     const char *algo = guid_to_sha_str(&dbx->sig_type);
     if (!algo) continue;
@@ -134,7 +142,7 @@ bool efi_signature_verify(efi_image_regions *regs, pkcs7_message *msg, efi_signa
     if (error == -ENOPKG) continue;
     if (error || !signer) return false;
     if (!holds_certificate(db, *signer) && (signer->self_signed || !has_issuer(db, *signer))) continue;
-    if (efi_signature_check_revocation(info, signer, dbx)) return true;
+    if (!is_chain_revoked(info, signer, dbx)) return true;
   }
   return false;
 }

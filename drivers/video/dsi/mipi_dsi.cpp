@@ -91,6 +91,7 @@ int mipi_dsi_create_packet(mipi_dsi_packet *packet, const mipi_dsi_msg *msg) {
 }
 
 int mipi_dsi_attach(mipi_dsi_device *device) {
+  if (!device) return -ENODEV;  // the panel isn't behind a DSI bridge
   const mipi_dsi_host_ops *ops = device->host ? device->host->ops : nullptr;
   return ops && ops->attach ? ops->attach(device->host, device) : -ENOSYS;
 }

@@ -52,6 +52,12 @@ class SecureBoot : public DriverModelTest {
   static void shell(const std::string &command) {
     ASSERT_EQ(std::system(("cd " + folder + " && (" + command + ") >/dev/null 2>&1").c_str()), 0) << command;
   }
+  static void build_program() {
+    shell("aarch64-linux-gnu-as -o program.o " SOURCE_DIRECTORY
+          "/tests/board/efi/program.s && "
+          "aarch64-linux-gnu-ld -Ttext=0 -o program.elf program.o && "
+          "aarch64-linux-gnu-objcopy -O binary program.elf program.efi");
+  }
   // The new value with its signature, as it is given to SetVariable.
   static Bytes sign(const std::string &variable, const std::string &list, const std::string &key, int second = 0,
                     const std::string &options = "") {
@@ -149,11 +155,8 @@ TEST_F(SecureBoot, AMessageWithItsOwnContentSignsNoKeys) {
 
 // The file of a program as its signature sees it: one field is nobody's, and so is what surrounds the signature.
 TEST_F(SecureBoot, AByteChangedInAProgramIsNoticed) {
-  shell("aarch64-linux-gnu-as -o program.o " SOURCE_DIRECTORY
-        "/tests/board/efi/program.s && "
-        "aarch64-linux-gnu-ld -Ttext=0 -o program.elf program.o && "
-        "aarch64-linux-gnu-objcopy -O binary program.elf program.efi && "
-        "sbsign --key db.key --cert db.crt --output signed.efi program.efi");
+  build_program();
+  shell("sbsign --key db.key --cert db.crt --output signed.efi program.efi");
   const Bytes plain = read("program.efi"), good = read("signed.efi");
   enrol();
   EXPECT_TRUE(efi_image_authenticate(good.data(), good.size()));
@@ -176,6 +179,31 @@ TEST_F(SecureBoot, AByteChangedInAProgramIsNoticed) {
     efi_image_authenticate(damaged.data(), damaged.size());
   }
   take_output();
+}
+
+// The database trusts the maker's root, which comes along in the signature.
+TEST_F(SecureBoot, ARevokedCertificateBelowATrustedRootSignsNothing) {
+  build_program();
+  shell("printf 'subjectKeyIdentifier=hash\\nauthorityKeyIdentifier=keyid,issuer:always\\n' > extensions");
+  const std::string issuers[][2] = {{"db", "middle"}, {"middle", "leaf"}};
+  for (const auto &[issuer, name] : issuers)
+    shell("openssl req -new -newkey rsa:2048 -nodes -subj /CN=" + name + " -keyout " + name +
+          ".key -out request && openssl x509 -req -in request -CA " + issuer + ".crt -CAkey " + issuer +
+          ".key -set_serial 7 -days 3650 -extfile extensions -out " + name + ".crt && cert-to-efi-sig-list " + name +
+          ".crt " + name + ".esl");
+  shell("cat middle.crt db.crt > chain.crt");
+  shell("sbsign --key leaf.key --cert leaf.crt --addcert chain.crt --output signed.efi program.efi");
+  const Bytes program = read("signed.efi");
+  enrol();
+  auto starts = [&] { return efi_image_authenticate(program.data(), program.size()); };
+  EXPECT_TRUE(starts());
+  int second = 0;
+  for (std::string revoked : {"leaf", "middle"}) {
+    ASSERT_EQ(set(u"dbx", sign("dbx", revoked, "KEK", ++second)), EFI_SUCCESS);
+    EXPECT_FALSE(starts()) << revoked;
+  }
+  ASSERT_EQ(set(u"dbx", sign("dbx", "other", "KEK", ++second)), EFI_SUCCESS);
+  EXPECT_TRUE(starts());
 }
 
 TEST_F(SecureBoot, PrivateVariablesAreNotDeletedByTheBackDoor) {
