@@ -7,6 +7,7 @@
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "efi/boot_manager/boot_manager.h"
+#include "efi/boot_manager/initrd.h"
 #include "efi/efi_loader.h"
 #include "efi/image/image.h"
 #include "efi/memory/pool_owner.h"
@@ -29,6 +30,7 @@ int do_efi_test_bootmgr(const cmd_tbl *, int, int, char *const[]) {
   status = efi_start_image(image, &exit_data_size, exit_data.out());
   printf("efi_start_image() returned: %ld\n", efi_error_number(status));
   efi_restore_gd();
+  efi_initrd_deregister();
   return CMD_RET_SUCCESS;
 }
 

@@ -67,6 +67,21 @@ TEST_F(BootManager, StartsByItself) {
   session.expect("## Application failed, r = 5");
 }
 
+// A RAM disk is offered for one start only, so that the next one can offer its own.
+TEST_F(BootManager, RamDisksBelongToTheirOption) {
+  put(1, "/EFI/system.efi");
+  medium.put("program", "/initrd");
+  medium.insert_into(session);
+  session.run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi -i mmc 0:1 /initrd; efidebug boot order 1");
+  EXPECT_NE(session.run_command("efidebug test bootmgr").find("efi_start_image() returned: 1\n"), std::string::npos);
+  for (int again = 0; again < 2; again++) EXPECT_EQ(boot(), "Booting: System\n" + ended_with(1));
+  EXPECT_EQ(session.run_command("efidebug dh").find("VenMedia"), std::string::npos);
+  session.run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi -i mmc 0:1 /gone");
+  EXPECT_EQ(boot(),
+            "Can't find initrd specified in Boot####\n"
+            "EFI boot manager: Cannot load any image\n");
+}
+
 // The menus keep an option for each medium that is there.
 TEST_F(BootManager, MediaHaveOptionsOfTheirOwn) {
   put(6, "/EFI/BOOT/BOOTAA64.EFI");
