@@ -19,8 +19,13 @@ class Banks : public DriverModelTest {
   void SetUp() override {
     UefiMemory::forget_everything();
     start(kBankTree);
+    UefiMemory::forget_everything();
     ASSERT_EQ(efi_init_variables(), EFI_SUCCESS);
     fake_banks.fill();
+  }
+  void TearDown() override {
+    UefiMemory::forget_everything();
+    DriverModelTest::TearDown();
   }
   static int trials() {
     u16 count = 0;
