@@ -55,9 +55,15 @@ bool holds_certificate(const efi_signature_store *db, const x509_certificate &ce
 }
 
 // The first key of the database that made the certificate's signature decides.
-bool has_issuer(const efi_signature_store *db, const x509_certificate &cert) {
-  return any_certificate(
-      db, [&](const x509_certificate &issuer) { return !public_key_verify_signature(&issuer.pub, &cert.sig); });
+bool has_issuer(const efi_signature_store *db, const x509_certificate &cert, pkcs7_signed_info *info,
+                efi_signature_store *dbx) {
+  bool trusted = false;
+  any_certificate(db, [&](x509_certificate &issuer) {
+    if (public_key_verify_signature(&issuer.pub, &cert.sig)) return false;
+    trusted = efi_signature_check_revocation(info, &issuer, dbx);
+    return true;
+  });
+  return trusted;
 }
 
 // From the certificate that signed up to the one that is trusted, which alone is searched for in a database.
@@ -141,7 +147,7 @@ bool efi_signature_verify(efi_image_regions *regs, pkcs7_message *msg, efi_signa
     int error = pkcs7_verify_one(msg, info, &signer);
     if (error == -ENOPKG) continue;
     if (error || !signer) return false;
-    if (!holds_certificate(db, *signer) && (signer->self_signed || !has_issuer(db, *signer))) continue;
+    if (!holds_certificate(db, *signer) && (signer->self_signed || !has_issuer(db, *signer, info, dbx))) continue;
     if (!is_chain_revoked(info, signer, dbx)) return true;
   }
   return false;

@@ -204,6 +204,14 @@ TEST_F(SecureBoot, ARevokedCertificateBelowATrustedRootSignsNothing) {
   }
   ASSERT_EQ(set(u"dbx", sign("dbx", "other", "KEK", ++second)), EFI_SUCCESS);
   EXPECT_TRUE(starts());
+
+  // The root itself, named by its digest, while the signature doesn't bring it.
+  shell("sbsign --key middle.key --cert middle.crt --output signed.efi program.efi");
+  const Bytes short_chain = read("signed.efi");
+  EXPECT_TRUE(efi_image_authenticate(short_chain.data(), short_chain.size()));
+  shell("cert-to-efi-hash-list db.crt root.esl");
+  ASSERT_EQ(set(u"dbx", sign("dbx", "root", "KEK", ++second)), EFI_SUCCESS);
+  EXPECT_FALSE(efi_image_authenticate(short_chain.data(), short_chain.size()));
 }
 
 TEST_F(SecureBoot, PrivateVariablesAreNotDeletedByTheBackDoor) {
