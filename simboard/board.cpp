@@ -89,7 +89,7 @@ Board::Board(BoardOptions options)
     cpu.end_run(Cpu::Stop::kViolation);
   });
   firmware.add(std::move(psci_service));
-  firmware.add(std::make_unique<FuseService>(bsec));
+  firmware.add(std::make_unique<FuseService>(bsec, bus));
   auto scmi_server = std::make_unique<ScmiServer>();
   scmi = scmi_server.get();
   supply.set_firmware(*scmi);
@@ -212,6 +212,7 @@ void Board::add_secure_os() {
       *scmi, [this] { return sram.bytes(kScmiChannel, ScmiDoorbell::kChannelSize); }));
   random_numbers = &os->install(std::make_unique<RandomNumbers>());
   os->install(std::make_unique<FuseApplication>(bsec));
+  os->install(std::make_unique<FuseImageApplication>(bsec));
   os->install(std::make_unique<RemoteProcessor>(coprocessor));
   firmware.add(std::move(os));
 }

@@ -1,6 +1,8 @@
 // See secure_firmware.h.
 #include "simboard/firmware/secure_firmware.h"
 
+#include "simboard/bus.h"
+
 namespace tarn::simboard {
 
 namespace {
@@ -52,8 +54,17 @@ Outcome Psci::call(CallRegisters &x) {
 
 Outcome FuseService::call(CallRegisters &x) {
   if (uint32_t(x[0]) != 0x82001003) return Outcome::kNotMine;
-  enum : uint64_t { kReadShadow = 1, kProgram = 2, kWriteShadow = 3, kReadFuse = 4, kLock = 7 };
+  enum : uint64_t {
+    kReadShadow = 1,
+    kProgram = 2,
+    kWriteShadow = 3,
+    kReadFuse = 4,
+    kReadAll = 5,
+    kProgramAll = 6,
+    kLock = 7
+  };
   uint64_t operation = x[1], word = x[2];
+  if (operation == kReadAll || operation == kProgramAll) return exchange_image(x, operation == kProgramAll);
   uint32_t value = uint32_t(x[3]);
   std::optional<uint32_t> read;
   bool done = false;
@@ -67,6 +78,14 @@ Outcome FuseService::call(CallRegisters &x) {
   }
   x[0] = done || read ? 0 : kUnknownFunction;
   x[1] = read.value_or(0);
+  return Outcome::kReturn;
+}
+
+Outcome FuseService::exchange_image(CallRegisters &x, bool burn) {
+  std::vector<std::byte> image = bsec_.image();
+  bool reached = burn ? bus_.read(x[2], image) : bus_.write(x[2], image);
+  x[0] = reached ? 0 : kUnknownFunction;
+  x[1] = reached && burn && !bsec_.program_image(image) ? 2 : 0;
   return Outcome::kReturn;
 }
 

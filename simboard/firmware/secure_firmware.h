@@ -12,6 +12,8 @@
 
 namespace tarn::simboard {
 
+class Bus;
+
 using CallRegisters = std::array<uint64_t, 18>;  // x0-x17
 
 enum class Outcome { kNotMine, kReturn, kReset, kPowerOff };
@@ -46,11 +48,15 @@ class Psci : public SecureService {
 
 class FuseService : public SecureService {
  public:
-  explicit FuseService(Bsec &bsec) : bsec_(bsec) {}
+  FuseService(Bsec &bsec, Bus &bus) : bsec_(bsec), bus_(bus) {}
   Outcome call(CallRegisters &x) override;
 
  private:
+  // An image of all words lies in the caller's memory.
+  Outcome exchange_image(CallRegisters &x, bool burn);
+
   Bsec &bsec_;
+  Bus &bus_;
 };
 
 class SecureFirmware {

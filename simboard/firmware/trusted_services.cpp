@@ -16,6 +16,8 @@ constexpr TeeUuid kScmi = {0xa8, 0xcf, 0xe4, 0x06, 0xd4, 0xf5, 0x4a, 0x2e,
                            0x9f, 0x8d, 0xa2, 0x5d, 0xc7, 0x54, 0xc0, 0x99};
 constexpr TeeUuid kFuses = {0x94, 0xcf, 0x71, 0xad, 0x80, 0xe6, 0x40, 0xb5,
                             0xa7, 0xc6, 0x3d, 0xc5, 0x01, 0xeb, 0x28, 0x03};
+constexpr TeeUuid kFuseImage = {0x5f, 0x0d, 0x2c, 0x1e, 0x8a, 0x37, 0x4b, 0x69,
+                                0x91, 0x4c, 0x3e, 0xd6, 0x07, 0xb2, 0xa8, 0x55};
 constexpr TeeUuid kRemoteProcessor = {0x80, 0xa4, 0xc2, 0x75, 0x0a, 0x47, 0x49, 0x05,
                                       0x82, 0x85, 0x14, 0x86, 0xa9, 0x77, 0x1a, 0x08};
 // A service that the loader has no use for.
@@ -125,6 +127,19 @@ uint32_t FuseApplication::invoke(uint32_t command, TeeParameters &parameters) {
                                 : !(value & kLocked) || bsec_.lock(word);
     if (!done) return kTeeAccessDenied;
   }
+  return kTeeSuccess;
+}
+
+FuseImageApplication::FuseImageApplication(Bsec &bsec) : TrustedApplication(kFuseImage, Login::kAnybody), bsec_(bsec) {}
+
+uint32_t FuseImageApplication::invoke(uint32_t command, TeeParameters &parameters) {
+  constexpr uint32_t kRead = 0, kWrite = 1;
+  if (command > kWrite) return kTeeNotSupported;
+  if (!are(parameters, {Kind::kValueIn, command == kRead ? Kind::kMemoryOut : Kind::kMemoryIn}))
+    return kTeeBadParameters;
+  if (command == kWrite) return bsec_.program_image(parameters[1].bytes) ? kTeeSuccess : kTeeAccessDenied;
+  if (parameters[1].capacity < Bsec::kImageSize) return kTeeShortBuffer;
+  parameters[1].bytes = bsec_.image();
   return kTeeSuccess;
 }
 

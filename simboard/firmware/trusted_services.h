@@ -56,6 +56,16 @@ class FuseApplication : public TrustedApplication {
   Bsec &bsec_;
 };
 
+// All fuses as one image, for host tools.
+class FuseImageApplication : public TrustedApplication {
+ public:
+  explicit FuseImageApplication(Bsec &bsec);
+  uint32_t invoke(uint32_t command, TeeParameters &parameters) override;
+
+ private:
+  Bsec &bsec_;
+};
+
 // Loads firmware into the coprocessor and starts it.
 class RemoteProcessor : public TrustedApplication {
  public:

@@ -1,6 +1,8 @@
 // The fuses of a module as it leaves the factory.
 #include "simboard/soc/system/bsec.h"
 
+#include <cstring>
+
 namespace tarn::simboard {
 
 BsecState Bsec::new_module() {
@@ -17,6 +19,37 @@ BsecState Bsec::new_module() {
     module.fuses[kMacAddresses + i / 4] |= uint32_t(address[i % 6]) << (i % 4 * 8);
   }
   return module;
+}
+
+namespace {
+
+struct ImageWord {
+  uint32_t value, state;
+};
+constexpr uint32_t kImageLocked = 1 << 30;
+
+}  // namespace
+
+std::vector<std::byte> Bsec::image() const {
+  std::vector<std::byte> image(kImageSize);
+  for (uint32_t i = 0; i < kWords; i++) {
+    ImageWord word{state.fuses[i], is_locked(i) ? kImageLocked : 0};
+    std::memcpy(&image[kImageHead + i * sizeof word], &word, sizeof word);
+  }
+  return image;
+}
+
+bool Bsec::program_image(std::span<const std::byte> image) {
+  if (image.size() != kImageSize) return false;
+  std::vector<ImageWord> words(kWords);
+  std::memcpy(words.data(), &image[kImageHead], kWords * sizeof(ImageWord));
+  for (uint32_t i = 0; i < kWords; i++)
+    if (is_locked(i) && words[i].value & ~state.fuses[i]) return false;
+  for (uint32_t i = 0; i < kWords; i++) {
+    program(i, words[i].value);
+    if (words[i].state & kImageLocked) lock(i);
+  }
+  return true;
 }
 
 }  // namespace tarn::simboard

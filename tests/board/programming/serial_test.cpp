@@ -256,6 +256,39 @@ TEST_F(SerialProgramming, RefusesWhatIsDamaged) {
   EXPECT_EQ(session.resets(), 1u);
 }
 
+// Through the secure OS, and past it where there is none.
+TEST(ProgrammingFuses, AreBurntWhenAllHaveCome) {
+  for (bool secure_os : {true, false}) {
+    SCOPED_TRACE(secure_os);
+    const std::string file = testing::TempDir() + "fuses.dtb";
+    output_of("cp " BUILD_DIRECTORY "/vexor-board.dtb " + file +
+              (secure_os ? "" : " && fdtput -r " + file + " /firmware/optee"));
+    BoardOptions options = started_by_host();
+    options.tree = simboard::read_file(file);
+    Session session{options};
+    Flasher host{session};
+    EXPECT_EQ(host.answer(10 * kSecond), kNack);
+    ASSERT_TRUE(host.connect());
+    std::string image;
+    for (size_t length; image.size() < simboard::Bsec::kImageSize;
+         image += host.read_partition(0xf2, uint32_t(image.size()), length))
+      length = std::min<size_t>(256, simboard::Bsec::kImageSize - image.size());
+    const auto &fuses = session.board().bsec;
+    EXPECT_TRUE(std::ranges::equal(std::as_bytes(std::span(image)), fuses.image()));
+
+    constexpr uint32_t kWord = 300, kFuses = 0xf2000000;
+    image.replace(8 + 8 * kWord, 4, "\x04\x03\x02\x01");
+    for (uint32_t number = 0; number * 256 < image.size(); number++)
+      ASSERT_EQ(host.packet(kFuses | number, Flasher::framed(std::string_view(image).substr(number * 256, 256))), kAck);
+    EXPECT_EQ(fuses.read_fuse(kWord), 0u);
+    EXPECT_EQ(host.start(0xf2), kAck);
+    EXPECT_EQ(fuses.read_fuse(kWord), 0x01020304u);
+    EXPECT_EQ(host.phase().number, 0);
+    EXPECT_EQ(host.start(0xf2), kAbort) << "no image has come since";
+    EXPECT_EQ(host.phase().message, "start OTP without data");
+  }
+}
+
 TEST(ProgrammingLayouts, AreCheckedAgainstTheBoard) {
   const struct {
     const char *layout, *message;

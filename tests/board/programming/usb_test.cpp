@@ -1,4 +1,5 @@
 // The programming service at the USB port, in the hands of a host tool.
+#include "simboard/media/cards/sd_card.h"
 #include "tests/board/programming/product.h"
 #include "tests/board/usb/dfu_host.h"
 
@@ -6,7 +7,7 @@ namespace tarn {
 namespace {
 
 struct UsbProgramming : testing::Test, DfuHost {
-  UsbProgramming() : DfuHost(BoardOptions{}) {
+  explicit UsbProgramming(BoardOptions options = {}) : DfuHost(std::move(options)) {
     session.board().emmc_slot().insert(emmc);
     session.type("vexaprog usb 0\r");
   }
@@ -81,6 +82,60 @@ TEST_F(UsbProgramming, FillsAnEmptyBoard) {
   session.expect("Download done");
   session.expect(Session::kPrompt);
   expect_programmed(emmc);
+}
+
+struct OnEveryMedium : UsbProgramming {
+  OnEveryMedium() : UsbProgramming({.spi_nand = true, .spi_nor = true, .nand = true}) {}
+
+  // An image for the boot ROM, which looks for copies of it.
+  static std::string boot_image() {
+    std::string header = "VXA2", payload = pattern(200'000, 7);
+    header.resize(256);
+    header[74] = 1;  // the version
+    for (int i = 0; i < 4; i++) header[size_t(76 + i)] = char(payload.size() >> 8 * i);
+    return header + payload;
+  }
+  std::string on_flash(const std::string &device, uint32_t offset, size_t length) {
+    char command[80];
+    snprintf(command, sizeof command, "mtd read %s 91000000 %x %zx", device.c_str(), offset, (length + 2047) & ~2047ul);
+    session.run_ok(command);
+    auto bytes = session.memory(0x91000000, length);
+    return {reinterpret_cast<const char *>(bytes.data()), length};
+  }
+};
+
+TEST_F(OnEveryMedium, ArrivesWhatBelongsThere) {
+  auto card = std::make_shared<simboard::SdCard>(simboard::Image(16 << 20));
+  session.board().sd_slot().insert(card);
+  send_layout(
+      "P\t0x04\tfsbl1\tBinary(2)\tnand0\t0\n"
+      "PE\t0x20\tubi\tSystem\tnand0\t4194304\n"
+      "P\t0x05\tdata\tFileSystem\tmmc0\t1048576\n"
+      "PD\t0x06\tchip\tRawImage\tnor1\t0\n"
+      "P\t0x07\tnand\tRawImage\tspi-nand0\t0\n"
+      "P\t0x08\tmemory\tBinary\tram0\t2415919104\n");
+  leave();
+  ASSERT_TRUE(host.enumerate(60 * kSecond)) << session.transcript();
+  const std::map<int, std::string> images = {
+      {4, boot_image()}, {5, pattern(7000, 5)}, {6, pattern(70'000, 6)}, {7, pattern(140'000, 8)}, {8, pattern(9, 9)}};
+  for (auto &[number, image] : images) {
+    ASSERT_EQ(phase(), number) << state_of_service();
+    use(number);
+    ASSERT_EQ(download(image), (Status{0, kIdle})) << number;
+  }
+  EXPECT_EQ(phase(), 0xfe) << state_of_service();
+  leave();
+  session.expect("Download done");
+  session.expect(Session::kPrompt);
+
+  constexpr uint32_t kCopy = 0x40000;  // whole blocks
+  for (uint32_t offset : {0u, kCopy}) EXPECT_TRUE(on_flash("nand0", offset, images.at(4).size()) == images.at(4));
+  EXPECT_TRUE(on_flash("nor1", 0, images.at(6).size()) == images.at(6));
+  EXPECT_TRUE(on_flash("spi-nand0", 0, images.at(7).size()) == images.at(7));
+  Bytes data(images.at(5).size());
+  card->image().read(1 << 20, data);
+  EXPECT_TRUE(std::ranges::equal(data, std::as_bytes(std::span(images.at(5)))));
+  EXPECT_TRUE(std::ranges::equal(session.memory(0x90000000, 9), std::as_bytes(std::span(images.at(8)))));
 }
 
 TEST_F(UsbProgramming, TellsWhatIsWrongAndResets) {
