@@ -72,7 +72,7 @@ void Menu::draw() const {
   go_to(avail_row + 4, 1);
   printf("\x1b[2K");
   go_to(avail_row + 5, 1);
-  printf("%s\x1b[0K", description_);
+  printf("\x1b[2K%s", description_);
   for (int i = start_; i <= std::min(last(), start_ + avail_row - 1); i++) {
     go_to(i - start_ + kFirstRow, kColumn);
     printf("\x1b[2K");
