@@ -246,7 +246,7 @@ COMMAND(vexakey) = {
         "vexakey select [<key>] : Select the key identified by <key> or display the key used for read/fuse command\n"
         "vexakey read [<addr> | -a ] : Read the curent key at <addr> or current / all (-a) key in OTP\n"
         "vexakey fuse [-y] <addr> : Fuse the current key at addr in OTP\n"
-        "vexakey close [-y] : Close the device\n",
+        "vexakey close [-y] : Close the device",
     .complete = complete_vexakey,
 };
 

@@ -278,7 +278,8 @@ int dfu_handle(usb_function *f, const devrequest *ctrl) {
 int dfu_set_alt(usb_function *f, uint, uint alt) {
   f_dfu *dfu = instance_of(f);
   dfu_entity *chosen = dfu_get_entity(int(alt));
-  if (!chosen || alt > 0xff) return -EINVAL;
+  // What was received last is still on its way to the medium.
+  if (!chosen || alt > 0xff || dfu_defer_flush) return -EINVAL;
   if (alt != dfu->altsetting) dfu_transaction_cleanup(dfu->entity());
   dfu->altsetting = u8(alt);
   dfu->state = DFU_STATE_dfuIDLE;

@@ -100,7 +100,7 @@ void show_progress(u32 before, u32 now) {
   constexpr u32 kDotShift = 17, kDotsPerLine = 74;
   if (before >> kDotShift == now >> kDotShift) return;
   putc('.');
-  if (now >> kDotShift % kDotsPerLine == 0) putc('\n');
+  if ((now >> kDotShift) % kDotsPerLine == 0) putc('\n');
 }
 
 }  // namespace

@@ -42,7 +42,7 @@ class SparseWriter {
   bool write_raw(u64 size);
   bool write_fill(u64 size);
   bool skip_checksum();
-  bool write_blocks(const void *data, lbaint_t count);
+  bool write_blocks(const void *data, lbaint_t count, const char *failure);
   bool fits(lbaint_t count);
 
   // Reports why it cannot go on.
@@ -69,7 +69,7 @@ bool SparseWriter::fits(lbaint_t count) {
   return fail("Request would exceed partition size!");
 }
 
-bool SparseWriter::write_blocks(const void *data, lbaint_t count) {
+bool SparseWriter::write_blocks(const void *data, lbaint_t count, const char *failure) {
   lbaint_t done = info_->write(info_, block_, count, data);
   if (done == count) {
     block_ += count;
@@ -77,7 +77,7 @@ bool SparseWriter::write_blocks(const void *data, lbaint_t count) {
     return true;
   }
   printf("%s: Write failed, block #%llu [%llu]\n", "write_sparse_image", u64(block_), u64(done));
-  return fail("flash write failure");
+  return fail(failure);
 }
 
 // The data lie at any address; disks want theirs on a cache line.
@@ -92,7 +92,7 @@ bool SparseWriter::write_raw(u64 size) {
   while (!data->empty()) {
     size_t piece = std::min(data->size(), size_t(kBounceBlocks * info_->blksz));
     memcpy(bounce.get(), data->data(), piece);
-    if (!write_blocks(bounce.get(), piece / info_->blksz)) return false;
+    if (!write_blocks(bounce.get(), piece / info_->blksz, "flash write failure(incomplete)")) return false;
     data = data->subspan(piece);
   }
   return true;
@@ -108,7 +108,7 @@ bool SparseWriter::write_fill(u64 size) {
   std::fill_n(buffer.get(), kFillBufferSize / sizeof(u32), *value);
   for (lbaint_t piece; count; count -= piece) {
     piece = std::min(count, in_buffer);
-    if (!write_blocks(buffer.get(), piece)) return false;
+    if (!write_blocks(buffer.get(), piece, "flash write failure")) return false;
   }
   return true;
 }

@@ -1,7 +1,7 @@
 // The FlashLayout: a host tool's description of what to program, one line for each partition with columns between tabs.
 //
 //   #Opt	Id	Name	Type	IP	Offset
-//   P	0x04	fsbl1	Binary(2)	nand0	0x00000000
+//   P	0x04	fsbl1	Binary(2)	nand0	0
 #pragma once
 
 #include "common/heap/owner.h"

@@ -256,8 +256,8 @@ bool get_packet(u32 number, Packet *packet) {
 int write_to_partition(vexaprog_data *data, ByteView bytes) {
   dfu_entity *dfu = vexaprog_current_entity(data);
   if (!dfu) return -ENODEV;
-  // The host begins anew: what it had sent before must not stay in front.
-  if (!data->cursor && data->dfu_seq) {
+  // The host begins anew: what it had sent or read before must not stay in front.
+  if (!data->cursor) {
     dfu_transaction_cleanup(dfu);
     data->dfu_seq = 0;
   }

@@ -76,9 +76,9 @@ void image_in_memory(vexaprog_data *data, const vexaprog_part_t &part, u64 size)
 
 void boot_from_memory(const vexaprog_data &data) {
   char kernel[24], ramdisk[48], tree[24];
-  snprintf(kernel, sizeof kernel, "%lx", data.qimage);
-  snprintf(ramdisk, sizeof ramdisk, "%lx:%zx", data.initrd, data.initrd_size);
-  snprintf(tree, sizeof tree, "%lx", data.dtb);
+  snprintf(kernel, sizeof kernel, "0x%lx", data.qimage);
+  snprintf(ramdisk, sizeof ramdisk, "0x%lx:0x%zx", data.initrd, data.initrd_size);
+  snprintf(tree, sizeof tree, "0x%lx", data.dtb);
   ImageRequest request = {
       .image = kernel,
       .ramdisk = data.initrd ? ramdisk : nullptr,
@@ -150,9 +150,9 @@ void vexaprog_init(vexaprog_data *data, ulong addr, ulong size) {
   data->phase = PHASE_FLASHLAYOUT;
   data->read_phase = PHASE_RESET;
   if (!size) return;  // the host will send it
-  if (ram_exists(addr, size))
-    parse_flash_layout(bytes_at(reinterpret_cast<const void *>(addr), size), &data->layout, vexaprog_error);
-  else vexaprog_error("Layout: invalid FlashLayout");
+  const void *text = reinterpret_cast<const void *>(addr);
+  if (!ram_exists(addr, size) || parse_flash_layout(bytes_at(text, size), &data->layout, vexaprog_error))
+    vexaprog_error("Layout: invalid FlashLayout");
 }
 
 int vexaprog_dfu_init(vexaprog_data *data) {

@@ -109,7 +109,7 @@ int vexaprog_write_medium_virt(dfu_entity *dfu, u64 offset, ByteView data) {
 
 // By its product text the host tool tells the chip.
 struct ProductText {
-  char text[80];
+  char text[100];
   ProductText() {
     char name[20];
     get_soc_name(name);

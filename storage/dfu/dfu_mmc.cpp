@@ -171,7 +171,7 @@ int fill_place(dfu_entity *dfu, mmc *card, DfuArguments arguments, long first, l
     return read_hardware_partition(arguments, "mmcpart", place);
   }
   int dev = first == -1 ? place->dev_num : int(first);
-  snprintf(place->device, sizeof place->device, "%d:%d", dev, int(second));
+  snprintf(place->device, sizeof place->device, "%x:%x", dev, int(second));
   if (strcmp(arguments[0], "part")) return 0;
   if (int error = find_partition(card, dev, int(second), place)) return error;
   return read_hardware_partition(arguments, "offset", place);

@@ -54,11 +54,11 @@ TEST_F(Dfu, FilesAreCompleteWhenItSaysSo) {
   char name[] = "/tmp/dfuXXXXXX";
   const std::string folder = mkdtemp(name);
   output_of("cd " + folder +
-            " && truncate -s 48M card && PATH=$PATH:/usr/sbin sgdisk --new=1:2048:+40M card &&"
+            " && truncate -s 48M card && PATH=$PATH:/usr/sbin sgdisk --new=10:2048:+40M card &&"
             " truncate -s 40M part && mkfs.vfat -F 16 part && dd if=part of=card seek=2048 conv=notrunc status=none");
   auto card = std::make_shared<SdCard>(Image(folder + "/card", Image::Changes::kKeptInMemory));
   session.board().sd_slot().insert(card);
-  serve("mmc 0=kernel fat 0 1;run script 0 1;nothing skip 0 1");
+  serve("mmc 0=kernel fat 0 10;run script 0 1;nothing skip 0 1");
   const std::string kernel = pattern(9 << 20, 3);  // longer than what is gathered
   EXPECT_EQ(download(kernel), (Status{0, kIdle}));
   card->image().save_as(folder + "/now");  // at this very moment
