@@ -223,6 +223,7 @@ TEST_F(SerialProgramming, GoesOnAfterABrokenConnection) {
   ASSERT_EQ(host.download(layout), kAck);
   ASSERT_EQ(host.start(), kAck);
 
+  EXPECT_EQ(host.read_partition(0x04, 0, 100).size(), 100u) << "a look at what was there";
   ASSERT_EQ(host.packet(0, Flasher::framed(image.substr(0, 256))), kAck);
   ASSERT_EQ(host.packet(1, Flasher::framed(image.substr(256, 256))), kAck);
   half_a_packet(2, image.substr(512));

@@ -12,14 +12,19 @@ struct UsbProgramming : testing::Test, DfuHost {
     session.type("vexaprog usb 0\r");
   }
 
+  std::string string(uint8_t id) {
+    std::string wide = host.control(0x80, 6, uint16_t(0x300 | id), 0x409, 255).text(), text;
+    for (size_t i = 2; i < wide.size(); i += 2) text += wide[i];
+    return text;
+  }
+
   // Alternates are found by their names: "@name/0xPHASE/size".
   int alternate(int phase) {
     constexpr uint8_t kInterface = 4;
     const std::string all = host.control(0x80, 6, 0x200, 0, 4096).text();
     for (size_t at = 0; at + 9 <= all.size() && all[at]; at += uint8_t(all[at])) {
       if (all[at + 1] != kInterface) continue;
-      std::string wide = host.control(0x80, 6, uint16_t(0x300 | uint8_t(all[at + 8])), 0x409, 255).text(), name;
-      for (size_t i = 2; i < wide.size(); i += 2) name += wide[i];
+      std::string name = string(uint8_t(all[at + 8]));
       size_t slash = name.find('/');
       if (slash != name.npos && std::stoi(name.substr(slash + 1), nullptr, 16) == phase) return uint8_t(all[at + 3]);
     }
@@ -56,6 +61,8 @@ struct UsbProgramming : testing::Test, DfuHost {
 
 TEST_F(UsbProgramming, FillsAnEmptyBoard) {
   send_layout(product().layout);
+  constexpr uint8_t kProduct = 2;
+  EXPECT_TRUE(string(kProduct).ends_with(',')) << "cut: " << string(kProduct);
   EXPECT_EQ(state_of_service().at(9), 1);
   leave();
   ASSERT_TRUE(host.enumerate(60 * kSecond)) << session.transcript();
