@@ -186,5 +186,29 @@ TEST(Display, ABootMenuHasItsBackground) {
   expect_logo(shown(session), (800 - kLogoWidth) / 2, (480 - kLogoHeight) / 2);
 }
 
+// An operating system without a driver for this hardware draws on; one with it starts without a flash.
+TEST(Display, TheSystemFindsThePicture) {
+  Session session = Session::booted();
+  Bytes tree = board_tree_with("screen@0 { compatible = \"simple-framebuffer\"; status = \"disabled\"; };");
+  session.write_memory(0x90000000, simboard::read_file(GUEST_PROGRAMS "/kernel.bin"));
+  session.write_memory(0x95800000, tree);
+  session.run_ok("lcdputs stays");
+  session.board().cpu.stop_at_handover(true);
+  session.type("booti 90000000 - 95800000\r");
+  ASSERT_EQ(session.run_to_end(), Session::End::kHandover) << session.transcript();
+  EXPECT_EQ(text_on(shown(session))[0], "stays");
+
+  const std::string file = testing::TempDir() + "handed-over.dtb";
+  auto bytes = session.memory(session.board().cpu.x(0), 1 << 20);
+  std::ofstream(file, std::ios::binary).write(reinterpret_cast<const char *>(bytes.data()), long(bytes.size()));
+  auto property = [&](const std::string &path) { return output_of("fdtget -t x " + file + " " + path); };
+  EXPECT_EQ(property("/framebuffer@bfa00000 reg"), "0 bfa00000 0 bb800\n");
+  EXPECT_EQ(property("/framebuffer@bfa00000 stride"), "640\n");
+  EXPECT_EQ(output_of("fdtget " + file + " /framebuffer@bfa00000 format /framebuffer@bfa00000 status"),
+            "r5g6b5\nokay\n");
+  std::string reserved = output_of("fdtget -l " + file + " /reserved-memory");
+  EXPECT_NE(reserved.find("framebuffer@bfa00000\n"), reserved.npos) << reserved;
+}
+
 }  // namespace
 }  // namespace tarn
