@@ -63,7 +63,10 @@ class UpdateTest : public testing::Test {
     dfu_result = 0;
     use_keys("");
   }
-  ~UpdateTest() override { gd->fdt_blob = nullptr; }
+  ~UpdateTest() override {
+    gd->fdt_blob = nullptr;
+    dfu_result = 0;
+  }
   // Of the loader's own tree.
   void use_keys(const std::string &keys) {
     control_ = compile_tree(keys);
