@@ -1,5 +1,5 @@
-// libfdt refuses trees that are not aligned to 8 bytes, but trees inside other images often are aligned to 4 only, and
-// nothing but its two checks minds. The linker sends the calls of both here, which look at an aligned copy of the
+// libfdt refuses trees that are not aligned to 8 bytes, but trees inside other images lie anywhere, and nothing but its
+// two checks minds. The linker sends the calls of both here, which look at an aligned copy of the
 // header, and those of the one function that checks without a call that the linker could redirect.
 #include <cstring>
 
@@ -10,23 +10,23 @@ extern "C" {
 int __real_fdt_check_header(const void *fdt);
 int32_t __real_fdt_ro_probe_(const void *fdt);
 
-int __wrap_fdt_check_header(const void *fdt) {
-  alignas(8) fdt_header header;
-  if (!fdt || reinterpret_cast<uintptr_t>(fdt) % 4) return -FDT_ERR_ALIGNMENT;
-  memcpy(&header, fdt, sizeof header);
-  return __real_fdt_check_header(&header);
+// libfdt lets older trees pass, but follows a null name when it checks one. Nobody has made them for twenty years.
+constexpr uint32_t kOldestVersion = 16;
+static bool is_too_old(const fdt_header &header) {
+  return fdt_magic(&header) == FDT_MAGIC && fdt_version(&header) < kOldestVersion;
 }
 
-// libfdt has no text for this one.
-const char *__real_fdt_strerror(int error);
-const char *__wrap_fdt_strerror(int error) {
-  return error == -FDT_ERR_ALIGNMENT ? "FDT_ERR_ALIGNMENT" : __real_fdt_strerror(error);
+int __wrap_fdt_check_header(const void *fdt) {
+  alignas(8) fdt_header header;
+  if (!fdt) return -FDT_ERR_BADMAGIC;
+  memcpy(&header, fdt, sizeof header);
+  return is_too_old(header) ? -FDT_ERR_BADVERSION : __real_fdt_check_header(&header);
 }
 
 int32_t __wrap_fdt_ro_probe_(const void *fdt) {
-  if (reinterpret_cast<uintptr_t>(fdt) % 8 == 0) return __real_fdt_ro_probe_(fdt);
   alignas(8) fdt_header header;
   memcpy(&header, fdt, sizeof header);
+  if (is_too_old(header)) return -FDT_ERR_BADVERSION;
   return __real_fdt_ro_probe_(&header);
 }
 

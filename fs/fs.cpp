@@ -63,7 +63,7 @@ int fs_set_blk_dev(const char *ifname, const char *dev_part_str, int fstype) {
     if (!fs_dev_desc && !row.null_dev_desc_ok) continue;
     if (select(row, part) == 0) return 0;
   }
-  return -1;
+  return -ENODATA;
 }
 
 int fs_set_blk_dev_with_part(blk_desc *desc, int part) {

@@ -5,8 +5,14 @@
 
 namespace tarn {
 
-// `width` is 1, 2, 4 or 8 bytes.
+// `width` is 1, 2, 4 or 8 bytes. Where it doesn't fit the address the value is put together from bytes, since only
+// ordinary memory takes such accesses.
 inline u64 read_memory(ulong address, int width) {
+  if (address % ulong(width)) {
+    u64 value = 0;
+    for (int i = width; i--;) value = value << 8 | *reinterpret_cast<volatile u8 *>(address + ulong(i));
+    return value;
+  }
   switch (width) {
     case 1: return *reinterpret_cast<volatile u8 *>(address);
     case 2: return *reinterpret_cast<volatile u16 *>(address);
@@ -16,6 +22,10 @@ inline u64 read_memory(ulong address, int width) {
 }
 
 inline void write_memory(ulong address, int width, u64 value) {
+  if (address % ulong(width)) {
+    for (int i = 0; i < width; i++) *reinterpret_cast<volatile u8 *>(address + ulong(i)) = u8(value >> 8 * i);
+    return;
+  }
   switch (width) {
     case 1: *reinterpret_cast<volatile u8 *>(address) = u8(value); return;
     case 2: *reinterpret_cast<volatile u16 *>(address) = u16(value); return;

@@ -13,7 +13,8 @@ struct FetchRequest {
   const char *file = nullptr;  // null: the one that "bootfile" or the DHCP server names
 };
 
-// The size of the file, 0 when DHCP fetched none, or net_loop()'s error. Scripts find it in "filesize" and "fileaddr".
+// The size of the file, 0 when DHCP fetched none, or net_loop()'s error, which is
+// -ENOENT when the server refuses the file. Scripts find it in "filesize" and "fileaddr".
 std::expected<u32, int> net_fetch(const FetchRequest &request);
 
 // For standard boot: asks for the board's addresses and, with `autoload`, fetches the boot file. 0 or -ENOENT.

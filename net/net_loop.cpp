@@ -106,7 +106,7 @@ int run_protocol(Conversation &own) {
       case NETLOOP_CONTINUE: break;
       case NETLOOP_RESTART: return 0;
       case NETLOOP_SUCCESS: return finish();
-      case NETLOOP_FAIL: return -ENONET;
+      case NETLOOP_FAIL: return own.refused ? -ENOENT : -ENONET;
     }
   }
 }

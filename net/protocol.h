@@ -54,6 +54,7 @@ struct Conversation {
   bool started;    // the protocol, on some device
   bool all_tried;  // the devices, back to the first that failed
   bool given_up;
+  bool refused;  // the server has no such file, or not for us
 };
 // The one that is led now. Outside of net_loop it is one that nobody listens to.
 Conversation &conversation();

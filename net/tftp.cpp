@@ -243,6 +243,7 @@ void receive_error(ByteView error) {
          u16(*code));
   if (*code == TFTP_ERR_FILE_NOT_FOUND || *code == TFTP_ERR_ACCESS_DENIED) {
     puts("Not retrying...\n");
+    conversation().refused = true;
     return net_fail();
   }
   puts("Starting again\n\n");
@@ -316,6 +317,7 @@ int tftp_init_load_addr() {
 }
 
 void tftp_start() {
+  conversation().refused = false;
   transfer = {};
   read_settings();
   choose_file();

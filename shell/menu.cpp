@@ -55,6 +55,7 @@ int ask(menu *m, void **choice) {
         return -EINTR;
       }
       if (length < 0) return menu_default_choice(m, choice);
+      if (!line[0] && m->default_item) return menu_default_choice(m, choice);
       chosen = find_item(m, line);
       if (!chosen) printf("%s not found\n", line);
     }

@@ -11,6 +11,7 @@
 #include "common/text/format.h"
 #include "common/time/cyclic.h"
 #include "drivers/block/blk.h"
+#include "drivers/block/partitions/part.h"
 #include "lib/bytes.h"
 #include "storage/place.h"
 
@@ -124,7 +125,9 @@ int gzwrite(const u8 *src, ulong len, blk_desc *dev, ulong szwritebuf, u64 start
     printf("%s: uncompressed size %lu exceeds device size\n", "gzwrite", ulong(szexpected));
     return -1;
   }
-  return GzipWriter{area, szexpected}.run(src + offset, len - offset, szwritebuf, trailer);
+  int ret = GzipWriter{area, szexpected}.run(src + offset, len - offset, szwritebuf, trailer);
+  part_blocks_changed(dev, start, (szexpected + dev->blksz - 1) / dev->blksz);
+  return ret;
 }
 
 }  // namespace tarn

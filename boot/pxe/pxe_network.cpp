@@ -1,4 +1,5 @@
 // The configuration that a network server keeps for this board, under a name made from the board's addresses.
+#include <algorithm>
 #include <cstring>
 
 #include "boot/pxe/pxe_utils.h"
@@ -20,32 +21,48 @@ constexpr const char *pxe_default_paths[] = {
     "default",
 };
 
-bool find_by_uuid(pxe_context *ctx, ulong address) {
-  const char *uuid = from_env("pxeuuid");
-  return uuid && get_pxelinux_path(ctx, uuid, address) > 0;
-}
+// Asks for one name after another. A server that doesn't answer would do so for each of them, and hold up the start for
+// minutes: only its own refusal leads to the next.
+class Search {
+ public:
+  Search(pxe_context *ctx, ulong address) : ctx_{ctx}, address_{address} {}
 
-bool find_by_mac(pxe_context *ctx, ulong address) {
-  char name[21];
-  return format_mac_pxe(name, sizeof name) > 0 && get_pxelinux_path(ctx, name, address) > 0;
-}
-
-// Servers keep one file for a range of addresses, too.
-bool find_by_ip(pxe_context *ctx, ulong address) {
-  char name[9];
-  snprintf(name, sizeof name, "%08X", u32{net_ip.s_addr});
-  for (size_t length = 8; length; length--) {
-    name[length] = 0;
-    if (get_pxelinux_path(ctx, name, address) > 0) return true;
+  int run() {
+    by_uuid() || by_mac() || by_ip() || by_default();
+    return result_;
   }
-  return false;
-}
 
-bool find_default(pxe_context *ctx, ulong address) {
-  for (const char *name : pxe_default_paths)
-    if (get_pxelinux_path(ctx, name, address) > 0) return true;
-  return false;
-}
+ private:
+  bool ends_with(const char *name) {
+    result_ = get_pxelinux_path(ctx_, name, address_);
+    return result_ != -ENOENT && result_ != -ENAMETOOLONG;
+  }
+  bool by_uuid() {
+    const char *uuid = from_env("pxeuuid");
+    return uuid && ends_with(uuid);
+  }
+  bool by_mac() {
+    char name[21];
+    return format_mac_pxe(name, sizeof name) > 0 && ends_with(name);
+  }
+  // Servers keep one file for a range of addresses, too.
+  bool by_ip() {
+    char name[9];
+    snprintf(name, sizeof name, "%08X", u32{net_ip.s_addr});
+    for (size_t length = 8; length; length--) {
+      name[length] = 0;
+      if (ends_with(name)) return true;
+    }
+    return false;
+  }
+  bool by_default() {
+    return std::ranges::any_of(pxe_default_paths, [&](const char *name) { return ends_with(name); });
+  }
+
+  pxe_context *ctx_;
+  ulong address_;
+  int result_ = -ENOENT;
+};
 
 }  // namespace
 
@@ -71,7 +88,7 @@ int format_mac_pxe(char *outbuf, size_t outbuf_len) {
 
 int do_get_tftp(pxe_context *ctx, const char *file_path, char *file_addr, ulong *filesizep) {
   auto size = net_fetch({.address = hextoul(file_addr, nullptr), .file = file_path});
-  if (!size) return -ENOENT;
+  if (!size) return size.error();
   *filesizep = ctx->pxe_file_size = *size;
   return 1;
 }
@@ -81,9 +98,7 @@ int pxe_get(ulong pxefile_addr_r, char **bootdirp, ulong *sizep, bool use_ipv6) 
   pxe_context ctx;
   if (pxe_setup_ctx(&ctx, &command, do_get_tftp, nullptr, false, env_get("bootfile"), use_ipv6)) return -ENOMEM;
   ScopeExit destroy{[&] { pxe_destroy_ctx(&ctx); }};
-  bool found = find_by_uuid(&ctx, pxefile_addr_r) || find_by_mac(&ctx, pxefile_addr_r) ||
-               find_by_ip(&ctx, pxefile_addr_r) || find_default(&ctx, pxefile_addr_r);
-  if (!found) return -ENOENT;
+  if (int result = Search{&ctx, pxefile_addr_r}.run(); result < 0) return result;
   *bootdirp = const_cast<char *>(env_get("bootfile"));
   *sizep = ctx.pxe_file_size;
   return 0;

@@ -17,6 +17,7 @@ namespace {
 struct FuseRange {
   u32 bank, word;
 };
+constexpr int kMostArguments = 16;
 using Arguments = std::span<char *const>;
 using ReadFuse = int (*)(u32 bank, u32 word, u32 *val);
 
@@ -78,11 +79,28 @@ bool confirm_programming() {
   return false;
 }
 
-int program(FuseRange at, Arguments values, bool confirmed) {
+// The values for a row of words, all of them understood before the first one is written.
+class Values {
+ public:
+  explicit Values(Arguments texts) {
+    for (const char *text : texts)
+      if (!parse_u32(text, 16, &values_[count_++])) {
+        count_ = 0;
+        return;
+      }
+  }
+  bool empty() const { return !count_; }
+  const u32 *begin() const { return values_; }
+  const u32 *end() const { return values_ + count_; }
+
+ private:
+  u32 values_[kMostArguments];
+  size_t count_ = 0;
+};
+
+int program(FuseRange at, const Values &values, bool confirmed) {
   if (values.empty()) return CMD_RET_USAGE;
-  for (const char *text : values) {
-    u32 value;
-    if (!parse_u32(text, 16, &value)) return CMD_RET_USAGE;
+  for (u32 value : values) {
     printf("Programming bank %u word 0x%.8x to 0x%.8x...\n", at.bank, at.word, value);
     if (!confirmed && !confirm_programming()) return CMD_RET_FAILURE;
     if (fuse_prog(at.bank, at.word++, value)) return access_failed();
@@ -90,11 +108,9 @@ int program(FuseRange at, Arguments values, bool confirmed) {
   return CMD_RET_SUCCESS;
 }
 
-int override_words(FuseRange at, Arguments values) {
+int override_words(FuseRange at, const Values &values) {
   if (values.empty()) return CMD_RET_USAGE;
-  for (const char *text : values) {
-    u32 value;
-    if (!parse_u32(text, 16, &value)) return CMD_RET_USAGE;
+  for (u32 value : values) {
     printf("Overriding bank %u word 0x%.8x with 0x%.8x...\n", at.bank, at.word, value);
     if (fuse_override(at.bank, at.word++, value)) return access_failed();
   }
@@ -117,8 +133,8 @@ int do_fuse(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   if (!strcmp(operation, "sense")) return show_words(at, arguments, fuse_sense, "Sensing");
   if (!strcmp(operation, "readm")) return read_to_memory(at, arguments);
   if (!strcmp(operation, "cmp")) return compare(at, arguments);
-  if (!strcmp(operation, "prog")) return program(at, arguments, confirmed);
-  if (!strcmp(operation, "override")) return override_words(at, arguments);
+  if (!strcmp(operation, "prog")) return program(at, Values{arguments}, confirmed);
+  if (!strcmp(operation, "override")) return override_words(at, Values{arguments});
   return CMD_RET_USAGE;
 }
 
@@ -126,7 +142,7 @@ int do_fuse(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
 
 COMMAND(fuse) = {
     .name = "fuse",
-    .maxargs = 16,
+    .maxargs = kMostArguments,
     .cmd_rep = cmd_never_repeatable,
     .cmd = do_fuse,
     .usage = "Fuse sub-system",

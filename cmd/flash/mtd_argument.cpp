@@ -31,7 +31,10 @@ int mtd_arg_off(const char *arg, int *idx, u64 *off, u64 *size, u64 *maxsize, in
   }
   mtd_probe_devices();
   const mtd_info *part = find_partition(arg, devtype, master);
-  if (!part) return -1;
+  if (!part) {
+    printf("'%s' is neither a number nor a partition\n", arg);
+    return -1;
+  }
   *off = part->offset;
   *size = *maxsize = part->size;
   *idx = int(trailing_strtol(master->name));  // "nand0", "nor1"

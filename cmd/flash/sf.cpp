@@ -230,9 +230,14 @@ int do_spi_protect(int argc, char *const argv[]) {
   }
   bool locks = !strcmp(argv[1], "lock");
   if (!locks && strcmp(argv[1], "unlock")) return CMD_RET_USAGE;
-  if (!flash->flash_lock || !flash->flash_unlock) return CMD_RET_FAILURE;
+  if (!flash->flash_lock || !flash->flash_unlock) {
+    puts("ERROR: this flash can't be protected\n");
+    return CMD_RET_FAILURE;
+  }
   auto change = locks ? flash->flash_lock : flash->flash_unlock;
-  return change(flash, u32(start), u32(length)) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
+  int error = change(flash, u32(start), u32(length));
+  if (error) printf("ERROR %d: the area is not %sed\n", error, argv[1]);
+  return error ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
 constexpr struct {

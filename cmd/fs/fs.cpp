@@ -1,6 +1,7 @@
 // The commands that work with files of any file system. Those for a single one share their bodies.
 #include "arch/init.h"
 #include "cmd/memory_operand.h"
+#include "cmd/number_operand.h"
 #include "common/console/log.h"
 #include "common/events/event.h"
 #include "common/heap/owner.h"
@@ -53,12 +54,15 @@ int load_file(const Load &load, loff_t *done) {
 }  // namespace
 
 bool fs_select(int argc, char *const argv[], int fstype) {
-  return fs_set_blk_dev(argv[1], argc > 2 ? argv[2] : nullptr, fstype) == 0;
+  int error = fs_set_blk_dev(argv[1], argc > 2 ? argv[2] : nullptr, fstype);
+  if (error == -ENODATA)
+    printf("** No file system that this command knows on %s %s **\n", argv[1], argc > 2 ? argv[2] : "");
+  return !error;
 }
 
 int do_load(int argc, char *const argv[], int fstype) {
   if (argc < 2 || argc > 7) return CMD_RET_USAGE;
-  if (!fs_select(argc, argv, fstype)) {
+  if (fs_set_blk_dev(argv[1], argc > 2 ? argv[2] : nullptr, fstype)) {
     log_err(LOGC_CORE, "Can't set block device\n");
     return CMD_RET_FAILURE;
   }
@@ -95,10 +99,12 @@ int do_load(int argc, char *const argv[], int fstype) {
 
 int do_save(int argc, char *const argv[], int fstype) {
   if (argc < 6 || argc > 7) return CMD_RET_USAGE;
-  ulong address = hextoul(argv[3], nullptr), bytes = hextoul(argv[5], nullptr);
+  ulong address, bytes, start_position = 0;
+  if (!parse_number(argv[3], &address) || !parse_number(argv[5], &bytes)) return CMD_RET_FAILURE;
+  if (argc > 6 && !parse_number(argv[6], &start_position)) return CMD_RET_FAILURE;
   if (bytes && !check_memory(address, bytes)) return CMD_RET_FAILURE;
   if (!fs_select(argc, argv, fstype)) return CMD_RET_FAILURE;
-  loff_t position = argc > 6 ? loff_t(hextoul(argv[6], nullptr)) : 0, done;
+  loff_t position = loff_t(start_position), done;
   ulong start = get_timer(0);
   if (fs_write(argv[4], address, position, loff_t(bytes), &done) < 0) return CMD_RET_FAILURE;
   print_transfer(done, "written", get_timer(start));

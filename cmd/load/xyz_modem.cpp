@@ -42,6 +42,7 @@ bool receive(u8 &character, ulong timeout = kCharacterTimeout) {
     ulong start = get_timer(0);
     while (!tstc()) {
       if (get_timer(start) > timeout) return false;
+      schedule();
     }
   }
   character = getchar();

@@ -67,6 +67,8 @@ int transfer(bool write, char *const argv[], uclass_id id, int devnum) {
          block, count);
   ulong done =
       write ? blk_write_devnum(id, devnum, block, count, buffer) : blk_read_devnum(id, devnum, block, count, buffer);
+  if (blk_desc *desc = write ? blk_get_devnum_by_uclass_id(id, devnum) : nullptr)
+    part_blocks_changed(desc, block, count);
   printf("%ld blocks %s: %s\n", done, write ? "written" : "read", done == count ? "OK" : "ERROR");
   return done == count ? CMD_RET_SUCCESS : CMD_RET_FAILURE;
 }
@@ -103,6 +105,10 @@ class RawImage {
     u64 length = find_length();
     if (!length) return false;
     blocks_ = (length + desc_->blksz - 1) / desc_->blksz;
+    if (blocks_ > info_.size) {
+      printf("** The image says that it is longer than its partition **\n");
+      return record(kImageRead, false);
+    }
     if (!record(kImageRead, read(1, blocks_ - 1))) return false;
     flush_cache(address_, blocks_ * desc_->blksz);
     if (!is_fit_) return true;

@@ -14,7 +14,7 @@
 namespace tarn {
 namespace {
 
-int curr_device = -1;
+int curr_device = -1, curr_hwpart = 0;
 
 int result(bool success) { return success ? CMD_RET_SUCCESS : CMD_RET_FAILURE; }
 const char *ok_or_error(bool ok) { return ok ? "OK" : "ERROR"; }
@@ -35,6 +35,14 @@ int do_mmcinfo(const cmd_tbl *, int, int, char *const[]) {
 }
 
 // --- Blocks ---
+
+// The current card with the part of it selected that "mmc dev" chose; others select theirs in between.
+mmc *current_card() {
+  mmc *card = init_mmc_device(curr_device, false);
+  if (!card || !blk_dselect_hwpart(mmc_get_blk_desc(card), curr_hwpart)) return card;
+  printf("MMC partition switch failed\n");
+  return nullptr;
+}
 
 struct BlockRange {
   lbaint_t start = 0, count = 0;
@@ -64,7 +72,7 @@ int do_mmc_read(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
   BlockRange range;
   if (!range.parse(argv + 2)) return CMD_RET_FAILURE;
-  mmc *card = init_mmc_device(curr_device, false);
+  mmc *card = current_card();
   if (!card) return CMD_RET_FAILURE;
   blk_desc *desc = mmc_get_blk_desc(card);
   ulong address = hextoul(argv[1], nullptr);
@@ -77,25 +85,30 @@ int do_mmc_write(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
   BlockRange range;
   if (!range.parse(argv + 2)) return CMD_RET_FAILURE;
-  mmc *card = init_mmc_device(curr_device, false);
+  mmc *card = current_card();
   if (!card) return CMD_RET_FAILURE;
   blk_desc *desc = mmc_get_blk_desc(card);
   ulong address = hextoul(argv[1], nullptr);
   if (!check_memory(address, range.bytes(desc))) return CMD_RET_FAILURE;
   range.announce("write");
   if (write_protected(card)) return CMD_RET_FAILURE;
-  return range.report("written", blk_dwrite(desc, range.start, range.count, reinterpret_cast<const void *>(address)));
+  ulong written = blk_dwrite(desc, range.start, range.count, reinterpret_cast<const void *>(address));
+  part_blocks_changed(desc, range.start, range.count);
+  return range.report("written", written);
 }
 
 int do_mmc_erase(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 3) return CMD_RET_USAGE;
   BlockRange range;
   if (!range.parse(argv + 1)) return CMD_RET_FAILURE;
-  mmc *card = init_mmc_device(curr_device, false);
+  mmc *card = current_card();
   if (!card) return CMD_RET_FAILURE;
   range.announce("erase");
   if (write_protected(card)) return CMD_RET_FAILURE;
-  return range.report("erased", blk_derase(mmc_get_blk_desc(card), range.start, range.count));
+  blk_desc *desc = mmc_get_blk_desc(card);
+  ulong erased = blk_derase(desc, range.start, range.count);
+  part_blocks_changed(desc, range.start, range.count);
+  return range.report("erased", erased);
 }
 
 // --- The current device ---
@@ -103,7 +116,7 @@ int do_mmc_erase(const cmd_tbl *, int, int argc, char *const argv[]) {
 int do_mmc_rescan(const cmd_tbl *, int, int, char *const[]) { return result(init_mmc_device(curr_device, true)); }
 
 int do_mmc_part(const cmd_tbl *, int, int, char *const[]) {
-  mmc *card = init_mmc_device(curr_device, false);
+  mmc *card = current_card();
   if (!card) return CMD_RET_FAILURE;
   blk_desc *desc = mmc_get_blk_desc(card);
   // The probe looks for the partition table.
@@ -130,6 +143,7 @@ int do_mmc_dev(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (!selected) return CMD_RET_FAILURE;
 
   curr_device = number;
+  curr_hwpart = part;
   if (card->part_config == kNoHardwarePartitions) printf("mmc%d is current device\n", number);
   else printf("mmc%d(part %d) is current device\n", number, mmc_get_blk_desc(card)->hwpart);
   return CMD_RET_SUCCESS;
@@ -218,7 +232,10 @@ int do_mmc_partconf(const cmd_tbl *, int, int argc, char *const argv[]) {
   mmc *card = emmc_device(decimal(argv[1]), "PARTITION_CONFIG only exists on eMMC");
   if (!card) return CMD_RET_FAILURE;
   if (argc < 5) return show_partconf(card, argc == 3 ? argv[2] : nullptr);
-  return result(!mmc_set_part_conf(card, u8(decimal(argv[2])), u8(decimal(argv[3])), u8(decimal(argv[4]))));
+  int access = decimal(argv[4]);
+  if (mmc_set_part_conf(card, u8(decimal(argv[2])), u8(decimal(argv[3])), u8(access))) return CMD_RET_FAILURE;
+  if (decimal(argv[1]) == curr_device) curr_hwpart = access;
+  return CMD_RET_SUCCESS;
 }
 
 int do_mmc_rst_function(const cmd_tbl *, int, int argc, char *const argv[]) {
@@ -251,7 +268,7 @@ constexpr cmd_tbl mmc_subcommands[] = {
 };
 
 bool pick_device() {
-  if (curr_device < 0 && get_mmc_num() > 0) curr_device = 0;
+  if (curr_device < 0 && get_mmc_num() > 0) curr_device = curr_hwpart = 0;
   if (curr_device < 0) printf("No MMC device available\n");
   return curr_device >= 0;
 }

@@ -87,7 +87,10 @@ int do_part_property(const cmd_tbl *, int, int argc, char *const argv[]) {
   bool found;
   if (*end || end == argv[3]) found = (part = part_get_info_by_name(desc, argv[3], &info)) >= 0;
   else found = !part_get_info(desc, part, &info);
-  if (!found) return CMD_RET_FAILURE;
+  if (!found) {
+    printf("** No partition %s **\n", argv[3]);
+    return CMD_RET_FAILURE;
+  }
 
   char text[24];
   if constexpr (What == Property::kNumber) snprintf(text, sizeof text, "0x%x", part);

@@ -111,13 +111,19 @@ ResponseKind response_kind(const mmc_cmd *cmd) {
   return cmd->resp_type & MMC_RSP_CRC ? kShortWithCrc : kShortWithoutCrc;
 }
 
+// In clocks of the card. It may program for long, but what it can't read within two seconds it never will.
+u32 data_timeout(const vexa_sdmmc2_plat *host, const mmc_cmd *cmd, u32 extra) {
+  if (extra & Command::data && host->base.get(Data::from_card)) return 2 * host->mmc.clock;
+  return extra & Command::data || cmd->resp_type & MMC_RSP_BUSY ? ~0u : 0;
+}
+
 void vexa_sdmmc2_start_cmd(const vexa_sdmmc2_plat *host, const mmc_cmd *cmd, u32 extra) {
   const Mmio &regs = host->base;
   // The state machine takes a new command only after it was disabled.
   if (regs.get(Command::enable)) regs.write(Command::reg, 0);
   bool with_data = extra & Command::data;
   if (!with_data) regs.write(Data::control, 0);
-  regs.write(Data::timer, with_data || (cmd->resp_type & MMC_RSP_BUSY) ? ~0u : 0);
+  regs.write(Data::timer, data_timeout(host, cmd, extra));
   host->clear_status();
   regs.write(Command::argument, cmd->cmdarg);
   regs.write(Command::reg, cmd->cmdidx | Command::enable | extra | Command::response(response_kind(cmd)));

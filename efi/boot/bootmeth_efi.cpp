@@ -6,6 +6,7 @@
 #include "boot/standard/bootmeth.h"
 #include "common/events/event.h"
 #include "common/heap/heap.h"
+#include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "drivers/block/blk.h"
 #include "drivers/core/device.h"
@@ -63,11 +64,33 @@ int distro_efi_try_bootflow_files(udevice *dev, bootflow *bflow) {
   return find_tree(dev, bflow);
 }
 
+// A variable that has another value for a while.
+class BorrowedVariable {
+ public:
+  BorrowedVariable(const char *name, const char *value) : name_{name} {
+    const char *before = env_get(name);
+    before_.reset(before ? strdup(before) : nullptr);
+    error_ = before && !before_ ? -ENOMEM : env_set(name, value);
+  }
+  BorrowedVariable(const BorrowedVariable &) = delete;
+  ~BorrowedVariable() {
+    if (error_ != -ENOMEM) env_set(name_, before_.get());
+  }
+  int error() const { return error_; }
+
+ private:
+  const char *name_;
+  HeapPtr<char> before_;
+  int error_;
+};
+
 int distro_efi_read_bootflow_net(bootflow *bflow) {
-  char vendor_class[40];
+  char vendor_class[40], architecture[20];
   snprintf(vendor_class, sizeof vendor_class, "PXEClient:Arch:%05x:UNDI:003000", kPxeArchitecture);
-  if (int error = env_set("bootp_vci", vendor_class)) return error;
-  if (int error = env_set_hex("bootp_arch", kPxeArchitecture)) return error;
+  snprintf(architecture, sizeof architecture, "%x", kPxeArchitecture);
+  // Only this search is one for UEFI programs.
+  BorrowedVariable vci{"bootp_vci", vendor_class}, arch{"bootp_arch", architecture};
+  if (int error = vci.error() ? vci.error() : arch.error()) return error;
   ulong address = env_get_hex("kernel_addr_r", image_load_addr);
   env_set("bootfile", nullptr);
   auto size = net_fetch({.network = {DHCP, true}, .address = address});

@@ -31,6 +31,8 @@ bool parse_entry(ByteView block, u32 offset, DirectoryEntry *entry);
 template <class Visit>
 int for_each_directory_block(const ext2_inode &directory, Visit visit) {
   u32 size = get_fs()->blksz;
+  if (inode_size(directory) / size > get_fs()->partition.size / get_fs()->sect_perblk)
+    return -1;  // a lie, which would take hours to follow
   BlockBuffer buffer{size};
   if (!buffer) return -1;
   return for_each_run(directory, 0, inode_size(directory) / size, [&](const BlockRun &run) {

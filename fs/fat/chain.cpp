@@ -7,9 +7,6 @@
 namespace tarn {
 namespace {
 
-// Other systems never give away the first cluster, which often holds the root directory.
-constexpr u32 kFirstAllocated = 3;
-
 // Where `count` free clusters end that are looked for from `start` on; 0 when there are too few.
 std::expected<u32, int> find_free(const Volume &volume, AllocationTable &table, u32 start, u64 count) {
   if (count > volume.clusters_end) return 0;

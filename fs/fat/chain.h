@@ -5,6 +5,9 @@
 
 namespace tarn {
 
+// Other systems never give away the first cluster, which often holds the root directory.
+constexpr u32 kFirstAllocated = 3;
+
 // Goes along a chain and tells which sectors hold its next bytes; neighbouring clusters make one extent.
 class ChainCursor {
  public:

@@ -1,6 +1,6 @@
 // Writing and deleting. Whatever happens in between, the volume holds a file as it was before or as it is afterwards:
 // new contents go to free clusters, the writing of one directory sector makes them the file's, and only then are the
-// old clusters given back.
+// old clusters given back. Only where old and new don't fit side by side the old ones go first.
 #include <algorithm>
 
 #include "common/text/format.h"
@@ -84,10 +84,19 @@ int no_space(u64 size) {
   return -ENOSPC;
 }
 
+int writing_failed() { return print_error(-EIO, "writing contents"); }
+
+int new_chain_failed(int error, const Contents &contents) {
+  if (error == -ENOSPC) no_space(contents.total());
+  return writing_failed();
+}
+
+u64 clusters_for(const Volume &volume, u64 size) { return (size + volume.cluster_size - 1) / volume.cluster_size; }
+
 // Writes the whole contents to clusters of their own.
 std::expected<u32, int> write_new_chain(const Volume &volume, AllocationTable &table, const Contents &contents) {
-  auto start = allocate_chain(volume, table, (contents.total() + volume.cluster_size - 1) / volume.cluster_size);
-  if (!start) return std::unexpected{start.error() == -ENOSPC ? no_space(contents.total()) : start.error()};
+  auto start = allocate_chain(volume, table, clusters_for(volume, contents.total()));
+  if (!start) return start;
   ChainCursor from{volume, table, contents.old_start}, to{volume, table, *start};
   if (int error = write_contents(volume, contents, 0, from, to)) {
     release_chain(volume, table, *start);
@@ -132,11 +141,40 @@ int append(const Volume &volume, AllocationTable &table, const Contents &content
 
 // --- The file ---
 
-int writing_failed() { return print_error(-EIO, "writing contents"); }
+// Whether new contents that need nothing of the old ones fit when those are given up.
+bool fits_without_old(Target &target, const Contents &contents) {
+  if (contents.kept || !contents.old_start) return false;
+  u64 missing = clusters_for(target.volume, contents.total());
+  for (u32 cluster = contents.old_start; missing && cluster; --missing) {
+    auto following = target.table.next(cluster);
+    if (!following) return false;
+    cluster = *following;
+  }
+  for (u32 cluster = kFirstAllocated; missing && cluster < target.volume.clusters_end; ++cluster) {
+    auto value = target.table.get(cluster);
+    if (!value) return false;
+    if (*value == kFreeCluster) --missing;
+  }
+  return !missing;
+}
 
-int replace_contents(Target &target, const Contents &contents) {
+int make_empty(Target &target) {
+  u32 old_start = target.start();
+  set_first_cluster(target.entry.record, 0);
+  target.entry.record.size = 0;
+  if (int error = update_entry(target.volume, target.entry)) return error;
+  return target.release(old_start);
+}
+
+int replace_contents(Target &target, Contents contents) {
   auto start = write_new_chain(target.volume, target.table, contents);
-  if (!start) return writing_failed();
+  // The only case in which a power cut costs the old file: there is no room for both.
+  if (!start && start.error() == -ENOSPC && fits_without_old(target, contents)) {
+    if (int error = make_empty(target)) return error;
+    contents.old_start = 0;
+    start = write_new_chain(target.volume, target.table, contents);
+  }
+  if (!start) return new_chain_failed(start.error(), contents);
   dir_entry &record = target.entry.record;
   set_first_cluster(record, *start);
   record.size = u32(contents.total());
@@ -157,8 +195,9 @@ int overwrite(Target &target, u64 position, const u8 *data, u64 size) {
 }
 
 int create(Target &target, const u8 *data, u64 size) {
-  auto start = write_new_chain(target.volume, target.table, {.old_start = 0, .kept = 0, .data = data, .size = size});
-  if (!start) return writing_failed();
+  const Contents contents{.old_start = 0, .kept = 0, .data = data, .size = size};
+  auto start = write_new_chain(target.volume, target.table, contents);
+  if (!start) return new_chain_failed(start.error(), contents);
   dir_entry record{};
   record.attr = ATTR_ARCH;
   record.size = u32(size);

@@ -25,7 +25,7 @@ ubi_volume_desc *open_ubi(const char *name) {
   auto is_separator = [](char c) { return c == ':' || c == '!'; };
   auto take_number = [](const char **text) {
     char *end;
-    ulong number = simple_strtoul(*text, &end, 0);
+    ulong number = simple_strtoul(*text, &end, 10);
     *text = end;
     return int(std::min(number, 0x7ffffffful));
   };

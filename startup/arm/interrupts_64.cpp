@@ -1,4 +1,6 @@
 // The crash dump: any exception prints where it happened and with which registers, then resets the board.
+#include <algorithm>
+
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/arm/cpu/armv8/system_registers.h"
 #include "arch/global_data.h"
@@ -20,7 +22,10 @@ void show_regs(const pt_regs *regs) {
 void show_code(ulong elr) {
   const u32 *code = reinterpret_cast<const u32 *>(elr & ~3ul);
   printf("Code: ");
-  for (int i = -4; i < 0; i++) printf("%08x ", code[i]);
+  // There may be nothing before the page.
+  constexpr ulong kPage = 4096;
+  int before = int(std::min((elr & (kPage - 1)) / sizeof *code, 4ul));
+  for (int i = -before; i < 0; i++) printf("%08x ", code[i]);
   printf("(%08x) \n", code[0]);
 }
 

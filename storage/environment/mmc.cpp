@@ -167,6 +167,8 @@ bool prepare_change(Target *target) {
     printf("%s\n", error);
     return false;
   }
+  // Who wrote to the card last may have left another table there.
+  part_rescan(target->desc);
   if (!target->copies || mmc_get_env_addr(*target, &target->places)) return false;
   read_copies(*target, target->places, &target->copies);
   target->copies.follow();

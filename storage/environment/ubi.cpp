@@ -1,8 +1,12 @@
 // The environment on raw NAND flash: two copies, each an UBI volume.
 #include "drivers/mtd/ubi/ubi.h"
 
+#include <cstring>
+
 #include "common/heap/owner.h"
 #include "common/text/format.h"
+#include "drivers/mtd/mtd_partitions.h"
+#include "drivers/soc/soc.h"
 #include "env/env.h"
 #include "env_private.h"
 #include "lib/error_codes.h"
@@ -13,8 +17,20 @@ namespace {
 constexpr char kPartition[] = "UBI";
 constexpr const char *kVolume[] = {"qtarn_config", "qtarn_config_r"};
 
+// On the memory that the board started from, should others have a partition of that name, too. Null: it has none.
+mtd_info *find_own_partition() {
+  const char *master = get_boot_device() == BOOT_FLASH_SPINAND ? "spi-nand" : "nand";
+  mtd_probe_devices();
+  for (mtd_info &mtd : mtd_devices()) {
+    const mtd_info *parent = mtd.parent;
+    if (parent && !strcmp(mtd.name, kPartition) && !strncmp(parent->name, master, strlen(master))) return &mtd;
+  }
+  return nullptr;
+}
+
 bool attach() {
-  if (!ubi_part(kPartition, nullptr)) return true;
+  mtd_info *own = find_own_partition();
+  if (own ? !ubi_part_on(own) : !ubi_part(kPartition, nullptr)) return true;
   printf("\n** Cannot find mtd partition \"%s\"\n", kPartition);
   return false;
 }

@@ -43,9 +43,11 @@ TEST(Fuses, LockedWordAndWrongBankAreErrors) {
 
 TEST(Fuses, MistypedNumbersBurnNothing) {
   Session session = Session::booted();
-  for (const char *command : {"fuse prog -y 0 60 100000001", "fuse prog -y 0 0x10000003c 1", "fuse prog -y 0 60 1g"})
+  for (const char *command : {"fuse prog -y 0 60 100000001", "fuse prog -y 0 0x10000003c 1", "fuse prog -y 0 60 1g",
+                              "fuse prog -y 0 60 1 2 zz", "fuse override 0 60 1 2 zz"})
     EXPECT_NE(session.run_command(command).find("Usage:"), std::string::npos) << command;
   EXPECT_EQ(session.board().bsec.read_fuse(60), 0u);
+  EXPECT_NE(session.run_command("fuse read 0 60").find("3c: 00000000"), std::string::npos);
 }
 
 TEST(Fuses, ProgrammingAsksForEveryWord) {

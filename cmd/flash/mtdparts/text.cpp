@@ -49,6 +49,9 @@ struct Place {
   }
 };
 
+// A name stands between brackets.
+bool can_be_written(const char *name) { return *name && !strchr(name, ')'); }
+
 u64 parse_size(const char **text) {
   char *end;
   u64 size = simple_strtoull(*text, &end, 0);
@@ -259,16 +262,19 @@ bool write_table(char *text, size_t room) {
 
 void describe_flash(char *ids, size_t ids_room, char *parts, size_t parts_room) {
   Text id_text{ids, ids_room}, part_text{parts, parts_room};
+  bool unwritable = false;
   mtd_probe_devices();
   for (const mtd_info &mtd : mtd_devices()) {
     if (mtd_is_partition(&mtd) || list_empty(&mtd.partitions)) continue;
     id_text.add("%s%s=%s", id_text.empty() ? "" : ",", mtd.name, mtd.name);
-    part_text.add("%s%s:", part_text.empty() ? "" : ";", mtd.name);
     Place place;
-    const char *separator = "";
+    bool has_parts = false;
     for (const mtd_info &part : list_range<&mtd_info::node>(&mtd.partitions)) {
-      part_text.add("%s", separator);
-      separator = ",";
+      if (part.size < kSmallestPartition) continue;  // it begins beyond the end of the chip
+      if (!can_be_written(part.name)) unwritable = true;
+      if (has_parts) part_text.add(",");
+      else part_text.add("%s%s:", part_text.empty() ? "" : ";", mtd.name);
+      has_parts = true;
       part_text.add_size(part.size);
       if (!place.implied(part.offset)) part_text.add("@0x%llx", part.offset);
       place.pass(part.offset, part.size);
@@ -278,7 +284,7 @@ void describe_flash(char *ids, size_t ids_room, char *parts, size_t parts_room) 
   }
   // Half a description would move or lose partitions.
   if (id_text.full()) *ids = 0;
-  if (id_text.full() || part_text.full()) *parts = 0;
+  if (id_text.full() || part_text.full() || unwritable) *parts = 0;
 }
 
 }  // namespace tarn::mtdparts

@@ -214,6 +214,12 @@ int gpt_restore(blk_desc *desc, const char *str_disk_guid, const disk_partition 
   return write_gpt_table(desc, header, entries);
 }
 
+static bool is_same_table(const gpt_header &one, const gpt_header &other) {
+  return one.partition_entry_array_crc32 == other.partition_entry_array_crc32 &&
+         !memcmp(one.disk_guid, other.disk_guid, sizeof one.disk_guid) &&
+         one.first_usable_lba == other.first_usable_lba && one.last_usable_lba == other.last_usable_lba;
+}
+
 int gpt_repair_headers(blk_desc *desc) {
   GptTable primary, backup;
   GptCopy first = read_gpt_copy(desc, GPT_PRIMARY_PARTITION_TABLE_LBA, &primary);
@@ -223,7 +229,8 @@ int gpt_repair_headers(blk_desc *desc) {
     second = read_gpt_copy(desc, primary.header.alternate_lba, &backup);
   if (first != GptCopy::kGood && second != GptCopy::kGood) return -1;
   int err = 0;
-  if (second != GptCopy::kGood) err = restore_backup(desc, primary);
+  bool differ = first == GptCopy::kGood && second == GptCopy::kGood && !is_same_table(primary.header, backup.header);
+  if (second != GptCopy::kGood || differ) err = restore_backup(desc, primary);
   else if (first == GptCopy::kDamaged) err = restore_primary(desc, backup);
   if (!err) err = repair_protective_mbr(desc);
   part_rescan(desc);

@@ -83,6 +83,8 @@ int part_remove_block_devices(udevice *blk_dev);
 // When the disk's table was written or its medium exchanged: part_init(), and the partition devices made
 // anew.
 int part_rescan(blk_desc *desc);
+// Whoever lets others write plain blocks says so afterwards: there may be another table now.
+void part_blocks_changed(blk_desc *desc, lbaint_t start, lbaint_t count);
 blk_desc *dev_get_blk(udevice *dev);
 ulong part_blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer);
 ulong part_blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer);

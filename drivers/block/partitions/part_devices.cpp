@@ -69,6 +69,13 @@ int part_rescan(blk_desc *desc) {
   return desc->part_type == PART_TYPE_UNKNOWN ? 0 : part_create_block_devices(desc->bdev);
 }
 
+void part_blocks_changed(blk_desc *desc, lbaint_t start, lbaint_t count) {
+  constexpr lbaint_t kTable = 34;  // the longest one, at the beginning; a copy of it lies at the end
+  // The tables of logical partitions lie anywhere.
+  bool touches_table = start < kTable || start + count + kTable > desc->lba || desc->part_type == PART_TYPE_DOS;
+  if (touches_table && !desc->hwpart) part_rescan(desc);
+}
+
 ulong part_blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer) {
   return transfer(dev, &blk_ops::read, start, blkcnt, buffer);
 }

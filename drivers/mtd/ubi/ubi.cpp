@@ -30,6 +30,15 @@ int attach(mtd_info *mtd, const char *parameter) {
   return 0;
 }
 
+int attach_or_complain(mtd_info *mtd, const char *vid_header_offset) {
+  int err = attach(mtd, vid_header_offset);
+  if (!err) return 0;
+  put_mtd_device(mtd);
+  printf("UBI init error %d\n", -err);
+  printf("Please check, if the correct MTD partition is used (size big enough?)\n");
+  return -err;
+}
+
 // A file system that reads the volume would find it changed below its feet.
 int dismiss_clients(const ubi_volume *vol) {
   if (vol->ref_count && ubi_unmount) ubi_unmount();
@@ -71,12 +80,14 @@ int ubi_part(const char *part_name, const char *vid_header_offset) {
     printf("Partition %s not found!\n", part_name);
     return 1;
   }
-  int err = attach(mtd, vid_header_offset);
-  if (!err) return 0;
-  put_mtd_device(mtd);
-  printf("UBI init error %d\n", -err);
-  printf("Please check, if the correct MTD partition is used (size big enough?)\n");
-  return -err;
+  return attach_or_complain(mtd, vid_header_offset);
+}
+
+int ubi_part_on(mtd_info *mtd) {
+  if (current && current->mtd == mtd) return 0;
+  ubi_detach();
+  mtd = get_mtd_device(mtd, -1);
+  return is_error(mtd) ? ENODEV : attach_or_complain(mtd, nullptr);
 }
 
 int ubi_detach() {
@@ -121,10 +132,14 @@ int ubi_volume_read(const char *volume, void *buf, size_t size) {
   size = std::min(size, size_t(vol->used_bytes));
   auto *to = static_cast<u8 *>(buf);
   size_t left = size;
-  for (int lnum = 0; left; lnum++) {
+  u64 behind = u64(vol->used_bytes);  // from this block on
+  // What is damaged already is still worth having.
+  bool check = !vol->corrupted && !vol->skip_check;
+  for (int lnum = 0; left; lnum++, behind -= std::min(behind, u64(vol->usable_leb_size))) {
     schedule();
     size_t length = std::min(left, size_t(vol->usable_leb_size));
-    if (int err = ubi_eba_read_leb(vol->ubi, vol, lnum, to, 0, int(length), false)) {
+    bool whole = length == std::min(behind, u64(vol->usable_leb_size));  // the checksum is that of all data in it
+    if (int err = ubi_eba_read_leb(vol->ubi, vol, lnum, to, 0, int(length), check && whole)) {
       printf("read err %x\n", err);
       return -err;
     }
@@ -163,9 +178,11 @@ int ubi_volume_continue_write(const char *volume, const void *buf, size_t size) 
   if (!taken) return 0;
   int err = ubi_check_volume(vol->ubi, vol->vol_id);
   if (err < 0) return -err;
-  if (err) vol->corrupted = true;
   vol->checked = true;
-  return 0;
+  if (!err) return 0;
+  vol->corrupted = true;
+  printf("Couldnt or partially wrote data\n");
+  return EIO;
 }
 
 int ubi_volume_write(const char *volume, const void *buf, size_t size) {

@@ -9,6 +9,7 @@
 
 namespace tarn {
 
+struct mtd_info;
 struct ubi_device;
 struct ubi_volume;
 
@@ -22,6 +23,7 @@ enum ubi_volume_type : int { UBI_DYNAMIC_VOLUME = 3, UBI_STATIC_VOLUME = 4 };
 
 // `vid_header_offset` is a byte count as text, null for the usual place.
 int ubi_part(const char *part_name, const char *vid_header_offset);
+int ubi_part_on(mtd_info *mtd);  // for who knows which of several with the same name
 // A mounted file system is unmounted first.
 int ubi_detach();
 // Unmounts the file system that reads a volume; whoever mounts one sets it. Null while none is mounted.

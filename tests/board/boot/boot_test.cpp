@@ -267,7 +267,21 @@ TEST_F(Boot, DamagedTreesAreNotPrinted) {
   put_big_endian(damaged_tree, damaged_tree.find("a board for tests") - 8, ~0u);
   session.write_memory(kTree, damaged_tree);
   EXPECT_EQ(session.run_command("fdt print"), "libfdt fdt_check_header(): FDT_ERR_BADSTRUCTURE\n");
-  EXPECT_EQ(session.run_command("fdt addr 95800001"), "libfdt fdt_check_header(): FDT_ERR_ALIGNMENT\n");
+}
+
+TEST_F(Boot, TreesMayLieAnywhere) {
+  session.write_memory(kTree + 1, tree());
+  session.run_ok("fdt addr 95800001");
+  const std::string at_odd_address = session.run_ok("fdt print; fdt resize; fdt set / x <1>; fdt print / x");
+  session.write_memory(kTree, tree());
+  session.run_ok("fdt addr 95800000");
+  EXPECT_EQ(session.run_ok("fdt print; fdt resize; fdt set / x <1>; fdt print / x"), at_odd_address);
+}
+
+TEST_F(Boot, TreesOfForgottenVersionsAreRefused) {
+  session.run_ok("fdt addr 95800000; mw.l 95800014 02000000; mw.l 95800018 02000000");
+  for (const char *command : {"fdt addr 95800000", "fdt print"})
+    EXPECT_EQ(session.run_command(command), "libfdt fdt_check_header(): FDT_ERR_BADVERSION\n");
 }
 
 TEST_F(Boot, SilencesTheKernelOnDemand) {

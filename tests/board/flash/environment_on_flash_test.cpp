@@ -1,4 +1,6 @@
 // The environment on each flash memory that a board can start from, also when the power fails during a save.
+#include <algorithm>
+
 #include "simboard/soc/system/tamp.h"
 #include "tests/board/session.h"
 
@@ -58,6 +60,18 @@ TEST_P(EnvironmentOnFlash, IsSavedLoadedAndErased) {
   }
   EXPECT_TRUE(output.ends_with("OK\n0\n")) << output;
   EXPECT_EQ(version_after_power_cycle(), "\n");
+}
+
+// Both have a partition for it; the other one is not even formatted.
+TEST(EnvironmentOnTwoFlashes, IsOnTheOneThatTheBoardStartedFrom) {
+  BoardOptions options{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, 0x3100}}};
+  options.nand = options.spi_nand = true;
+  Session session{options};
+  session.boot_to_prompt();
+  session.run_ok("ubi create qtarn_config 2000; ubi create qtarn_config_r 2000; saveenv");
+  session.run_ok("mtd read spi-nand0 90000000 0 8000000");
+  auto content = session.memory(0x90000000, 0x8000000);
+  EXPECT_TRUE(std::ranges::all_of(content, [](std::byte byte) { return byte == std::byte(0xff); }));
 }
 
 INSTANTIATE_TEST_SUITE_P(, EnvironmentOnFlash,

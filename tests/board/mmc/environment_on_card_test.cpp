@@ -101,6 +101,19 @@ TEST(EnvironmentOnCard, OtherPeoplesPartitionsAreLeftAlone) {
   EXPECT_EQ(blocks_of(*card, 0, 32768), before);
 }
 
+// An image written onto the card brings its own table, which counts from then on.
+TEST(EnvironmentOnCard, ANewImageOnTheCardIsLeftAlone) {
+  auto card = std::make_shared<SdCard>(Image(16 * kMiB));
+  CardSession session{kFromSd, card};
+  session.run_ok("gpt write mmc 0 \"name=files,size=-\"; mmc read 90000000 0 8000");
+  session.run_ok("gpt write mmc 0 \"name=env,size=1MiB,type=3de21764-95bd-54bd-a5c3-4abe786f38a8\"; saveenv");
+  session.run_ok("mmc write 90000000 0 8000");
+  EXPECT_NE(session.run_command("mmc part").find("files"), std::string::npos);
+  const Bytes image = blocks_of(*card, 0, 32768);
+  session.run_command("saveenv; env erase");
+  EXPECT_EQ(blocks_of(*card, 0, 32768), image);
+}
+
 TEST(EnvironmentOnCard, FileSystemsWithoutAPartitionAreLeftAlone) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   Bytes sector(512);

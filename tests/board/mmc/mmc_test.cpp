@@ -111,6 +111,18 @@ TEST_F(MmcTest, TransferErrors) {
   session.run_ok("mmc read 90000000 0 64");
 }
 
+TEST_F(MmcTest, AnUnreadableSectorCostsSeconds) {
+  auto card = insert_sd();
+  card->image().damage(100 * 512, 512);
+  session.run_ok("mmc dev 0");
+  for (const char *count : {"1", "4000"}) {
+    const auto start = session.board().clock.now();
+    expect_output(std::string("mmc read 90000000 64 ") + count, "0 blocks read: ERROR");
+    EXPECT_LT(session.board().clock.now() - start, 5 * kSecond) << count;
+  }
+  session.run_ok("mmc read 90000000 0 64");
+}
+
 TEST_F(MmcTest, CardsComeAndGo) {
   expect_output("mmc info", "MMC: no card present\n");
   insert_sd()->image().write(0, pattern(512, 1));
@@ -154,6 +166,10 @@ TEST_F(MmcTest, HardwarePartitionsOfAnEmmc) {
   session.write_memory(0x90000000, pattern(1024));
   session.run_ok("mmc write 90000000 0 2");
   EXPECT_EQ(stored(*card, 0, 2, Emmc::kBoot1), pattern(1024));
+  EXPECT_EQ(stored(*card, 0, 1), pattern(512, 9));
+  // Who names the card elsewhere means its user area, and nothing there is lost afterwards.
+  session.run_command("part list mmc 1; ls mmc 1:1");
+  session.run_ok("mmc write 90000000 0 2");
   EXPECT_EQ(stored(*card, 0, 1), pattern(512, 9));
   expect_output("mmc read 90000000 2000 1", "0 blocks read: ERROR");  // behind the end of the boot area
 

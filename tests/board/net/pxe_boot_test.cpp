@@ -73,5 +73,22 @@ TEST_F(PxeBoot, OneInterruptEndsTheWholeSearch) {
   EXPECT_EQ(output.find("Retrieving"), output.npos) << output;
 }
 
+TEST_F(PxeBoot, ADeadServerIsAskedOnce) {
+  Session session = Session::booted();
+  session.board().ethernet.plug_into(folder_.network());
+  std::string output =
+      session.run_command("setenv ipaddr 10.0.2.15; setenv serverip 10.0.2.99; pxe get", 300 * kSecond);
+  EXPECT_EQ(output.find("Retrieving"), output.rfind("Retrieving")) << output;
+}
+
+TEST_F(PxeBoot, AfterTheSearchForUefiProgramsTheBoardIsItselfAgain) {
+  std::filesystem::remove_all(folder_.path() / "pxelinux.cfg");
+  Session session = Session::booted();
+  session.board().ethernet.plug_into(folder_.network());
+  session.run_command("setenv bootp_vci mine; bootflow scan", 600 * kSecond);
+  EXPECT_EQ(session.run_command("printenv bootp_vci"), "bootp_vci=mine\n");
+  EXPECT_NE(session.run_command("printenv bootp_arch").find("not defined"), std::string::npos);
+}
+
 }  // namespace
 }  // namespace tarn

@@ -326,6 +326,16 @@ TEST_F(FdtSupport, CommandGetsAndSets) {
   EXPECT_EQ(text_at(working_fdt, "/chosen", "linux,initrd-end"), std::string("\0\0\0\0\x88\0\x0f\xff", 8));
 }
 
+// The library follows a null name in trees of these versions.
+TEST_F(FdtSupport, TreesOfForgottenVersionsAreRefused) {
+  auto tree = compile_tree("a { b = <1>; };");
+  for (u32 version : {2u, 15u}) {
+    fdt_set_version(tree.data(), version);
+    fdt_set_last_comp_version(tree.data(), version);
+    EXPECT_EQ(fdt_check_header(tree.data()), -FDT_ERR_BADVERSION);
+  }
+}
+
 TEST_F(FdtSupport, CommandSurvivesDamagedTrees) {
   auto good = compile_tree("aliases { me = \"me\"; }; a { b { c = <1 2>; d = \"x\", \"y\"; }; };");
   size_t size = fdt_totalsize(good.data());

@@ -255,6 +255,9 @@ TEST_F(LineEditor, Menu) {
   EXPECT_EQ(console_output,
             "Boot what?\n1\n2\nEnter choice: 7\n7 not found\n"
             "Boot what?\n1\n2\nEnter choice: 2\n");
+  console_input = "\r";
+  EXPECT_EQ(menu_get_choice(m, &choice), 1);
+  EXPECT_EQ(choice, &one);
   console_input = "1\3";
   EXPECT_EQ(menu_get_choice(m, &choice), -EINTR);
   m->timeout = 3;

@@ -45,6 +45,16 @@ nand_ecclayout *default_layout(u32 oobsize) {
   }
 }
 
+// A chip can say anything about itself.
+bool is_possible(const mtd_info &mtd) {
+  bool has_shape = std::has_single_bit(mtd.writesize) && std::has_single_bit(mtd.erasesize) &&
+                   mtd.erasesize >= mtd.writesize && mtd.size >= mtd.erasesize && mtd.oobsize < mtd.writesize;
+  if (!has_shape)
+    log_err(UCLASS_MTD, "nand_base: a chip of %llu bytes with blocks of %u and pages of %u + %u is impossible\n",
+            u64(mtd.size), mtd.erasesize, mtd.writesize, mtd.oobsize);
+  return has_shape;
+}
+
 bool can_write_subpages(const nand_chip *chip) { return !(chip->options & NAND_OPT_NO_SUBPAGE_WRITE); }
 
 bool page_access_is_complete(const nand_chip *chip) {
@@ -147,7 +157,7 @@ void choose_page_functions(nand_chip *chip) {
 int count_steps(nand_chip *chip) {
   constexpr int kMostSteps = 64;
   nand_ecc_ctrl &ecc = chip->ecc;
-  bug_on(ecc.size <= 0 || chip->mtd.writesize % ecc.size);
+  if (ecc.size <= 0 || chip->mtd.writesize % ecc.size) return -EINVAL;
   ecc.steps = int(chip->mtd.writesize) / ecc.size;
   ecc.total = ecc.steps * ecc.bytes;
   return ecc.steps > kMostSteps || ecc.total > int(kMaxEccBytes) || ecc.total > int(ecc.layout->eccbytes) ? -EINVAL : 0;
@@ -200,13 +210,17 @@ int nand_scan_tail(mtd_info *mtd) {
   nand_chip *chip = mtd_to_nand(mtd);
   nand_ecc_ctrl &ecc = chip->ecc;
   bug_on(chip->bbt_options & NAND_BBT_OPT_NO_OOB_BBM && !(chip->bbt_options & NAND_BBT_OPT_ON_FLASH));
+  if (!is_possible(*mtd)) return -EINVAL;
   if (!page_access_is_complete(chip)) {
     log_err(UCLASS_MTD, "nand_base: Invalid ECC page accessors setup\n");
     return -EINVAL;
   }
   if (int error = allocate_buffers(chip)) return error;
   if (!ecc.layout) ecc.layout = default_layout(mtd->oobsize);
-  bug_on(!ecc.layout);
+  if (!ecc.layout) {
+    log_err(UCLASS_MTD, "nand_base: no ECC layout for %u spare bytes\n", mtd->oobsize);
+    return -EINVAL;
+  }
   set_default(chip->write_page, nand_write_page);
 
   choose_page_functions(chip);

@@ -255,6 +255,26 @@ TEST_F(MtdParts, WhatTheDeviceTreeSaysIsNotChangedByLooking) {
   EXPECT_EQ(table(flash), "a 0+16ro; b 32+16; ") << value("mtdparts");
 }
 
+TEST_F(MtdParts, DefaultsAreTextsThatCanBeRead) {
+  const struct { const char *label, *expected; } kCases[] = {{"b", "nand0:1m(a)"}, {"b)", "(unset)"}};
+  for (auto &[label, expected] : kCases) {
+    start(
+        "#address-cells = <1>; #size-cells = <1>; flash { partitions { compatible = \"fixed-partitions\";"
+        " #address-cells = <1>; #size-cells = <1>;"
+        " a@0 { label = \"a\"; reg = <0 0x100000>; };" +
+        (*expected == 'n' ? " b@0 { label = \"b\"; reg = <0x70000000 0x100000>; }; }; };"
+                          : std::string{" b@0 { label = \""} + label + "\"; reg = <0x200000 0x100000>; }; }; };"));
+    FakeFlash flash("nand0", {});
+    flash.mtd.flash_node = ofnode_path("/flash");
+    env_set("mtdparts", nullptr);
+    env_set("mtdids", nullptr);
+    mtd_probe_devices();
+    run("mtdparts default");
+    run("mtdparts");
+    EXPECT_EQ(value("mtdparts"), expected);
+  }
+}
+
 TEST_F(MtdParts, WrongTextsAreRefused) {
   FakeFlash flash("nand0", {});
   constexpr struct {

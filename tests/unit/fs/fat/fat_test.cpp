@@ -214,6 +214,19 @@ TEST(FatNames, StraySlotsAndForeignCharacters) {
   EXPECT_EQ(card.read("bhree.txt"), "foreign");
 }
 
+// A kernel of which two don't fit.
+TEST(FatSpace, AFileMakesRoomForItsSuccessor) {
+  FatCard card{"-F 16 -s 1 -r 32", 6000};
+  ASSERT_EQ(card.write("kernel", sample(2'000'000, 1)), 0);
+  const std::string successor = sample(2'500'000, 2);
+  EXPECT_EQ(card.write("kernel", successor), 0);
+  EXPECT_TRUE(card.read("kernel") == successor);
+  EXPECT_EQ(card.complaints(), "");
+  const std::vector<u8> before = card.disk.data;
+  EXPECT_EQ(card.write("kernel", sample(3'100'000, 3)), -EIO);  // this is too much in any case
+  EXPECT_TRUE(card.disk.data == before);
+}
+
 TEST(FatSpace, FullVolumesRefuseAndKeepWhatTheyHold) {
   FatCard card{"-F 16 -s 1 -r 32", 6000};
   std::string old = sample(2'000'000, 1);
@@ -221,7 +234,6 @@ TEST(FatSpace, FullVolumesRefuseAndKeepWhatTheyHold) {
   console_output.clear();
   const std::vector<u8> before = card.disk.data;
   EXPECT_EQ(card.write("new", sample(1'500'000, 2)), -EIO);
-  EXPECT_EQ(card.write("old", sample(1'500'000, 2)), -EIO);
   EXPECT_EQ(card.write("old", sample(1'500'000, 2), -1), -EIO);
   EXPECT_EQ(console_output.substr(0, 54), "Error: no space left: 1500000\nError: writing contents\n");
   EXPECT_TRUE(card.disk.data == before);

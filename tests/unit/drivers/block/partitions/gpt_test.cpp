@@ -156,6 +156,17 @@ TEST_F(Gpt, RepairRestoresEitherCopyAndTouchesNoPartition) {
   EXPECT_EQ(run("gpt repair mmc 0"), 1);
   EXPECT_EQ(disk.blocks_written, written);
 
+  // Two good tables that differ: the first one counts.
+  disk.data = good;
+  host("sgdisk --new=2:4096:5000 $disk");
+  std::copy(good.begin() + 512, good.begin() + 34 * 512, disk.data.begin() + 512);
+  part_init(&disk.device);
+  EXPECT_EQ(run("gpt repair mmc 0"), 0);
+  EXPECT_EQ(disk.data, good);
+  disk.data[512] = disk.data[(kBlocks - 1) * 512] = 0;
+  part_init(&disk.device);
+  written = disk.blocks_written;
+
   // A smaller disk copied to this one: nothing is broken, but it is not as it should be.
   FakeDisk small{"mmc", 1, kBlocks / 2};
   host("sgdisk --new=1:2048:3071 --change-name=1:moved $disk", small);

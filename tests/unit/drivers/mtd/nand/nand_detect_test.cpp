@@ -89,6 +89,16 @@ TEST(NandDetection, RefusesImpossibleGeometry) {
     flash.die().parameters() = simboard::parameter_pages(described);
     EXPECT_EQ(nand_scan_ident(flash.mtd(), 1, nullptr), -EINVAL);
   }
+  for (u32 spare : {80u, 100u}) {
+    Shape shape = simboard::raw_nand_shape("MT29F1G08ABAEA");
+    auto described = shape;
+    described.spare = spare;
+    RawNandFlash flash{shape};
+    flash.die().parameters() = simboard::parameter_pages(described);
+    ASSERT_EQ(nand_scan_ident(flash.mtd(), 1, nullptr), 0);
+    flash.chip.ecc.mode = NAND_ECC_SOFT;
+    EXPECT_EQ(nand_scan_tail(flash.mtd()), -EINVAL) << spare;
+  }
 }
 
 TEST(NandDetection, CountsIdenticalDiesOnly) {

@@ -92,6 +92,18 @@ TEST_F(UbiCommand, AVolumeIsWrittenInPieces) {
   }
 }
 
+// On NOR nothing but the volume's own checksum tells.
+TEST_F(UbiCommand, ChangedBitsOfAStaticVolumeAreNoticed) {
+  run("ubi create v 60000 s");
+  std::string output = run_with_content("ubi write @ v 50000");
+  ASSERT_EQ(status, 0) << output;
+  auto at = std::search(flash.data.begin(), flash.data.end(), content.begin() + 0x100, content.begin() + 0x140);
+  ASSERT_NE(at, flash.data.end());
+  *at ^= 1;
+  run_with_content("ubi read @ v 50000");
+  EXPECT_NE(status, 0);
+}
+
 TEST_F(UbiCommand, AMountedVolumeIsUnmountedBeforeItChanges) {
   auto image = through_tool(
       "PATH=$PATH:/usr/sbin; d=$(mktemp -d); mkdir $d/f; echo hello >$d/f/file; mkfs.ubifs -r $d/f -o $d/i -m 2048 -e "
