@@ -1,6 +1,6 @@
 // libfdt refuses trees that are not aligned to 8 bytes, but trees inside other images lie anywhere, and nothing but its
-// two checks minds. The linker sends the calls of both here, which look at an aligned copy of the
-// header, and those of the one function that checks without a call that the linker could redirect.
+// two checks minds. The linker sends the calls of both here, which look at an aligned copy of the header, and those of
+// functions that check without a call that the linker could redirect.
 #include <cstring>
 
 #include <libfdt.h>
@@ -10,24 +10,26 @@ extern "C" {
 int __real_fdt_check_header(const void *fdt);
 int32_t __real_fdt_ro_probe_(const void *fdt);
 
-// libfdt lets older trees pass, but follows a null name when it checks one. Nobody has made them for twenty years.
-constexpr uint32_t kOldestVersion = 16;
-static bool is_too_old(const fdt_header &header) {
-  return fdt_magic(&header) == FDT_MAGIC && fdt_version(&header) < kOldestVersion;
-}
-
 int __wrap_fdt_check_header(const void *fdt) {
   alignas(8) fdt_header header;
   if (!fdt) return -FDT_ERR_BADMAGIC;
   memcpy(&header, fdt, sizeof header);
-  return is_too_old(header) ? -FDT_ERR_BADVERSION : __real_fdt_check_header(&header);
+  return __real_fdt_check_header(&header);
 }
 
 int32_t __wrap_fdt_ro_probe_(const void *fdt) {
   alignas(8) fdt_header header;
   memcpy(&header, fdt, sizeof header);
-  if (is_too_old(header)) return -FDT_ERR_BADVERSION;
   return __real_fdt_ro_probe_(&header);
+}
+
+// libfdt follows a null name where trees of these versions have a path. Nobody has made them for twenty years.
+int __real_fdt_check_full(const void *fdt, size_t size);
+int __wrap_fdt_check_full(const void *fdt, size_t size) {
+  constexpr uint32_t kOldestVersion = 16;
+  if (size < sizeof(fdt_header)) return -FDT_ERR_TRUNCATED;
+  if (fdt_magic(fdt) == FDT_MAGIC && fdt_version(fdt) < kOldestVersion) return -FDT_ERR_BADVERSION;
+  return __real_fdt_check_full(fdt, size);
 }
 
 int __wrap_fdt_move(const void *fdt, void *buffer, int size) {

@@ -100,6 +100,7 @@ bool address_exists(phys_addr_t start, phys_size_t) { return start; }
 bool memory_exists(phys_addr_t start, phys_size_t) { return start; }
 bool ram_is_free(phys_addr_t start, phys_size_t) { return start; }
 [[gnu::weak]] mmc *mmc_get_mmc_dev(const udevice *) { return nullptr; }
+[[gnu::weak]] u32 get_bootmode() { return 0; }
 ulong timer_get_boot_us() { return ++clock_us; }
 
 }  // namespace tarn
