@@ -135,6 +135,18 @@ Board::Board(BoardOptions options)
     for (Peripheral *peripheral : peripherals_)
       if (peripheral->wiring == &wiring) peripheral->reset_line();
   };
+  rcc.clock_stops = [this](const Wiring &wiring) {
+    for (Peripheral *peripheral : peripherals_)
+      if (const char *work = peripheral->wiring == &wiring ? peripheral->at_work() : nullptr)
+        rules.violation(peripheral->name, std::string("its clock is switched off although ") + work);
+  };
+  rng.has_kernel_clock = [this] { return supply.firmware_clock_runs("rng"); };
+  cpu.set_leaving([this] {
+    caches.check_written_back();
+    for (Peripheral *peripheral : peripherals_)
+      if (const char *rest = peripheral->left_undone())
+        rules.violation(peripheral->name, std::string("an operating system is entered although ") + rest);
+  });
   ethernet.plug_into(std::make_shared<UserNetwork>());
   console().has_other_work = [this] { return ethernet.is_in_use(); };
   // A card in the slot closes a switch to ground.
@@ -147,6 +159,7 @@ Board::Board(BoardOptions options)
   i2c(1).connect(std::make_unique<I2cEeprom>(0x57, I2cEeprom::kSmall, clock));
   for (auto &[name, base, size] : kPlainBlocks) add(std::make_unique<RegisterBlock>(name, base, size));
   cpu.connect(caches);
+  cpu.set_rules(rules);
   cpu.manage_dirty_state(options_.hardware_dirty_state);
   set_memory_size(options_.tree, options_.ram);
   if (options_.usb_dual_role_host) set_text(options_.tree, "usb@48300000", "dr_mode", "host");
@@ -262,6 +275,7 @@ void Board::load(uint64_t address, std::span<const std::byte> bytes) {
 
 void Board::memory_changed(uint64_t address, uint64_t length) {
   cpu.memory_changed(address, length);
+  cpu.forget_instructions(address, length);
   caches.forget(address, length);
 }
 
@@ -271,7 +285,7 @@ void Board::start(Reset kind) {
     memory.clear([this](uint64_t address, uint64_t length) { cpu.memory_changed(address, length); });
   }
   rules.forget();
-  caches.forget_all();
+  caches.restart();
   clock.alarm_changed();
   for (Peripheral *peripheral : peripherals_) peripheral->reset(kind);
   firmware.reset();

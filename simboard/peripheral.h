@@ -36,6 +36,11 @@ class Peripheral {
   // The firmware pulled its own reset line in the clock controller.
   virtual void reset_line() {}
 
+  // What must not be so any more when an operating system is entered: "its DMA still writes into memory".
+  virtual const char *left_undone() const { return nullptr; }
+  // What it does that needs its clock at this moment; somebody switches that off.
+  virtual const char *at_work() const { return nullptr; }
+
   // The complete state, for snapshots of the board.
   virtual std::any save() const = 0;
   virtual void restore(const std::any &saved) = 0;

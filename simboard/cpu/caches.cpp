@@ -170,6 +170,13 @@ void Caches::touched(const std::byte *at, bool write) {
   if (cpu_.note_access(address)) stale_read_ = address;
 }
 
+void Caches::check_written_back() {
+  if (!unwritten_) return;
+  rules_.violation("caches",
+                   "an operating system is entered although the data cache was not written back after it was "
+                   "switched off, so that it finds old memory");
+}
+
 void Caches::look() {
   if (!stale_read_) return;
   report("the processor reads old data from its cache, since it was not invalidated after a device wrote there",

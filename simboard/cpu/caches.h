@@ -49,6 +49,10 @@ class Caches : public CacheMaintenance {
   void clean_and_invalidate(uint64_t address) override;
   void invalidate(uint64_t address) override;
   void maintain_everything() override;
+  void written_back() override { unwritten_ = false; }
+  void switched(bool on) override { unwritten_ = !on; }
+  // What was dirty when the cache was switched off still is, and whoever goes on without it sees old memory.
+  void check_written_back();
   void look() override;
   void go_on() override { watch_.begin(); }
   void pause() override { watch_.end(); }
@@ -59,6 +63,7 @@ class Caches : public CacheMaintenance {
   // Memory was filled by neither the processor nor a device: nothing is known about these lines any more.
   void forget(uint64_t address, uint64_t length);
   void forget_all() { pages_.clear(), latest_ = nullptr; }
+  void restart() { forget_all(), unwritten_ = false; }
 
   struct Page {
     using Contents = std::array<std::byte, kPage>;
@@ -74,7 +79,7 @@ class Caches : public CacheMaintenance {
     latest_ = nullptr;
     return pages_;
   }
-  void restore(const Pages &pages) { pages_ = pages, latest_ = nullptr; }
+  void restore(const Pages &pages) { pages_ = pages, latest_ = nullptr, unwritten_ = false; }
 
  private:
   struct Line;
@@ -92,6 +97,7 @@ class Caches : public CacheMaintenance {
   Page *latest_ = nullptr;  // not shared with a snapshot
   uint64_t latest_number_ = 0;
   uint64_t everything_maintained_at_ = 0;
+  bool unwritten_ = false;  // nobody wrote back what the cache held when it was switched off
 
   OutsideMaster *outside_ = nullptr;
 

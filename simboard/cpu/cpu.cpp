@@ -1,6 +1,7 @@
 // See cpu.h.
 #include "simboard/cpu/cpu.h"
 
+#include <algorithm>
 #include <cstring>
 #include <stdexcept>
 #include <utility>
@@ -44,6 +45,7 @@ Cpu::Cpu(Clock &clock, Memory &memory, SecureFirmware &firmware) : clock_(clock)
   hook(UC_HOOK_BLOCK, &Cpu::on_block);
   hook(UC_HOOK_INTR, &Cpu::on_interrupt);
   hook(UC_HOOK_MEM_UNMAPPED, &Cpu::on_unmapped);
+  hook(UC_HOOK_EDGE_GENERATED, &Cpu::on_translation);
   hook(UC_HOOK_INSN, &Cpu::on_mrs, UC_ARM64_INS_MRS);
   hook(UC_HOOK_INSN, &Cpu::on_sys, UC_ARM64_INS_SYS);
   hook(UC_HOOK_INSN, &Cpu::on_msr, UC_ARM64_INS_MSR);
@@ -138,6 +140,7 @@ void Cpu::write_pstate(uint32_t value) { uc_reg_write(uc_, UC_ARM64_REG_PSTATE, 
 void Cpu::start(int level, uint64_t pc, uint64_t x0, uint64_t x2) {
   check(uc_context_restore(uc_, pristine_), "processor state");
   forget_translations();
+  fetched_.clear();
   ended_.reset();
   refused_.reset();
   hanging_since_.reset();
@@ -184,6 +187,11 @@ void Cpu::forget_translations() {
   check(uc_mem_unmap(uc_, kSpare, 0x1000), "flushing address translations");
 }
 
+void Cpu::forget_instructions(uint64_t address, uint64_t length) {
+  constexpr uint64_t kLine = sizeof(Line);
+  std::erase_if(fetched_, [=](auto &line) { return line.first + kLine > address && line.first < address + length; });
+}
+
 void Cpu::memory_changed(uint64_t address, uint64_t length) { uc_ctl_remove_cache(uc_, address, address + length); }
 
 // ---------------------------------------------------------------------------------------------------- hooks
@@ -208,8 +216,8 @@ void Cpu::block_attention(uint64_t address) {
   if (profiling_) profile_[address] += block_size_ >> 2;
   if (!trace_.empty()) trace_[traced_++ % trace_.size()] = address;
   if (left_loader(address)) {
-    handover_ = true;
-    stop_requested_ = true;
+    if (leaving_) leaving_();
+    if (watch_handover_ && !ended_) handover_ = stop_requested_ = true;
   }
   if (clock_.state.instructions >= next_periodic_) {
     next_periodic_ = clock_.state.instructions + 1'000'000;
@@ -239,7 +247,28 @@ bool Cpu::left_loader(uint64_t address) {
   uint64_t control = sctlr();
   bool was_on = mmu_was_on_;
   if (control & kMmuOn) mmu_was_on_ = true;
-  return watch_handover_ && was_on && !(control & (kMmuOn | kDataCacheOn | kInstructionCacheOn));
+  return was_on && !(control & (kMmuOn | kDataCacheOn | kInstructionCacheOn));
+}
+
+// The engine always executes what memory holds. It translates each block once, and again when that was changed: then a
+// real processor would still execute the old instructions, unless it was told to fetch them anew.
+void Cpu::on_translation(uc_engine *, uc_tb *block, uc_tb *, void *self) {
+  static_cast<Cpu *>(self)->fetch(block->pc, block->size);
+}
+
+void Cpu::fetch(uint64_t address, uint64_t size) {
+  constexpr uint64_t kLine = sizeof(Line);
+  if (entering_ || !rules_ || !memory_.contains(address, size) || !(sctlr() & kInstructionCacheOn)) return;
+  for (uint64_t line = address & ~(kLine - 1); line < address + size; line += kLine) {
+    const std::byte *memory = memory_.data() + (line - kRamBase);
+    auto [held, fresh] = fetched_.try_emplace(line);
+    if (fresh) std::copy_n(memory, kLine, held->second.begin());
+    uint64_t first = std::max(address, line) - line, last = std::min(address + size, line + kLine) - line;
+    if (std::equal(memory + first, memory + last, held->second.begin() + long(first))) continue;
+    rules_->violation("caches", "changed instructions are executed without an invalidation of the instruction cache",
+                      line + first);
+    return;
+  }
 }
 
 // A system that starts as a UEFI application is entered with the MMU on, and turns it off by itself, but not the
@@ -271,15 +300,22 @@ uint32_t Cpu::on_mrs(uc_engine *uc, uc_arm64_reg destination, const uc_arm64_cp_
 uint32_t Cpu::on_sys(uc_engine *, uc_arm64_reg, const uc_arm64_cp_reg *operation, void *self) {
   CacheMaintenance *caches = static_cast<Cpu *>(self)->caches_;
   if (!caches || operation->crn != 7) return 0;
+  auto &fetched = static_cast<Cpu *>(self)->fetched_;
   switch (operation->op1 << 8 | operation->crm << 4 | operation->op2) {
     case 0x061: caches->invalidate(operation->val); break;  // DC IVAC
     case 0x3a1:                                             // DC CVAC, CVAU, CVAP
     case 0x3b1:
     case 0x3c1: caches->clean(operation->val); break;
     case 0x3e1: caches->clean_and_invalidate(operation->val); break;  // DC CIVAC
-    case 0x062:                                                       // DC ISW, CSW, CISW
-    case 0x0a2:
-    case 0x0e2: caches->maintain_everything(); break;
+    case 0x062: caches->maintain_everything(); break;                 // DC ISW
+    case 0x0a2:                                                       // DC CSW, CISW
+    case 0x0e2:
+      caches->maintain_everything();
+      caches->written_back();
+      break;
+    case 0x010:  // IC IALLUIS, IALLU
+    case 0x050: fetched.clear(); break;
+    case 0x351: fetched.erase(operation->val & ~(sizeof(Line) - 1)); break;  // IC IVAU
   }
   return 0;
 }
@@ -305,6 +341,10 @@ uint32_t Cpu::on_msr(uc_engine *uc, uc_arm64_reg, const uc_arm64_cp_reg *reg, vo
     cpu.handover_ = true;
     cpu.stop_requested_ = true;
     uc_emu_stop(uc);
+  }
+  if (is_control && cpu.caches_ && reg->op1 == kLevelOp1[cpu.exception_level()]) {
+    bool on = reg->val & kDataCacheOn;
+    if (on != cpu.has_cache_on()) cpu.caches_->switched(on);
   }
   if (!cpu.watches_alignment_ || !is_control || !(reg->val & kMmuOn)) return 0;
   cpu.watch_alignment(false);
@@ -457,9 +497,11 @@ std::shared_ptr<Cpu::Saved> Cpu::save() const {
 void Cpu::restore(const Saved &saved) {
   check(uc_context_restore(uc_, saved.context), "restoring the processor");
   forget_translations();
+  fetched_.clear();
   pc_ = saved.pc;
   mmu_was_on_ = saved.mmu_was_on;
   region_ = saved.region;
+  exceptions_ = 0;
   next_periodic_ = check_at_ = 0;
   stop_requested_ = handover_ = resume_ = false;
   watch_alignment(!(sctlr() & kMmuOn));

@@ -32,6 +32,8 @@ class CacheMaintenance {
   virtual void clean_and_invalidate(uint64_t address) = 0;
   virtual void invalidate(uint64_t address) = 0;
   virtual void maintain_everything() = 0;  // one step of a sweep through all sets and ways
+  virtual void written_back() = 0;         // such a step that keeps what is dirty
+  virtual void switched(bool on) = 0;      // the data cache
   virtual void look() = 0;                 // after the processor was asked to stop
   virtual void go_on() = 0;                // it executes again, after a device has written
   virtual void pause() = 0;                // the processor stands still
@@ -45,6 +47,7 @@ class Cpu {
   Cpu &operator=(const Cpu &) = delete;
 
   void attach(Peripheral &peripheral);
+  void set_rules(Rules &rules) { rules_ = &rules; }
   // Device memory takes aligned accesses only. The engine splits others up; here is the first piece of one. True when
   // the access is none, but an exception.
   bool refuses_access(uint64_t address, unsigned width);
@@ -95,8 +98,12 @@ class Cpu {
 
   // Memory was changed behind the engine's back.
   void memory_changed(uint64_t address, uint64_t length);
+  // By neither processor nor device: what the instruction cache holds of it doesn't count.
+  void forget_instructions(uint64_t address, uint64_t length);
 
-  // Stop where the firmware leaves itself for an operating system; see `left_loader`.
+  // Called where the firmware leaves itself for an operating system; see `left_loader`.
+  void set_leaving(std::function<void()> leaving) { leaving_ = std::move(leaving); }
+  // Stop there.
   void stop_at_handover(bool wanted) { watch_handover_ = wanted; }
   // A core that marks written pages in the translation tables by itself.
   void manage_dirty_state(bool wanted) { manages_dirty_state_ = wanted; }
@@ -129,12 +136,14 @@ class Cpu {
   static bool on_unmapped(uc_engine *, uc_mem_type type, uint64_t address, int size, int64_t value, void *self);
 
   static uint32_t on_msr(uc_engine *, uc_arm64_reg, const uc_arm64_cp_reg *reg, void *self);
+  static void on_translation(uc_engine *, uc_tb *block, uc_tb *, void *self);
   static void on_access(uc_engine *, uc_mem_type type, uint64_t address, int size, int64_t value, void *self);
 
   void watch_alignment(bool wanted);
   Stop run_until_stop();
   void refuse(uint64_t pc, uint64_t address, bool write, uint32_t status);
   void block_attention(uint64_t address);
+  void fetch(uint64_t address, uint64_t size);
   bool left_loader(uint64_t address);
   bool system_takes_over(uint64_t control) const;
   void secure_call();
@@ -152,6 +161,7 @@ class Cpu {
   Memory &memory_;
   SecureFirmware &firmware_;
   CacheMaintenance *caches_ = nullptr;
+  Rules *rules_ = nullptr;
   uc_engine *uc_ = nullptr;
   uc_context *pristine_ = nullptr;
   uint64_t pc_ = 0;
@@ -202,7 +212,11 @@ class Cpu {
   uint64_t traced_ = 0;
   bool profiling_ = false;
   std::unordered_map<uint64_t, uint64_t> profile_;
-  std::function<void()> periodic_check_;
+  std::function<void()> periodic_check_, leaving_;
+
+  // What the instruction cache holds, by the address of the line.
+  using Line = std::array<std::byte, 64>;
+  std::unordered_map<uint64_t, Line> fetched_;
 };
 
 }  // namespace tarn::simboard

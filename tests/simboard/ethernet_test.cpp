@@ -160,6 +160,7 @@ TEST_F(EthernetTest, ReceivedFramesWaitForDescriptorsAndLongOnesTakeSeveral) {
   }
   pass(kMillisecond);
   for (uint32_t i = 0; i < 3; i++) EXPECT_EQ((*received(i))[41], std::byte(i));
+  EXPECT_TRUE(port_.left_undone());
   EXPECT_FALSE(received(3));  // the tail: the driver may be writing it at this moment
   EXPECT_NE(read(0xd38), 0u);
   arm(0);

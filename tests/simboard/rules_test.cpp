@@ -71,6 +71,31 @@ TEST_F(RulesTest, TheFirewallIsObeyed) {
   EXPECT_EQ(stop, Cpu::Stop::kRequested) << report();
 }
 
+constexpr uint64_t kUsart2 = 0x400e0000, kUsart2Clock = Rcc::kBase + 0x780;
+
+TEST_F(RulesTest, APortIsNotChangedWhileItWorks) {
+  run({{kUsart2, 1}, {kUsart2 + 0x0c, 100}});
+  EXPECT_EQ(report().find("usart2: the divisor is written while the port is on"), 0u) << report();
+  run({{kUsart2, 1}, {kUsart2Clock, 0}});
+  EXPECT_EQ(report().find("usart2: its clock is switched off although the port is on"), 0u) << report();
+  run({{kUsart2, 0}, {kUsart2 + 0x0c, 100}, {kUsart2Clock, 0}});
+  EXPECT_EQ(stop, Cpu::Stop::kRequested) << report();
+}
+
+TEST_F(RulesTest, ClocksMustBeThereAndInStep) {
+  run({});
+  board->rng.write(0, 4, board->rng.read(0, 4) | 1 << 2);
+  EXPECT_EQ(report().find("rng: switched on without a clock for its noise source"), 0u) << report();
+  run({});
+  for (uint32_t key : {0xca, 0x53}) board->rtc.write(0x24, 4, key);
+  EXPECT_TRUE(board->rtc.left_undone());
+  board->rtc.write(0x0c, 4, 0);
+  board->rtc.read(0, 4);
+  EXPECT_EQ(report().find("rtc: the calendar is read before"), 0u) << report();
+  board->rtc.write(0x24, 4, 0xff);
+  EXPECT_FALSE(board->rtc.left_undone());
+}
+
 TEST_F(RulesTest, ResetRegistersSetAndClear) {
   run({{Rcc::kBase + 0x470, 1 << 18}, {Rcc::kBase + 0x470, 1 << 3}, {Rcc::kBase + 0x474, 1 << 18}});
   EXPECT_EQ(board->rcc.read(0x470, 4), 1u << 3);

@@ -122,7 +122,8 @@ void Usart::write(uint32_t offset, unsigned, uint32_t value) {
     case kCr2: state.cr2 = value; break;
     case kCr3: state.cr3 = value; break;
     case kBrr:
-      if (!was_enabled) state.brr = value & 0xffff;
+      if (was_enabled) return violation("the divisor is written while the port is on", offset);
+      state.brr = value & 0xffff;
       break;
     case kGtpr: state.gtpr = value; break;
     case kRtor: state.rtor = value; break;
@@ -134,7 +135,8 @@ void Usart::write(uint32_t offset, unsigned, uint32_t value) {
       if (peer_) peer_->put_byte(uint8_t(value));
       break;
     case kPresc:
-      if (!was_enabled) state.presc = value & 0xf;
+      if (was_enabled) return violation("the prescaler is written while the port is on", offset);
+      state.presc = value & 0xf;
       break;
     default: break;
   }

@@ -44,6 +44,7 @@ class Usart : public StatefulPeripheral<UsartState> {
 
   uint32_t read(uint32_t offset, unsigned width) override;
   void write(uint32_t offset, unsigned width, uint32_t value) override;
+  const char *at_work() const override { return state.cr1 & 1 ? "the port is on" : nullptr; }
   void reset(Reset) override { state = {}; }
 
   void connect(SerialPeer *peer) { peer_ = peer; }

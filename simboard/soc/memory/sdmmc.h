@@ -48,6 +48,8 @@ class Sdmmc : public StatefulPeripheral<SdmmcState> {
   uint32_t read(uint32_t offset, unsigned width) override;
   void write(uint32_t offset, unsigned width, uint32_t value) override;
   void reset(Reset) override;
+  const char *left_undone() const override { return at_work(); }
+  const char *at_work() const override { return state.data_running ? "it still moves data" : nullptr; }
   std::any save() const override;
   void restore(const std::any &saved) override;
 

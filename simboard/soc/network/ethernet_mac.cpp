@@ -342,6 +342,11 @@ bool EthernetMac::store(const Frame &received) {
   return true;
 }
 
+const char *EthernetMac::at_work() const {
+  if (reg(kReceiveControl) & kStart) return "it still receives frames into memory";
+  return reg(kTransmitControl) & kStart ? "its transmitter still reads memory" : nullptr;
+}
+
 bool EthernetMac::is_in_use() const {
   constexpr Nanoseconds kBetweenTransfers = 100 * kMillisecond;
   return listens() || (state.mdio_busy_until && clock_.now() < state.mdio_busy_until + kBetweenTransfers);

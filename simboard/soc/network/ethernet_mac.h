@@ -47,6 +47,8 @@ class EthernetMac : public StatefulPeripheral<EthernetMacState> {
   uint32_t read(uint32_t offset, unsigned width) override;
   void write(uint32_t offset, unsigned width, uint32_t value) override;
   void reset(Reset kind) override;
+  const char *left_undone() const override { return at_work(); }
+  const char *at_work() const override;
   std::any save() const override;
   void restore(const std::any &saved) override;
 

@@ -88,8 +88,10 @@ void Rcc::write(uint32_t offset, unsigned width, uint32_t value) {
   }
   if (offset < kCompartmentsEnd) return;  // only the secure world makes the rules
   if (!may_configure(offset)) return;
-  uint32_t risen = value & ~std::exchange(state.registers[offset / 4], value);
+  uint32_t before = std::exchange(state.registers[offset / 4], value), risen = value & ~before;
   auto wiring = std::ranges::find(all_wiring(), offset, &Wiring::rcc_register);
+  bool stops = wiring != all_wiring().end() && (before & ~value) >> wiring->gate_bit & 1;
+  if (stops && clock_stops) clock_stops(*wiring);
   if (wiring != all_wiring().end() && risen >> wiring->reset_bit & 1 && peripheral_reset) peripheral_reset(*wiring);
 }
 

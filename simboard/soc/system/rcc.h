@@ -26,6 +26,7 @@ class Rcc : public StatefulPeripheral<RccState> {
 
   // A peripheral is put into reset.
   std::function<void(const Wiring &)> peripheral_reset;
+  std::function<void(const Wiring &)> clock_stops;  // before it does
   // The two lines of the microcontroller: reset, and "stop before the first instruction".
   std::function<void(bool asserted)> microcontroller_reset, microcontroller_hold;
 

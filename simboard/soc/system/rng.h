@@ -27,6 +27,9 @@ class Rng : public StatefulPeripheral<RngState> {
   void write(uint32_t offset, unsigned width, uint32_t value) override;
   void reset(Reset) override { state = {}; }
 
+  // The registers have a clock of their own; the noise source's comes from the secure firmware.
+  std::function<bool()> has_kernel_clock;
+
   // The next words fail: the noise source is found broken, the data register holds nothing, the clock is too slow.
   void fail_seed(int times) { state.seed_errors = times; }
   void deliver_zero(int times) { state.zero_words = times; }

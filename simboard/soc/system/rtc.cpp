@@ -80,6 +80,8 @@ uint32_t Rtc::status() const {
 
 uint32_t Rtc::read(uint32_t offset, unsigned) {
   advance();
+  if ((offset == kTime || offset == kDate) && !(status() & kSynchronised))
+    violation("the calendar is read before its registers are in step with it", offset);
   switch (offset) {
     case kTime:
       // Both registers must show the same moment.

@@ -32,6 +32,9 @@ class Rtc : public StatefulPeripheral<RtcState> {
   void write(uint32_t offset, unsigned width, uint32_t value) override;
   void preset(uint32_t offset, uint32_t value) override;
   void reset(Reset kind) override;
+  const char *left_undone() const override {
+    return state.keys_seen == 2 ? "its registers are still open for writing" : nullptr;
+  }
 
  private:
   bool stands_still() const { return state.wants_setting && clock_.now() >= state.setting_from; }

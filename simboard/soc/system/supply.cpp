@@ -21,6 +21,12 @@ const char *Supply::missing(const Wiring &wiring) const {
   return nullptr;
 }
 
+bool Supply::firmware_clock_runs(std::string_view name) const {
+  auto &clocks = server_->state.clocks;
+  auto clock = std::ranges::find(clocks, name, &ScmiState::Clock::name);
+  return clock == clocks.end() || clock->on;
+}
+
 bool Supply::firmware_clock_runs(const Wiring &wiring) const {
   auto &clocks = server_->state.clocks;
   auto [known, fresh] = clock_numbers_.try_emplace(&wiring, 0);

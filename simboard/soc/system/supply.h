@@ -2,6 +2,7 @@
 // consent. On the chip an access without them hangs the bus or is lost.
 #pragma once
 
+#include <string_view>
 #include <unordered_map>
 
 #include "simboard/firmware/scmi_server.h"
@@ -18,6 +19,7 @@ class Supply {
 
   // Reports what is missing.
   bool reaches(const Peripheral &peripheral) const;
+  bool firmware_clock_runs(std::string_view name) const;
 
  private:
   const char *missing(const Wiring &wiring) const;

@@ -123,6 +123,21 @@ TEST(StaleData, IsReportedWhenItIsRead) {
   EXPECT_NE(report.find("address 0x90000000"), std::string::npos) << report;
 }
 
+TEST(ForgottenMaintenance, IsReportedWhereCodeIsChangedOrLeft) {
+  const struct {
+    const char *program, *report;
+  } kCases[] = {{"changes_itself", "changed instructions are executed without an invalidation"},
+                {"leaves_dirty", "the data cache was not written back"}};
+  for (auto &[program, expected] : kCases) {
+    Session session = Session::booted();
+    session.write_memory(kProgram, simboard::read_file(std::string(GUEST_PROGRAMS "/") + program + ".bin"));
+    constexpr uint32_t kHang[] = {0x14000000};
+    session.write_memory(0x98000000, std::as_bytes(std::span(kHang)));
+    std::string report = session.run_into_violation(kRun);
+    EXPECT_NE(report.find(expected), std::string::npos) << report;
+  }
+}
+
 // Memory that the processor uses past its cache needs no maintenance.
 TEST_F(CachesTest, DoNotMatterWhileOff) {
   session.run_ok("dcache off");
