@@ -332,7 +332,7 @@ TEST_F(FdtSupport, TreesOfForgottenVersionsAreRefused) {
   for (u32 version : {2u, 15u}) {
     fdt_set_version(tree.data(), version);
     fdt_set_last_comp_version(tree.data(), version);
-    EXPECT_EQ(fdt_check_full(tree.data(), tree.size()), -FDT_ERR_BADVERSION);
+    EXPECT_EQ(fdt_check_full(tree.data(), fdt_totalsize(tree.data())), -FDT_ERR_BADVERSION);
   }
 }
 
