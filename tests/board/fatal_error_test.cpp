@@ -7,6 +7,14 @@ namespace tarn {
 
 namespace {
 
+// Before the first address of the RAM there is nothing that the dump could show.
+TEST(CrashDump, EndsWhereMemoryBegins) {
+  Session session = Session::booted();
+  session.type("go 80000000\r");
+  session.expect("Code: (");
+  EXPECT_EQ(session.read_until("Resetting CPU").find("Abort"), std::string::npos);
+}
+
 TEST(FatalError, PanicSaysWhyAndResetsTheBoard) {
   Session session = Session::booted();
   session.type("panic 'no %s left'\n");

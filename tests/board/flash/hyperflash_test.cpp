@@ -31,6 +31,8 @@ TEST_F(HyperFlashTest, WritesAndErasesWholeSectorsOnly) {
     session.run_ok(command);
     EXPECT_EQ(text(offset - 4, 40), ones + "what is written and nothing else" + ones);
   }
+  // The interface takes aligned words only.
+  EXPECT_NE(session.run_command("md.l 60005125 1").find("60005125: 69207461"), std::string::npos);
   EXPECT_EQ(session.run_command("cp.b 90000001 60005123 1"), "Copy to Flash... Flash not Erased\n");
 
   EXPECT_EQ(session.run_command("erase 60005001 60005fff"), "Error: start address not on sector boundary\n");

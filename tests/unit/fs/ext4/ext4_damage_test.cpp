@@ -117,6 +117,16 @@ TEST(Ext4Damage, IsSurvivedAndNeverSpread) {
   }
 }
 
+// Each start looks into the directories of a card.
+TEST(Ext4Damage, NoDirectoryIsLongerThanItsVolume) {
+  Victim victim{"-t ext2 -b 1024"};
+  victim.card.tool("/usr/sbin/debugfs -w -R 'set_inode_field /boot size 1024000000' {} 2>&1");
+  ASSERT_TRUE(victim.card.select());
+  console_output.clear();
+  victim.card.list("/boot");
+  EXPECT_NE(console_output.find("Failed to iterate over directory"), std::string::npos) << console_output;
+}
+
 TEST(Ext4Damage, JournalsToBeReplayed) {
   Victim victim{"-t ext4 -b 1024 -J size=1 -O ^metadata_csum"};
   FakeDisk &disk = victim.card.disk;

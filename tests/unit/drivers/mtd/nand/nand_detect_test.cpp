@@ -81,21 +81,19 @@ TEST(NandDetection, TakesJedecPagesAndOddNumbersOfBlocks) {
 
 // A chip could describe itself in a way that no address or buffer can follow.
 TEST(NandDetection, RefusesImpossibleGeometry) {
-  for (u32 page : {0u, 3000u}) {
+  const struct {
+    u32 page, spare;
+    bool refused_at_once;
+  } kCases[] = {{0, 64, true}, {3000, 64, true}, {2048, 80, false}, {2048, 100, false}};
+  for (auto &[page, spare, refused_at_once] : kCases) {
     Shape shape = simboard::raw_nand_shape("MT29F1G08ABAEA");
     auto described = shape;
     described.page = page;
-    RawNandFlash flash{shape};
-    flash.die().parameters() = simboard::parameter_pages(described);
-    EXPECT_EQ(nand_scan_ident(flash.mtd(), 1, nullptr), -EINVAL);
-  }
-  for (u32 spare : {80u, 100u}) {
-    Shape shape = simboard::raw_nand_shape("MT29F1G08ABAEA");
-    auto described = shape;
     described.spare = spare;
     RawNandFlash flash{shape};
     flash.die().parameters() = simboard::parameter_pages(described);
-    ASSERT_EQ(nand_scan_ident(flash.mtd(), 1, nullptr), 0);
+    EXPECT_EQ(nand_scan_ident(flash.mtd(), 1, nullptr), refused_at_once ? -EINVAL : 0);
+    if (refused_at_once) continue;
     flash.chip.ecc.mode = NAND_ECC_SOFT;
     EXPECT_EQ(nand_scan_tail(flash.mtd()), -EINVAL) << spare;
   }
