@@ -48,7 +48,11 @@ constexpr char CLI_PROMPT[] = "VEXOR> ";
 
 extern char console_buffer[CLI_BUFFER_SIZE];
 
-// Both return the line's length, -1 for Ctrl-C, and -2 when `timeout` seconds (0: none) pass before the first key.
+// Whoever has pressed a key gets at least so many seconds for the next one. It may have been noise on the line, and then
+// an unattended board has to go on.
+constexpr int kPatienceWithPeople = 60;
+
+// Both return the line's length, -1 for Ctrl-C, and -2 when `timeout` seconds (0: none) pass without a key.
 // The second one offers the buffer's present content for editing.
 int cli_readline(const char *prompt);
 int cli_readline_into_buffer(const char *prompt, char *buffer, int timeout);

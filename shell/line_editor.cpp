@@ -59,10 +59,12 @@ class LineEditor {
   int run(int timeout) {
     cli_ch_state decoder;
     cli_ch_init(&decoder);
-    if (timeout && !wait_for_key(ulong(timeout) * 1000)) return kTimedOut;
-    for (;;) {
+    for (;; timeout = timeout ? std::max(timeout, kPatienceWithPeople) : 0) {
       int key = cli_ch_process(&decoder, 0);
-      if (!key) key = cli_ch_process(&decoder, getchar());
+      if (!key) {
+        if (timeout && !wait_for_key(ulong(timeout) * 1000)) return kTimedOut;
+        key = cli_ch_process(&decoder, getchar());
+      }
       if (!key) continue;
       if (key == '\n') break;
       if (key == control_key('C')) {

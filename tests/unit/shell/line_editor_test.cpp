@@ -255,9 +255,13 @@ TEST_F(LineEditor, Menu) {
   EXPECT_EQ(console_output,
             "Boot what?\n1\n2\nEnter choice: 7\n7 not found\n"
             "Boot what?\n1\n2\nEnter choice: 2\n");
-  console_input = "\r";
-  EXPECT_EQ(menu_get_choice(m, &choice), 1);
-  EXPECT_EQ(choice, &one);
+  // Enter alone takes the default. So does time, also after noise on the line.
+  for (const char *input : {"\r", "", "~", "~\r~"}) {
+    choice = nullptr;
+    console_input = input;
+    EXPECT_EQ(menu_get_choice(m, &choice), 1) << input;
+    EXPECT_EQ(choice, &one) << input;
+  }
   console_input = "1\3";
   EXPECT_EQ(menu_get_choice(m, &choice), -EINTR);
   m->timeout = 3;
