@@ -93,14 +93,6 @@ void invalidate_icache_all() {}
 ulong get_tbclk() { return 1'000'000; }
 unsigned long long get_ticks() { return clock_us += clock_step_us; }
 
-// Where a test needs these, it adds the real ones.
-[[gnu::weak]] env_location env_get_location(env_operation, int prio) { return prio ? ENVL_UNKNOWN : ENVL_NOWHERE; }
-[[gnu::weak]] bool dram_make_usable(phys_addr_t, phys_size_t) { return true; }
-bool address_exists(phys_addr_t start, phys_size_t) { return start; }
-bool memory_exists(phys_addr_t start, phys_size_t) { return start; }
-bool ram_is_free(phys_addr_t start, phys_size_t) { return start; }
-[[gnu::weak]] mmc *mmc_get_mmc_dev(const udevice *) { return nullptr; }
-[[gnu::weak]] u32 get_bootmode() { return 0; }
 ulong timer_get_boot_us() { return ++clock_us; }
 
 }  // namespace tarn

@@ -289,7 +289,6 @@ std::string UsbCable::receive(int number, size_t length) {
 
 int g_dnl_bind_fixup(usb_device_descriptor *, const char *) { return 0; }
 
-
 int usb_gadget_initialize(int index) { return index || !cable ? -ENODEV : 0; }
 int usb_gadget_release(int) { return 0; }
 int usb_gadget_handle_interrupts(int) {

@@ -16,7 +16,6 @@
 
 namespace tarn {
 
-[[gnu::weak]] int do_reset(const cmd_tbl *, int, int, char *const[]) { return 0; }
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "driver_model.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "neighbours.h"
+#include "empty_environment.h"
 
 namespace tarn {
 namespace {

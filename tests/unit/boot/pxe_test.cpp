@@ -12,7 +12,7 @@
 #include "boot/start_image.h"
 #include "device_tree.h"
 #include "env/env.h"
-#include "neighbours.h"
+#include "empty_environment.h"
 #include "platform.h"
 
 namespace tarn {

@@ -5,6 +5,7 @@
 #include <map>
 
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 
 #include "arch/global_data.h"
 #include "device_tree.h"
@@ -16,12 +17,22 @@
 
 namespace tarn {
 
-// The flash that the tests of the environment have, its second sector protected.
+// Memory-mapped flash, its second sector protected.
 static flash_info_t bank{.size = 0x80000, .sector_count = 2, .start = {0x60900000, 0x60940000}, .protect = {0, 1}};
 
-[[gnu::weak]] flash_info_t *addr2info(ulong) { return &bank; }
-[[gnu::weak]] int flash_sect_roundb(ulong *address) {
+int is_flash_available() { return 1; }
+flash_info_t *addr2info(ulong) { return &bank; }
+int flash_sect_roundb(ulong *address) {
   *address |= 0x3ffff;
+  return 0;
+}
+int flash_sect_protect(int, ulong, ulong) { return 0; }
+int flash_sect_erase(ulong first, ulong last) {
+  memset(reinterpret_cast<void *>(first), 0xff, last + 1 - first);
+  return 0;
+}
+int flash_write(const char *source, ulong address, ulong count) {
+  memcpy(reinterpret_cast<void *>(address), source, count);
   return 0;
 }
 
@@ -116,6 +127,9 @@ TEST_F(UpdateTest, AFailedWriteEndsTheUpdate) {
 }
 
 TEST_F(UpdateTest, FlashIsProtectedAgainAfterwards) {
+  void *memory = mmap(reinterpret_cast<void *>(bank.start[0]), bank.size, PROT_READ | PROT_WRITE,
+                      MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED_NOREPLACE, -1, 0);
+  ASSERT_EQ(ulong(memory), bank.start[0]);
   auto fit = package(piece("one", "in flash"));
   EXPECT_EQ(update_tftp(ulong(fit.data()), nullptr, nullptr), 0);
   EXPECT_EQ(memcmp(reinterpret_cast<void *>(bank.start[1]), "in flash", 8), 0);

@@ -8,15 +8,12 @@
 
 #include "boot/android/boot_image_header.h"
 #include "download/fastboot/image_sparse.h"
-#include "drivers/block/partitions/disk_test.h"
+#include "drivers/block/partitions/disk_fixture.h"
 #include "drivers/block/partitions/part.h"
 #include "drivers/mmc/mmc.h"
 #include "usb_cable.h"
 
 namespace tarn {
-
-// There is no file system on the card.
-[[gnu::weak]] const char *fs_get_type_name() { return nullptr; }
 
 constexpr uint kEraseGroup = 1024;
 mmc *find_mmc_device(int) {

@@ -1,7 +1,7 @@
 // The board as a disk of the host.
 #include <gtest/gtest.h>
 
-#include "drivers/block/partitions/disk_test.h"
+#include "drivers/block/partitions/disk_fixture.h"
 #include "drivers/block/partitions/part.h"
 #include "usb_cable.h"
 

@@ -18,7 +18,10 @@ void efi_memcpy_runtime(void *destination, const void *source, size_t size) {
 }
 u32 efi_crc32_runtime(const void *data, size_t size) { return crc32(0, static_cast<const u8 *>(data), uint(size)); }
 void efi_update_table_header_crc32(efi_table_hdr *) {}
-[[gnu::weak]] void efi_set_bootdev(const char *, const char *, const char *, void *, size_t) {}
+void efi_set_bootdev(const char *, const char *, const char *, void *, size_t) {}
+
+// The firmware's images find their places.
+int dfu_write_by_name(const char *, const void *, uint, const char *, const char *) { return 0; }
 
 // The card that a test holds is the only medium.
 int fs_set_blk_dev(const char *, const char *, int) { return 0; }

@@ -103,7 +103,7 @@ TEST_F(DhcpTest, TakesOverWhatTheServerOffers) {
 }
 
 TEST(DhcpOptions, NeverLeaveTheVendorArea) {
-  run_command("env default -a -f", 0);
+  EmptyEnvironment variables;
   env_set("pxeuuid", "00112233-4455-6677-8899-aabbccddeeff");
   env_set("bootp_vci", std::string(400, 'v').c_str());
   struct {

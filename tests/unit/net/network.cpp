@@ -31,10 +31,6 @@ std::optional<Datagram> check_frame(const Bytes &frame) {
   return datagram_in(frame);
 }
 
-// Nothing else lies in this memory.
-[[gnu::weak]] void arch_lmb_reserve(lmb *) {}
-[[gnu::weak]] int bootm_maybe_autostart(const cmd_tbl *, const char *) { return 0; }
-
 // ---------------------------------------------------------------------------------------------------- the driver
 
 void Port::deliver(Bytes frame, u64 delay_us) { incoming.emplace(clock_us + delay_us, std::move(frame)); }
@@ -135,9 +131,8 @@ NetworkTest::~NetworkTest() {
 }
 
 void NetworkTest::set(const std::string &name, const std::string &value) {
-  char *const arguments[] = {const_cast<char *>("setenv"), const_cast<char *>(name.c_str()),
-                             const_cast<char *>(value.c_str()), nullptr};
-  EXPECT_EQ(_do_env_set(0, value.empty() ? 2 : 3, arguments, HF_INTERACTIVE | HF_FORCE), 0) << name;
+  const char *text = value.empty() ? nullptr : value.c_str();
+  EXPECT_EQ(env_change(name.c_str(), text, HF_INTERACTIVE | HF_FORCE), 0) << name;
 }
 
 std::string NetworkTest::variable(const std::string &name) {

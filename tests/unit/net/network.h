@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "arch/global_data.h"
-#include "boot/neighbours.h"
+#include "empty_environment.h"
 #include "driver_model.h"
 #include "lib/types.h"
 #include "net/net.h"

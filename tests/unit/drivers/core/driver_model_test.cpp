@@ -297,10 +297,8 @@ TEST_F(DriverModel, TagsHoldOnePointerEach) {
 TEST_F(DriverModel, DumpsTheTree) {
   start(kTwoBuses);
   udevice *dev;
-  for (uclass_id id : {UCLASS_MOD_EXP, UCLASS_BOOTSTD}) {  // which every program has
-    ASSERT_EQ(uclass_find_device(id, 0, &dev), 0);
-    ASSERT_EQ(device_unbind(dev), 0);
-  }
+  ASSERT_EQ(uclass_find_device(UCLASS_MOD_EXP, 0, &dev), 0);  // which every program has
+  ASSERT_EQ(device_unbind(dev), 0);
   device_probe(bound("bus@2"));
   take_output();
   dm_dump_tree(false);

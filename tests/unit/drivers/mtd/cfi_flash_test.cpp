@@ -43,8 +43,8 @@ void flash_write64(u64 value, ulong addr) {
   write_bus(addr - kBase, 4, u32(value));
   write_bus(addr + 4 - kBase, 4, u32(value >> 32));
 }
-[[gnu::weak]] int disable_interrupts() { return 0; }
-[[gnu::weak]] void enable_interrupts() {}
+int disable_interrupts() { return 0; }
+void enable_interrupts() {}
 
 namespace {
 

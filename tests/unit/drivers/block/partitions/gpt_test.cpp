@@ -5,7 +5,7 @@
 #include <random>
 
 #include "common/hash/checksum.h"
-#include "disk_test.h"
+#include "disk_fixture.h"
 #include "drivers/block/partitions/part_dos.h"
 
 namespace tarn {

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "disk_test.h"
+#include "disk_fixture.h"
 #include "drivers/core/device.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"

@@ -1,9 +1,8 @@
-// What stands around the boot code in its tests.
+// Variables that tests can set, while it lives.
 #pragma once
 
 namespace tarn {
 
-// Variables that tests can set, while it lives.
 struct EmptyEnvironment {
   EmptyEnvironment();
   ~EmptyEnvironment();

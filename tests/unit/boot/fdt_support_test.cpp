@@ -17,14 +17,9 @@
 namespace tarn {
 
 // The neighbours below the device tree's part of a boot.
-[[gnu::weak]] bool dram_make_usable(phys_addr_t, phys_size_t) { return true; }
-[[gnu::weak]] int ft_system_setup(void *, bd_info *) { return 0; }
-[[gnu::weak]] int ft_board_setup(void *blob, bd_info *) { return fdt_setprop_u32(blob, 0, "board", 1); }
-[[gnu::weak]] int arch_fixup_fdt(void *blob) { return fdt_fixup_memory(blob, 0x80000000, 0x10000000); }
-[[gnu::weak]] phys_addr_t env_get_bootm_low() { return 0; }
-[[gnu::weak]] phys_size_t env_get_bootm_mapsize() { return ~0ul; }
-[[gnu::weak]] int fit_conf_get_node(const void *, const char *) { return -1; }
-[[gnu::weak]] int fit_config_verify(const void *, int) { return -1; }
+int ft_system_setup(void *, bd_info *) { return 0; }
+int ft_board_setup(void *blob, bd_info *) { return fdt_setprop_u32(blob, 0, "board", 1); }
+int arch_fixup_fdt(void *blob) { return fdt_fixup_memory(blob, 0x80000000, 0x10000000); }
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "disk_test.h"
+#include "disk_fixture.h"
 
 #include <fstream>
 
