@@ -46,6 +46,8 @@ class SecureBoot : public DriverModelTest {
 
   void TearDown() override {
     UefiMemory::forget_everything();
+    efi_init_variables();  // without keys: others load unsigned programs
+    UefiMemory::forget_everything();
     DriverModelTest::TearDown();
   }
 
