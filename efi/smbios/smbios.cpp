@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "common/console/log.h"
+#include "common/hash/checksum.h"
 #include "common/text/format.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
@@ -169,12 +170,6 @@ ofnode find_descriptions() {
   return dev ? dev_read_subnode(dev, "smbios") : ofnode_null();
 }
 
-u8 checksum_of(const void *start, size_t size) {
-  u8 sum = 0;
-  for (std::byte byte : bytes_at(start, size)) sum += u8(byte);
-  return u8(-sum);
-}
-
 }  // namespace
 
 ulong write_smbios_table(ulong addr) {
@@ -201,8 +196,8 @@ ulong write_smbios_table(ulong addr) {
             .struct_table_address = u32(first),
             .struct_count = u16(table.count)};
   constexpr size_t kIntermediate = offsetof(smbios_entry, intermediate_anchor);
-  entry->intermediate_checksum = checksum_of(entry->intermediate_anchor, sizeof *entry - kIntermediate);
-  entry->checksum = checksum_of(entry, sizeof *entry);
+  entry->intermediate_checksum = table_compute_checksum(entry->intermediate_anchor, sizeof *entry - kIntermediate);
+  entry->checksum = table_compute_checksum(entry, sizeof *entry);
   return table.next();
 }
 
