@@ -5,6 +5,7 @@
 #include "common/text/charset.h"
 #include "common/time/timing.h"
 #include "efi/console/members.h"
+#include "lib/text/text.h"
 
 namespace tarn {
 namespace {
@@ -33,7 +34,6 @@ constexpr ulong kSequencePatienceUs = 10'000;
 // The characters of a sequence follow each other at once. A sequence that is cut short reads as ESC, which is none of
 // them.
 char next() { return term_get_char(kSequencePatienceUs).value_or(kEscape); }
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 // Terminals count the combinations of modifiers from 1.
 u32 shift_state(int modifiers) {
