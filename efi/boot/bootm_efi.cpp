@@ -6,7 +6,7 @@
 namespace tarn {
 
 static int efi_failed(const char *action, efi_status_t status) {
-  printf("## Failed to %s: r = %lu\n", action, ulong(status & ~EFI_ERROR_BIT));
+  printf("## Failed to %s: r = %lu\n", action, efi_error_number(status));
   return 1;
 }
 
