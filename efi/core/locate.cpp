@@ -102,10 +102,8 @@ efi_status_t efi_locate_device_path(const efi_guid_t *protocol, efi_device_path 
   const size_t searched = efi_dp_instance_size(*path);
   efi_handle_t best = nullptr;
   size_t best_size = 0;
-  bool any = false;
   for (efi_object &object : all_handles()) {
     if (!carries(&object, protocol)) continue;
-    any = true;
     auto *candidate = efi_interface<efi_device_path>(&object, efi_guid_device_path);
     if (!candidate) continue;
     size_t size = efi_dp_instance_size(candidate);
@@ -113,7 +111,7 @@ efi_status_t efi_locate_device_path(const efi_guid_t *protocol, efi_device_path 
     best = &object;
     best_size = size;
   }
-  if (!any || !best) return EFI_NOT_FOUND;
+  if (!best) return EFI_NOT_FOUND;
   if (!device) return EFI_INVALID_PARAMETER;
   *device = best;
   *path = reinterpret_cast<efi_device_path *>(reinterpret_cast<u8 *>(*path) + best_size);
