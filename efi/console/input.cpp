@@ -38,12 +38,10 @@ bool matches(const efi_key_data &wanted, const efi_key_data &key) {
 
 void free_removed() {
   if (walkers) return;
-  for (list_head *node = cin_notify_functions.next; node != &cin_notify_functions;) {
-    auto *entry = container_of<&efi_cin_notify_function::link>(node);
-    node = node->next;
-    if (!entry->removed) continue;
-    list_del(&entry->link);
-    free(entry);
+  for (efi_cin_notify_function &entry : list_range<&efi_cin_notify_function::link>(&cin_notify_functions)) {
+    if (!entry.removed) continue;
+    list_del(&entry.link);
+    free(&entry);
   }
 }
 
