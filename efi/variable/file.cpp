@@ -148,14 +148,14 @@ efi_status_t efi_var_restore(ByteView image, bool safe) {
 }
 
 efi_status_t efi_var_from_file() {
+  // Nothing was ever saved where there is no partition for it, or no file.
+  if (efi_system_partition.uclass_id == UCLASS_INVALID) return EFI_SUCCESS;
+  if (efi_set_blk_dev_to_system_partition() != EFI_SUCCESS || !fs_exists(kFileName)) return EFI_SUCCESS;
   auto image = HeapPtr<u8>::zeroed(EFI_VAR_BUF_SIZE);
   if (!image) {
     log_err(LOGC_EFI, "Out of memory\n");
     return EFI_OUT_OF_RESOURCES;
   }
-  // Nothing was ever saved where there is no partition for it, or no file.
-  if (efi_system_partition.uclass_id == UCLASS_INVALID) return EFI_SUCCESS;
-  if (efi_set_blk_dev_to_system_partition() != EFI_SUCCESS || !fs_exists(kFileName)) return EFI_SUCCESS;
   if (efi_set_blk_dev_to_system_partition() != EFI_SUCCESS) return EFI_SUCCESS;
   loff_t length = 0;
   if (fs_read(kFileName, ulong(image.get()), 0, EFI_VAR_BUF_SIZE, &length) || length < loff_t(sizeof(efi_var_file))) {

@@ -1,4 +1,5 @@
 // Asks a DHCP server for an address, in frames of the self-test's own.
+#include "common/hash/checksum.h"
 #include "efi/api/network.h"
 
 #include <cstring>
@@ -57,15 +58,6 @@ int set_up() {
   return check_interface() || start();
 }
 
-le16 ip_checksum(const ip_hdr &header) {
-  le16 words[sizeof header / 2];
-  memcpy(static_cast<void *>(words), &header, sizeof header);
-  u32 sum = 0;
-  for (u16 word : words) sum += word;
-  sum = (sum & 0xffff) + (sum >> 16);
-  return u16(~(sum + (sum >> 16)));
-}
-
 int send_dhcp_discover() {
   static Frame frame;
   frame = {};
@@ -80,7 +72,7 @@ int send_dhcp_discover() {
   frame.ip.ip_ttl = 255;
   frame.ip.ip_p = IPPROTO_UDP;
   frame.ip.ip_dst.s_addr = 0xffffffff;
-  frame.ip.ip_sum = ip_checksum(frame.ip);
+  frame.ip.ip_sum = compute_ip_checksum(&frame.ip, sizeof(ip_hdr));
   frame.ip.udp_src = kBootpClientPort;
   frame.ip.udp_dst = kBootpServerPort;
   frame.ip.udp_len = sizeof frame - sizeof frame.eth - sizeof(ip_hdr);
