@@ -33,8 +33,7 @@ constexpr cmd_tbl kSubcommands[] = {
 };
 
 int do_bmp(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
-  const cmd_tbl *sub = argc > 1 ? find_cmd_tbl(argv[1], kSubcommands, std::size(kSubcommands)) : nullptr;
-  return sub ? sub->cmd(cmdtp, flag, argc - 1, argv + 1) : CMD_RET_USAGE;
+  return cmd_run_simple_subcommand(cmdtp, kSubcommands, flag, argc, argv);
 }
 
 }  // namespace
