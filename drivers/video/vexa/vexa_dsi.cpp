@@ -4,7 +4,6 @@
 
 #include "arch/global_data.h"
 #include "common/console/log.h"
-#include "common/time/timing.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
 #include "drivers/power/regulator/regulator.h"
@@ -27,13 +26,6 @@ constexpr uint kMostLanes = 4;
 
 vexa_dsi_priv *dsi_of(void *device) { return priv<vexa_dsi_priv>(static_cast<mipi_dsi_device *>(device)->dev); }
 
-void pulse(const Mmio &regs, const Bit<u32> &bit) {
-  regs.set(bit, true);
-  udelay(1000);
-  regs.set(bit, false);
-  udelay(1000);
-}
-
 int dsi_phy_141_init(void *priv_data) {
   const vexa_dsi_priv *dsi = dsi_of(priv_data);
   udevice *dev = dsi->device.dev, *clock_device;
@@ -45,8 +37,8 @@ int dsi_phy_141_init(void *priv_data) {
   regs.set(DsiWrapper::command_mode_only, false);
   regs.set(DsiWrapper::colour, dsi_colour_coding(dsi->format));
   regs.write(DsiWrapper::phy_reset, 0);
-  pulse(regs, DsiWrapper::phy_restart);
-  pulse(regs, DsiWrapper::test_clear);
+  dsi_pulse(regs, DsiWrapper::phy_restart);
+  dsi_pulse(regs, DsiWrapper::test_clear);
 
   clk *byte_clock = dev_get_clk_ptr(clock_device);
   ulong rate = clk_set_rate(byte_clock, ulong{dsi->lane_mbps} * 1'000'000);

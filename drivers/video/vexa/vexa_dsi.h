@@ -32,6 +32,9 @@ struct DsiWrapper {
   static constexpr Bit byte_clock_on{phy_control, 8}, pll_update{phy_control, 16}, phy_restart{phy_control, 24};
 };
 
+// Sets a bit for a millisecond, and gives the PHY another one to follow.
+void dsi_pulse(const Mmio &regs, const Bit<u32> &bit);
+
 // The output of the PLL in kHz, and the dividers that come closest to a wanted one.
 struct DsiPllDividers {
   int idf, ndiv, odf;

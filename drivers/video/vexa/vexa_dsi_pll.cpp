@@ -24,13 +24,6 @@ ulong txbyte_get_rate(clk *clock) {
   return state->enable ? state->clkp.rate : 0;
 }
 
-void pulse(const Mmio &regs, const Bit<u32> &bit) {
-  regs.set(bit, true);
-  udelay(1000);
-  regs.set(bit, false);
-  udelay(1000);
-}
-
 ulong txbyte_set_rate(clk *clock, ulong rate) {
   vexa_txbyte_clk *state = state_of(clock);
   if (state->enable) return rate;
@@ -48,7 +41,7 @@ ulong txbyte_set_rate(clk *clock, ulong rate) {
   regs.write(DsiWrapper::pll3, u32{row.odf} << 28 | u32{row.vco} << 24 | 0x100000 | 0x40 | row.prop);
   regs.write(DsiWrapper::phy_reset, 4);
   regs.set(DsiWrapper::phy_mode, 1);
-  pulse(regs, DsiWrapper::pll_update);
+  dsi_pulse(regs, DsiWrapper::pll_update);
   regs.set_bits(DsiWrapper::phy_reset, 3);
   return ulong(state->clkp.rate = s64(rate));
 }
@@ -82,6 +75,13 @@ constexpr clk_ops txbyte_ops = {
     .get_rate = txbyte_get_rate, .set_rate = txbyte_set_rate, .enable = txbyte_enable, .disable = txbyte_disable};
 
 }  // namespace
+
+void dsi_pulse(const Mmio &regs, const Bit<u32> &bit) {
+  regs.set(bit, true);
+  udelay(1000);
+  regs.set(bit, false);
+  udelay(1000);
+}
 
 int dsi_pll_get_clkout_khz(int clkin_khz, const DsiPllDividers &dividers) {
   int divisor = dividers.idf * dividers.odf;
