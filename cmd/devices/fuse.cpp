@@ -4,6 +4,7 @@
 #include <cstring>
 #include <span>
 
+#include "cmd/devices/confirm_programming.h"
 #include "cmd/memory_operand.h"
 #include "cmd/number_range.h"
 #include "common/console/console.h"
@@ -68,17 +69,6 @@ int compare(FuseRange at, Arguments arguments) {
   return equal ? CMD_RET_SUCCESS : CMD_RET_FAILURE;
 }
 
-bool confirm_programming() {
-  printf(
-      "Warning: Programming fuses is an irreversible operation!\n"
-      "         This may brick your system.\n"
-      "         Use this command only if you are sure of what you are doing!\n"
-      "\nReally perform this fuse programming? <y/N>\n");
-  if (confirm_yesno()) return true;
-  printf("Fuse programming aborted\n");
-  return false;
-}
-
 // The values for a row of words, all of them understood before the first one is written.
 class Values {
  public:
@@ -139,6 +129,17 @@ int do_fuse(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
 }
 
 }  // namespace
+
+bool confirm_programming() {
+  printf(
+      "Warning: Programming fuses is an irreversible operation!\n"
+      "         This may brick your system.\n"
+      "         Use this command only if you are sure of what you are doing!\n"
+      "\nReally perform this fuse programming? <y/N>\n");
+  if (confirm_yesno()) return true;
+  printf("Fuse programming aborted\n");
+  return false;
+}
 
 COMMAND(fuse) = {
     .name = "fuse",

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "arch/init.h"
+#include "cmd/devices/confirm_programming.h"
 #include "common/console/console.h"
 #include "common/console/log.h"
 #include "common/text/format.h"
@@ -78,17 +79,6 @@ struct KeyValue {
 void show_key(const vexakey &key) {
   printf("%s : %s\n", key.name, key.desc);
   printf("\tOTP%d..%d\n", key.start, key.start + key.size - 1);
-}
-
-bool confirm_prog() {
-  puts(
-      "Warning: Programming fuses is an irreversible operation!\n"
-      "         This may brick your system.\n"
-      "         Use this command only if you are sure of what you are doing!\n"
-      "\nReally perform this fuse programming? <y/N>\n");
-  if (confirm_yesno()) return true;
-  puts("Fuse programming aborted\n");
-  return false;
 }
 
 // --- Sub-commands ---
@@ -178,7 +168,7 @@ int do_vexakey_fuse(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (asks) {
     printf("Writing %s with\n", key.name);
     value.show(key);
-    if (!confirm_prog()) return CMD_RET_FAILURE;
+    if (!confirm_programming()) return CMD_RET_FAILURE;
   }
   if (!fuse_key_value(fuses, key, value, asks)) return CMD_RET_FAILURE;
   if (key.post_process && key.post_process(fuses, &key)) {
@@ -209,7 +199,7 @@ int do_vexakey_close(const cmd_tbl *, int, int argc, char *const argv[]) {
   bool asks = argc == 1;
   if (!asks && strcmp(argv[1], "-y")) return CMD_RET_USAGE;
   udevice *fuses = find_fuses();
-  if (!fuses || !can_be_closed(fuses, asks) || (asks && !confirm_prog())) return CMD_RET_FAILURE;
+  if (!fuses || !can_be_closed(fuses, asks) || (asks && !confirm_programming())) return CMD_RET_FAILURE;
   if (uint word = otp_close_device(fuses)) {
     log_err(LOGC_BOARD, "Error: can't update OTP %d\n", word);
     return CMD_RET_FAILURE;
