@@ -1,5 +1,7 @@
 // The classes of panels, backlights and video bridges.
+#include "common/console/log.h"
 #include "devicetree/ofnode.h"
+#include "drivers/power/regulator/regulator.h"
 #include "drivers/video/panel/panel.h"
 #include "lib/error_codes.h"
 
@@ -44,6 +46,15 @@ int backlight_enable(udevice *dev) {
 int backlight_set_brightness(udevice *dev, int percent) {
   const auto *ops = driver_ops<backlight_ops>(dev);
   return ops->set_brightness ? ops->set_brightness(dev, percent) : -ENOSYS;
+}
+
+int video_bridge_power_on(udevice *dev, const char *supply, udevice **regulator, const char *name) {
+  int error = device_get_supply_regulator(dev, supply, regulator);
+  if (error && error != -ENOENT) {
+    dev_err(dev, "Warning: cannot get %s supply\n", name);
+    return error;
+  }
+  return *regulator ? regulator_set_enable_if_allowed(*regulator, true) : 0;
 }
 
 int video_bridge_attach(udevice *dev) {

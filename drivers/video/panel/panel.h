@@ -36,6 +36,8 @@ struct video_bridge_ops {
 struct video_bridge_priv {
   gpio_desc sleep, reset, hotplug;
 };
+// Switches on a supply that the bridge may have; `name` is for the complaint.
+int video_bridge_power_on(udevice *dev, const char *supply, udevice **regulator, const char *name);
 int video_bridge_attach(udevice *dev);
 int video_bridge_set_backlight(udevice *dev, int percent);
 

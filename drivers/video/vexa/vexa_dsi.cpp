@@ -165,19 +165,11 @@ int vexa_dsi_bind(udevice *dev) {
   return 0;
 }
 
-int power_on(udevice *dev, const char *supply, udevice **regulator, const char *complaint) {
-  int error = device_get_supply_regulator(dev, supply, regulator);
-  if (error && error != -ENOENT) {
-    dev_err(dev, "Warning: cannot get %s supply\n", complaint);
-    return error;
-  }
-  return *regulator ? regulator_set_enable_if_allowed(*regulator, true) : 0;
-}
-
 int power_on_all(udevice *dev, vexa_dsi_priv *dsi) {
-  if (dev_get_driver_data(dev) != kVexor25Dsi) return power_on(dev, "phy-dsi-supply", &dsi->vdd_reg, "phy dsi");
-  if (power_on(dev, "vdd-supply", &dsi->vdd_reg, "phy dsi")) return -ENODEV;
-  return power_on(dev, "vdda18-supply", &dsi->vdda18_reg, "vdda18");
+  if (dev_get_driver_data(dev) != kVexor25Dsi)
+    return video_bridge_power_on(dev, "phy-dsi-supply", &dsi->vdd_reg, "phy dsi");
+  if (video_bridge_power_on(dev, "vdd-supply", &dsi->vdd_reg, "phy dsi")) return -ENODEV;
+  return video_bridge_power_on(dev, "vdda18-supply", &dsi->vdda18_reg, "vdda18");
 }
 
 void power_off_all(const vexa_dsi_priv *dsi) {

@@ -235,15 +235,6 @@ int connect_panel(udevice *dev, vexa_lvds *lvds) {
 
 // --- Start ---
 
-int power_on(udevice *dev, const char *supply, udevice **regulator, const char *name) {
-  int error = device_get_supply_regulator(dev, supply, regulator);
-  if (error && error != -ENOENT) {
-    dev_err(dev, "Warning: cannot get %s supply\n", name);
-    return error;
-  }
-  return *regulator ? regulator_set_enable_if_allowed(*regulator, true) : 0;
-}
-
 void power_off(const vexa_lvds *lvds) {
   for (udevice *regulator : {lvds->vdda18_reg, lvds->vdd_reg})
     if (regulator) regulator_set_enable_if_allowed(regulator, false);
@@ -284,8 +275,8 @@ int start_clocks(udevice *dev, vexa_lvds *lvds) {
 
 int vexa_lvds_probe(udevice *dev) {
   auto *lvds = priv<vexa_lvds>(dev);
-  int error = power_on(dev, "vdd-supply", &lvds->vdd_reg, "vdd");
-  if (!error) error = power_on(dev, "vdda18-supply", &lvds->vdda18_reg, "vdda18");
+  int error = video_bridge_power_on(dev, "vdd-supply", &lvds->vdd_reg, "vdd");
+  if (!error) error = video_bridge_power_on(dev, "vdda18-supply", &lvds->vdda18_reg, "vdda18");
   fdt_addr_t address = dev_read_addr(dev);
   if (!error && address == FDT_ADDR_T_NONE) {
     dev_err(dev, "Unable to read LVDS base address\n");
