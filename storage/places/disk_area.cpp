@@ -17,9 +17,9 @@ int transfer_failed(ulong done) { return is_error(reinterpret_cast<void *>(done)
 
 // Calls transfer(start, count, byte offset) for one range after another.
 template <class Transfer>
-int in_pieces(const blk_desc *device, lbaint_t start, lbaint_t count, Transfer transfer) {
+int in_pieces(const blk_desc *device, lbaint_t start, lbaint_t count, Transfer transfer, lbaint_t most = kMostBlocks) {
   for (lbaint_t done = 0; done < count;) {
-    lbaint_t piece = std::min(kMostBlocks, count - done);
+    lbaint_t piece = std::min(most, count - done);
     ulong moved = transfer(start + done, piece, done * device->blksz);
     if (moved != piece) return transfer_failed(moved);
     done += piece;
@@ -92,14 +92,8 @@ int DiskArea::write_zeros(lbaint_t start, lbaint_t count) {
   HeapPtr<u8> zeros = allocate_blocks(device_, kZeroBlocks);
   if (!zeros) return -ENOMEM;
   memset(zeros.get(), 0, kZeroBlocks * device_->blksz);
-  for (lbaint_t done = 0; done < count;) {
-    lbaint_t piece = std::min(kZeroBlocks, count - done);
-    ulong written = blk_dwrite(device_, start + done, piece, zeros.get());
-    if (written != piece) return transfer_failed(written);
-    done += piece;
-    schedule();
-  }
-  return 0;
+  auto write = [&](lbaint_t block, lbaint_t piece, u64) { return blk_dwrite(device_, block, piece, zeros.get()); };
+  return in_pieces(device_, start, count, write, kZeroBlocks);
 }
 
 // Erasing takes whole groups. What lies outside the area stays untouched, even when the power fails.
