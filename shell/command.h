@@ -41,8 +41,6 @@ constexpr int CMD_DATA_SIZE_ERR = -1;
 constexpr int CMD_DATA_SIZE_STR = -2;
 int cmd_get_data_size(const char *arg, int default_size);
 
-// The handler of "boot" and "bootd"; the dispatcher keeps it from running inside itself.
-
 int cmd_always_repeatable(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[], int *repeatable);
 int cmd_never_repeatable(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[], int *repeatable);
 
