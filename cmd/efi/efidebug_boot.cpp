@@ -16,7 +16,6 @@
 namespace tarn {
 namespace {
 
-constexpr u32 kLasting = EFI_VARIABLE_NON_VOLATILE | EFI_VARIABLE_BOOTSERVICE_ACCESS | EFI_VARIABLE_RUNTIME_ACCESS;
 using OptionName = char16_t[kOptionNameSize / sizeof(char16_t)];
 
 int do_efi_boot_rm(const cmd_tbl *, int, int argc, char *const argv[]) {
@@ -68,7 +67,8 @@ int do_efi_boot_next(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 2) return CMD_RET_USAGE;
   u16 id;
   if (!efidebug_number(argv[1], &id)) return invalid_value(argv[1]);
-  if (efi_set_variable_int(u"BootNext", &efi_global_variable_guid, kLasting, sizeof id, &id, false) == EFI_SUCCESS)
+  if (efi_set_variable_int(u"BootNext", &efi_global_variable_guid, kLastingVariable, sizeof id, &id, false) ==
+      EFI_SUCCESS)
     return CMD_RET_SUCCESS;
   printf("Cannot set BootNext\n");
   return CMD_RET_FAILURE;
@@ -104,8 +104,8 @@ int do_efi_boot_order(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (!order) return CMD_RET_FAILURE;
   for (size_t i = 0; i < count; i++)
     if (!efidebug_number(argv[i + 1], &order[i])) return invalid_value(argv[i + 1]);
-  if (efi_set_variable_int(u"BootOrder", &efi_global_variable_guid, kLasting, count * sizeof(u16), order.get(), true) ==
-      EFI_SUCCESS)
+  if (efi_set_variable_int(u"BootOrder", &efi_global_variable_guid, kLastingVariable, count * sizeof(u16), order.get(),
+                           true) == EFI_SUCCESS)
     return CMD_RET_SUCCESS;
   printf("Cannot set BootOrder\n");
   return CMD_RET_FAILURE;

@@ -18,8 +18,6 @@ namespace {
 using Words = std::span<char *const>;
 using Path = PoolPtr<efi_device_path>;
 
-constexpr u32 kLasting = EFI_VARIABLE_NON_VOLATILE | EFI_VARIABLE_BOOTSERVICE_ACCESS | EFI_VARIABLE_RUNTIME_ACCESS;
-
 struct Request {
   u16 id;
   HeapPtr<char16_t> label;
@@ -113,7 +111,7 @@ int store(const Request &request) {
   if (!size) return CMD_RET_FAILURE;
   char16_t name[kOptionNameSize / sizeof(char16_t)];
   efi_create_indexed_name(name, sizeof name, "Boot", request.id);
-  if (efi_set_variable_int(name, &efi_global_variable_guid, kLasting, size, value, false) == EFI_SUCCESS)
+  if (efi_set_variable_int(name, &efi_global_variable_guid, kLastingVariable, size, value, false) == EFI_SUCCESS)
     return CMD_RET_SUCCESS;
   printf("Cannot set %ls\n", name);
   return CMD_RET_FAILURE;

@@ -9,11 +9,11 @@
 namespace tarn {
 namespace {
 
-constexpr u32 kLasting = EFI_VARIABLE_NON_VOLATILE | EFI_VARIABLE_BOOTSERVICE_ACCESS | EFI_VARIABLE_RUNTIME_ACCESS;
 constexpr char16_t kHexDigits[] = u"0123456789ABCDEF";
 
 efi_status_t write_order(const u16 *order, size_t count) {
-  return efi_set_variable_int(u"BootOrder", &efi_global_variable_guid, kLasting, count * sizeof *order, order, false);
+  return efi_set_variable_int(u"BootOrder", &efi_global_variable_guid, kLastingVariable, count * sizeof *order, order,
+                              false);
 }
 
 }  // namespace

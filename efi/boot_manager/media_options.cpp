@@ -12,8 +12,6 @@
 namespace tarn {
 namespace {
 
-constexpr u32 kLasting = EFI_VARIABLE_NON_VOLATILE | EFI_VARIABLE_BOOTSERVICE_ACCESS | EFI_VARIABLE_RUNTIME_ACCESS;
-
 struct MediaOption {
   u8 *value;
   size_t size;
@@ -84,7 +82,7 @@ class MediaOptions {
     uint index;
     efi_status_t status = efi_bootmgr_get_unused_bootoption(name, sizeof name, &index);
     if (status != EFI_SUCCESS) return status;
-    status = efi_set_variable_int(name, &efi_global_variable_guid, kLasting, option.size, option.value, false);
+    status = efi_set_variable_int(name, &efi_global_variable_guid, kLastingVariable, option.size, option.value, false);
     if (status != EFI_SUCCESS) return status;
     status = efi_bootmgr_append_bootorder(u16(index));
     if (status != EFI_SUCCESS) efi_set_variable_int(name, &efi_global_variable_guid, 0, 0, nullptr, false);

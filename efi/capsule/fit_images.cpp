@@ -53,10 +53,7 @@ void set_installed_version(const efi_guid_t &type, u32 version) {
   StateName name;
   name_state(name, kOnlyImage);
   fmp_state state{.fw_version = version};
-  efi_set_variable_int(name, &type,
-                       EFI_VARIABLE_READ_ONLY | EFI_VARIABLE_NON_VOLATILE | EFI_VARIABLE_BOOTSERVICE_ACCESS |
-                           EFI_VARIABLE_RUNTIME_ACCESS,
-                       sizeof state, &state, false);
+  efi_set_variable_int(name, &type, EFI_VARIABLE_READ_ONLY | kLastingVariable, sizeof state, &state, false);
 }
 
 const efi_guid_t *efi_firmware_get_image_type_id() {

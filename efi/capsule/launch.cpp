@@ -15,7 +15,6 @@
 namespace tarn {
 namespace {
 
-constexpr u32 kLasting = EFI_VARIABLE_NON_VOLATILE | EFI_VARIABLE_BOOTSERVICE_ACCESS | EFI_VARIABLE_RUNTIME_ACCESS;
 constexpr uint kNoIndex = 0xffff;
 
 using CapsuleName = char16_t[sizeof "Capsule0000"];
@@ -48,9 +47,9 @@ void set_capsule_result(uint index, const efi_capsule_header &capsule, efi_statu
     result.capsule_processed = {};
   CapsuleName name;
   efi_create_indexed_name(name, sizeof name, "Capsule", index);
-  report(name, efi_set_variable_int(name, &efi_guid_capsule_report, kLasting, sizeof result, &result, false));
+  report(name, efi_set_variable_int(name, &efi_guid_capsule_report, kLastingVariable, sizeof result, &result, false));
   report(u"CapsuleLast", efi_set_variable_int(u"CapsuleLast", &efi_guid_capsule_report,
-                                              EFI_VARIABLE_READ_ONLY | kLasting, kStoredNameSize, name, false));
+                                              EFI_VARIABLE_READ_ONLY | kLastingVariable, kStoredNameSize, name, false));
 }
 
 // Whether the operating system asked for it. It asks once.
@@ -62,7 +61,8 @@ bool take_request() {
       size != sizeof indications || !(indications & EFI_OS_INDICATIONS_FILE_CAPSULE_DELIVERY_SUPPORTED))
     return false;
   indications &= ~EFI_OS_INDICATIONS_FILE_CAPSULE_DELIVERY_SUPPORTED;
-  if (efi_set_variable_int(kName, &efi_global_variable_guid, kLasting, size, &indications, false) != EFI_SUCCESS)
+  if (efi_set_variable_int(kName, &efi_global_variable_guid, kLastingVariable, size, &indications, false) !=
+      EFI_SUCCESS)
     log_err(LOGC_EFI, "Setting %ls failed\n", kName);
   return true;
 }

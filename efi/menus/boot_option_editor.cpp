@@ -100,8 +100,7 @@ efi_status_t save(const char16_t *name, eficonfig_boot_option *bo) {
   size_t size = efi_serialize_load_option(&option, &value);
   HeapPtr<u8> owned{value};
   if (!size) return EFI_INVALID_PARAMETER;
-  constexpr u32 kAttributes = EFI_VARIABLE_NON_VOLATILE | EFI_VARIABLE_BOOTSERVICE_ACCESS | EFI_VARIABLE_RUNTIME_ACCESS;
-  return efi_set_variable_int(name, &efi_global_variable_guid, kAttributes, size, value, false);
+  return efi_set_variable_int(name, &efi_global_variable_guid, kLastingVariable, size, value, false);
 }
 
 // --- The screen ---

@@ -68,9 +68,7 @@ class BootOrderMenu : public Menu {
     GrowingArray<u16> order;
     for (int i = 0; i < options(); i++)
       if (entries()[size_t(i)].active && !order.add(u16(entries()[size_t(i)].value))) return EFI_OUT_OF_RESOURCES;
-    constexpr u32 kAttributes =
-        EFI_VARIABLE_NON_VOLATILE | EFI_VARIABLE_BOOTSERVICE_ACCESS | EFI_VARIABLE_RUNTIME_ACCESS;
-    return efi_set_variable_int(kBootOrder, &efi_global_variable_guid, kAttributes, order.size() * sizeof(u16),
+    return efi_set_variable_int(kBootOrder, &efi_global_variable_guid, kLastingVariable, order.size() * sizeof(u16),
                                 order.data(), false);
   }
   bool empty() const { return !options(); }

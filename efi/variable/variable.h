@@ -8,6 +8,9 @@ namespace tarn {
 
 // The store's own attribute: only the firmware writes it.
 constexpr u32 EFI_VARIABLE_READ_ONLY = 0x80000000;
+// Outlasts the power, and everybody can see it.
+constexpr u32 kLastingVariable =
+    EFI_VARIABLE_NON_VOLATILE | EFI_VARIABLE_BOOTSERVICE_ACCESS | EFI_VARIABLE_RUNTIME_ACCESS;
 
 // The store, the variables of the EFI system partition, and the state of secure boot.
 efi_status_t efi_init_variables();
