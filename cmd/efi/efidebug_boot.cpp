@@ -16,8 +16,6 @@
 namespace tarn {
 namespace {
 
-using OptionName = char16_t[kOptionNameSize / sizeof(char16_t)];
-
 int do_efi_boot_rm(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc == 1) return CMD_RET_USAGE;
   for (const char *text : std::span{argv + 1, size_t(argc - 1)}) {

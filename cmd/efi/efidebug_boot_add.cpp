@@ -109,7 +109,7 @@ int store(const Request &request) {
   size_t size = efi_serialize_load_option(&option, &value);
   HeapPtr owner{value};
   if (!size) return CMD_RET_FAILURE;
-  char16_t name[kOptionNameSize / sizeof(char16_t)];
+  OptionName name;
   efi_create_indexed_name(name, sizeof name, "Boot", request.id);
   if (efi_set_variable_int(name, &efi_global_variable_guid, kLastingVariable, size, value, false) == EFI_SUCCESS)
     return CMD_RET_SUCCESS;

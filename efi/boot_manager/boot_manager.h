@@ -37,7 +37,7 @@ StoredOption efi_read_boot_option(const char16_t *name);
 
 // --- Names and order ---
 
-constexpr size_t kOptionNameSize = sizeof u"Boot0000";
+using OptionName = char16_t[sizeof "Boot0000"];
 // "Boot" and 1 make u"Boot0001". Returns the end of the text, null when the buffer is too small.
 char16_t *efi_create_indexed_name(char16_t *buffer, size_t buffer_size, const char *name, uint index);
 bool efi_varname_is_load_option(const char16_t *var_name16, int *index);

@@ -49,7 +49,7 @@ bool efi_search_bootorder(const u16 *bootorder, size_t num, u32 target, u32 *ind
 }
 
 efi_status_t efi_bootmgr_get_unused_bootoption(char16_t *buf, size_t buf_size, uint *index) {
-  if (buf_size < kOptionNameSize) return EFI_BUFFER_TOO_SMALL;
+  if (buf_size < sizeof(OptionName)) return EFI_BUFFER_TOO_SMALL;
   for (*index = 0; *index <= UINT16_MAX; ++*index) {
     efi_create_indexed_name(buf, buf_size, "Boot", *index);
     size_t size = 0;
@@ -71,7 +71,7 @@ efi_status_t efi_bootmgr_append_bootorder(u16 index) {
 }
 
 efi_status_t efi_bootmgr_delete_boot_option(u16 boot_index) {
-  char16_t name[kOptionNameSize / sizeof(char16_t)];
+  OptionName name;
   efi_create_indexed_name(name, sizeof name, "Boot", boot_index);
   if (efi_status_t status = efi_set_variable_int(name, &efi_global_variable_guid, 0, 0, nullptr, false);
       status != EFI_SUCCESS) {

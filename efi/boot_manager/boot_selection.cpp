@@ -88,7 +88,7 @@ efi_status_t announce(u16 n, const StoredOption &stored, efi_handle_t handle, vo
 }
 
 efi_status_t try_load_entry(u16 n, efi_handle_t *handle, void **load_options) {
-  char16_t name[kOptionNameSize / sizeof(char16_t)];
+  OptionName name;
   efi_create_indexed_name(name, sizeof name, "Boot", n);
   StoredOption stored = efi_read_boot_option(name);
   if (!stored.value) return EFI_LOAD_ERROR;
@@ -150,7 +150,7 @@ efi_status_t efi_set_load_options(efi_handle_t handle, size_t size, void *load_o
 efi_device_path *efi_get_dp_from_boot(const efi_guid_t *guid) {
   auto current = efi_read_boot_number(u"BootCurrent");
   if (!current) return nullptr;
-  char16_t name[kOptionNameSize / sizeof(char16_t)];
+  OptionName name;
   efi_create_indexed_name(name, sizeof name, "Boot", *current);
   StoredOption stored = efi_read_boot_option(name);
   return stored.status == EFI_SUCCESS ? efi_dp_from_lo(&stored.option, guid) : nullptr;

@@ -78,7 +78,7 @@ class MediaOptions {
   }
 
   static efi_status_t store(const MediaOption &option) {
-    char16_t name[kOptionNameSize / sizeof(char16_t)];
+    OptionName name;
     uint index;
     efi_status_t status = efi_bootmgr_get_unused_bootoption(name, sizeof name, &index);
     if (status != EFI_SUCCESS) return status;

@@ -23,7 +23,7 @@ bool device_is_present_and_system_part(efi_device_path *dp) {
 
 // The device of an active boot option.
 PoolPtr<efi_device_path> get_dp_device(u16 option) {
-  char16_t name[kOptionNameSize / sizeof(char16_t)];
+  OptionName name;
   efi_create_indexed_name(name, sizeof name, "Boot", option);
   StoredOption stored = efi_read_boot_option(name);
   PoolPtr<efi_device_path> device, file;

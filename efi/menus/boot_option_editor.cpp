@@ -193,7 +193,7 @@ efi_status_t eficonfig_edit_boot_option(const char16_t *name, const StoredOption
 }  // namespace
 
 efi_status_t eficonfig_process_add_boot_option() {
-  char16_t name[9];
+  OptionName name;
   uint index;
   if (efi_status_t status = efi_bootmgr_get_unused_bootoption(name, sizeof name, &index)) return status;
   efi_status_t status = eficonfig_edit_boot_option(name, nullptr, "  ** Add Boot Option ** ");
@@ -206,7 +206,7 @@ efi_status_t eficonfig_process_edit_boot_option() {
     u16 index;
     efi_status_t status = eficonfig_show_boot_selection(&index);
     if (status != EFI_SUCCESS) return status == EFI_ABORTED ? EFI_SUCCESS : status;
-    char16_t name[9];
+    OptionName name;
     efi_create_indexed_name(name, sizeof name, "Boot", index);
     StoredOption stored = efi_read_boot_option(name);
     if (stored.status != EFI_SUCCESS) return stored.status;

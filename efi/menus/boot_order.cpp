@@ -43,7 +43,7 @@ class BootOptions {
 
 // One line for a boot option; one that isn't there is passed over.
 efi_status_t add_option(Menu *menu, u16 index, bool active, bool automatic_too) {
-  char16_t name[9];
+  OptionName name;
   efi_create_indexed_name(name, sizeof name, "Boot", index);
   StoredOption stored = efi_read_boot_option(name);
   if (stored.status == EFI_NOT_FOUND) return EFI_SUCCESS;
