@@ -77,17 +77,15 @@ efi_status_t open_boot_volume(efi_file_handle **volume) {
 }
 
 CapsuleFiles::~CapsuleFiles() {
-  for (size_t i = 0; i < count_; i++) free(names_[i]);
-  free(names_);
+  for (char16_t *name : names_) free(name);
   close(volume_);
 }
 
 bool CapsuleFiles::add(const char16_t *name) {
-  auto *longer = static_cast<char16_t **>(realloc(names_, (count_ + 1) * sizeof *names_));
-  if (!longer) return false;
-  names_ = longer;
-  names_[count_] = u16_strdup(name);
-  return names_[count_] && ++count_;
+  HeapPtr<char16_t> copy{u16_strdup(name)};
+  if (!copy || !names_.add(copy.get())) return false;
+  copy.release();
+  return true;
 }
 
 bool CapsuleFiles::list() {
@@ -100,7 +98,8 @@ bool CapsuleFiles::list() {
     if (!(complete = add(name))) break;
   }
   close(folder);
-  std::sort(names_, names_ + count_, [](const char16_t *a, const char16_t *b) { return u16_strcasecmp(a, b) < 0; });
+  std::sort(names_.begin(), names_.end(),
+            [](const char16_t *a, const char16_t *b) { return u16_strcasecmp(a, b) < 0; });
   return complete;
 }
 

@@ -1,6 +1,7 @@
 // Inside this folder: the capsules that an operating system has left on a disk.
 #pragma once
 
+#include "common/heap/growing_array.h"
 #include "efi/api/capsule.h"
 #include "efi/api/file_system.h"
 #include "efi/memory/pool_owner.h"
@@ -18,7 +19,7 @@ class CapsuleFiles {
   ~CapsuleFiles();
 
   bool list();  // false without a folder or memory
-  size_t count() const { return count_; }
+  size_t count() const { return names_.size(); }
   const char16_t *name(size_t index) const { return names_[index]; }
   efi_status_t read(size_t index, PoolPtr<efi_capsule_header> *capsule);
   efi_status_t remove(size_t index);
@@ -28,8 +29,7 @@ class CapsuleFiles {
   efi_file_handle *open(size_t index, u64 mode);
 
   efi_file_handle *volume_;
-  char16_t **names_ = nullptr;
-  size_t count_ = 0;
+  GrowingArray<char16_t *> names_;
 };
 
 }  // namespace tarn
