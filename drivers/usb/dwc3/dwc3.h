@@ -152,6 +152,10 @@ struct dwc3 {
 inline dwc3 *gadget_to_dwc(usb_gadget *gadget) { return container_of<&dwc3::gadget>(gadget); }
 inline dwc3_ep *to_dwc3_ep(usb_ep *ep) { return container_of<&dwc3_ep::endpoint>(ep); }
 inline dwc3_request *to_dwc3_request(usb_request *req) { return container_of<&dwc3_request::request>(req); }
+// Of an endpoint's list, or null.
+inline dwc3_request *first_request(const list_head *list) {
+  return list_empty(list) ? nullptr : to_dwc3_request(container_of<&usb_request::list>(list->next));
+}
 inline bool is_isochronous(const dwc3_ep *dep) { return dep->type == USB_ENDPOINT_XFER_ISOC; }
 
 // --- The core ---

@@ -19,10 +19,7 @@ struct Piece {
   u32 length;
 };
 
-dwc3_request *pending_request(const dwc3 *dwc) {
-  const list_head *list = &dwc->eps[0]->request_list;
-  return list_empty(list) ? nullptr : to_dwc3_request(container_of<&usb_request::list>(list->next));
-}
+dwc3_request *pending_request(const dwc3 *dwc) { return first_request(&dwc->eps[0]->request_list); }
 
 // A stage has one piece, or two when only its end needs the bounce buffer.
 int dwc3_ep0_start_trans(dwc3 *dwc, uint number, dwc3_trb_type type, std::span<const Piece> pieces) {

@@ -12,10 +12,6 @@ namespace {
 
 constexpr u32 kLinkSlot = DWC3_TRB_NUM - 1;
 
-dwc3_request *first_request(const list_head *list) {
-  return list_empty(list) ? nullptr : to_dwc3_request(container_of<&usb_request::list>(list->next));
-}
-
 void move_to(list_head *list, dwc3_request *req) {
   list_del(&req->request.list);
   list_add_tail(&req->request.list, list);
