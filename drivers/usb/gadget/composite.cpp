@@ -19,8 +19,6 @@ usb_composite_dev *composite_device(usb_gadget *gadget) {
   return static_cast<usb_composite_dev *>(gadget->dev.driver_data);
 }
 
-auto configurations(const usb_composite_dev *cdev) { return list_range<&usb_configuration::list>(&cdev->configs); }
-
 void forget_functions(usb_configuration *config) {
   for (usb_function &f : functions(config)) {
     list_del(&f.list);

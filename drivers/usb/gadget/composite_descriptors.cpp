@@ -48,7 +48,7 @@ template <class Visit>
 void for_each_configuration(usb_composite_dev *cdev, usb_device_speed speed, Visit visit) {
   usb_configuration *first = cdev->os_desc_config;
   if (first && supports(first, speed) && !visit(first)) return;
-  for (usb_configuration &config : list_range<&usb_configuration::list>(&cdev->configs))
+  for (usb_configuration &config : configurations(cdev))
     if (&config != first && supports(&config, speed) && !visit(&config)) return;
 }
 

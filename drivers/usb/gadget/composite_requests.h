@@ -16,6 +16,9 @@ int set_config(usb_composite_dev *cdev, uint number);
 int get_descriptor(usb_composite_dev *cdev, const devrequest *ctrl);
 int get_string(usb_composite_dev *cdev, u16 language, int id);
 
+inline auto configurations(const usb_composite_dev *cdev) {
+  return list_range<&usb_configuration::list>(&cdev->configs);
+}
 inline auto functions(const usb_configuration *config) { return list_range<&usb_function::list>(&config->functions); }
 
 inline usb_descriptor_list function_descriptors(const usb_function *f, usb_device_speed speed) {

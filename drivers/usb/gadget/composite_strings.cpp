@@ -29,7 +29,7 @@ void for_each_table(const usb_composite_dev *cdev, Visit visit) {
     return true;
   };
   if (!visit_all(cdev->driver->strings)) return;
-  for (usb_configuration &config : list_range<&usb_configuration::list>(&cdev->configs)) {
+  for (usb_configuration &config : configurations(cdev)) {
     if (!visit_all(config.strings)) return;
     for (usb_function &f : functions(&config))
       if (!visit_all(f.strings)) return;
