@@ -118,7 +118,7 @@ void receive_data() {
   u32 packet = fastboot_func.out_ep->desc->wMaxPacketSize;
   u32 length = std::min(fastboot_data_remaining(), EP_BUFFER_SIZE);
   fastboot_func.receiving_data = true;
-  receive((length + packet - 1) / packet * packet);
+  receive(align_up(length, packet));
 }
 
 void take_data(const usb_request *req) {

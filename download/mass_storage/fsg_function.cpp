@@ -240,7 +240,7 @@ void start_in_transfer(fsg_common *common, fsg_buffhd *bh, u32 length) {
 void start_out_transfer(fsg_common *common, fsg_buffhd *bh, u32 length) {
   u32 packet = common->bulk_out_maxpacket;
   bh->bulk_out_intended_length = length;
-  bh->outreq->length = (length + packet - 1) / packet * packet;
+  bh->outreq->length = align_up(length, packet);
   start_transfer(common->bulk_out, bh->outreq, &bh->outreq_busy, bh);
 }
 

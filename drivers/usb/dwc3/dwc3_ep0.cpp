@@ -78,7 +78,7 @@ void __dwc3_ep0_do_control_data(dwc3 *dwc, dwc3_request *req) {
     pieces[0].length = dwc->ep0_direct_length;
     count = dwc->ep0_direct_length ? 2 : 1;
     u32 rest = length - dwc->ep0_direct_length;
-    pieces[count - 1] = {dwc->ep0_bounce, (rest + packet - 1) / packet * packet};
+    pieces[count - 1] = {dwc->ep0_bounce, align_up(rest, packet)};
   }
   warn_on(dwc3_ep0_start_trans(dwc, is_in, DWC3_TRB_CONTROL_DATA, {pieces, count}));
 }
@@ -93,7 +93,7 @@ u32 received_with_bounce(dwc3 *dwc, const usb_request &request) {
     trb++;
     if (received < direct) return received;
   }
-  u32 rest = request.length - direct, bounced = (rest + packet - 1) / packet * packet;
+  u32 rest = request.length - direct, bounced = align_up(rest, packet);
   u32 arrived = std::min(rest, bounced - Dwc3Trb::length.in(trb->size));
   refresh_from_device(dwc->ep0_bounce, DWC3_EP0_BOUNCE_SIZE);
   memcpy(static_cast<u8 *>(request.buf) + direct, dwc->ep0_bounce, arrived);
