@@ -407,7 +407,7 @@ int do_bootm_states(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]
   return finish(boot_selected_os(argc, argv, BMST_GO, boot, boot_fn));
 }
 
-int bootm_maybe_autostart(const cmd_tbl *, const char *) {
+int bootm_maybe_autostart() {
   if (!env_get_autostart()) return 0;
   printf("Automatic boot of image at addr 0x%08lX ...\n", image_load_addr);
   return start_image({}) ? 1 : 0;

@@ -96,7 +96,7 @@ boot_os_fn *bootm_os_get_boot_func(int os);
 int boot_selected_os(int argc, char *const argv[], int state, bootm_headers *images, boot_os_fn *boot_fn);
 // How much may be written from an address on until something is reached that must stay, such as the running loader.
 ulong bootm_room_at(const bootm_headers *images, ulong address);
-int bootm_maybe_autostart(const cmd_tbl *cmdtp, const char *cmd);
+int bootm_maybe_autostart();
 
 // Keeps copies of the names in the record: arguments are gone when the next command of a stepwise boot runs.
 int image_keep_names(bootm_headers *images, const char *config, const char *subimage);

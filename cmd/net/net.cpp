@@ -29,7 +29,7 @@ std::optional<FetchRequest> read_request(proto_t protocol, int argc, char *const
   return request;
 }
 
-int netboot_common(proto_t proto, const cmd_tbl *cmdtp, int argc, char *const argv[]) {
+int netboot_common(proto_t proto, int argc, char *const argv[]) {
   auto request = read_request(proto, argc, argv);
   if (!request) {
     bootstage_error_name(BOOTSTAGE_ID_NET_START, "netboot_common");
@@ -38,20 +38,18 @@ int netboot_common(proto_t proto, const cmd_tbl *cmdtp, int argc, char *const ar
   auto size = net_fetch(*request);
   if (!size) return CMD_RET_FAILURE;
   if (!*size) return CMD_RET_SUCCESS;
-  int result = bootm_maybe_autostart(cmdtp, argv[0]);
+  int result = bootm_maybe_autostart();
   if (result) bootstage_error_name(BOOTSTAGE_ID_NET_DONE_ERR, "netboot_common");
   else bootstage_mark_name(BOOTSTAGE_ID_NET_DONE, "netboot_common");
   return result;
 }
 
-int do_bootp(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
-  return netboot_common(BOOTP, cmdtp, argc, argv);
-}
-int do_dhcp(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) { return netboot_common(DHCP, cmdtp, argc, argv); }
+int do_bootp(const cmd_tbl *, int, int argc, char *const argv[]) { return netboot_common(BOOTP, argc, argv); }
+int do_dhcp(const cmd_tbl *, int, int argc, char *const argv[]) { return netboot_common(DHCP, argc, argv); }
 
-int do_tftpb(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
+int do_tftpb(const cmd_tbl *, int, int argc, char *const argv[]) {
   bootstage_mark_name(BOOTSTAGE_KERNELREAD_START, "tftp_start");
-  int result = netboot_common(TFTPGET, cmdtp, argc, argv);
+  int result = netboot_common(TFTPGET, argc, argv);
   bootstage_mark_name(BOOTSTAGE_KERNELREAD_STOP, "tftp_done");
   return result;
 }

@@ -189,7 +189,7 @@ int blk_common_cmd(int argc, char *const argv[], uclass_id id, int *cur_devnump)
   return CMD_RET_USAGE;
 }
 
-int common_diskboot(const cmd_tbl *cmdtp, const char *intf, int argc, char *const argv[]) {
+int common_diskboot(const char *intf, int argc, char *const argv[]) {
   if (!record(kStarted, argc <= 3)) return CMD_RET_USAGE;
   ulong address = argc > 1 ? hextoul(argv[1], nullptr) : kDefaultAddress;
   record(kAddressKnown, true);
@@ -203,7 +203,7 @@ int common_diskboot(const cmd_tbl *cmdtp, const char *intf, int argc, char *cons
 
   if (!RawImage{desc, info, part, address}.load()) return CMD_RET_FAILURE;
   image_load_addr = address;
-  return bootm_maybe_autostart(cmdtp, argv[0]);
+  return bootm_maybe_autostart();
 }
 
 }  // namespace tarn

@@ -5,12 +5,10 @@
 
 namespace tarn {
 
-struct cmd_tbl;
-
 // The sub-commands "info", "device", "part", "read" and "write"; the first word is the command's own.
 int blk_common_cmd(int argc, char *const argv[], uclass_id id, int *cur_devnump);
 
 // Loads an image that lies raw in a partition, and boots it when the user wants that: [address] [device].
-int common_diskboot(const cmd_tbl *cmdtp, const char *intf, int argc, char *const argv[]);
+int common_diskboot(const char *intf, int argc, char *const argv[]);
 
 }  // namespace tarn

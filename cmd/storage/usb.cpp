@@ -125,9 +125,7 @@ int do_usb(const cmd_tbl *, int, int argc, char *const argv[]) {
   return blk_common_cmd(argc, argv, UCLASS_USB, &usb_stor_curr_dev);
 }
 
-int do_usbboot(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
-  return common_diskboot(cmdtp, "usb", argc, argv);
-}
+int do_usbboot(const cmd_tbl *, int, int argc, char *const argv[]) { return common_diskboot("usb", argc, argv); }
 
 }  // namespace
 

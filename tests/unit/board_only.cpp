@@ -60,6 +60,6 @@ ABSENT int fs_read_alloc(const char *, ulong, uint, void **) { return -ENOENT; }
 ABSENT int dfu_write_by_name(const char *, const void *, uint, const char *, const char *) { return -ENODEV; }
 ABSENT int start_image(const ImageRequest &) { return 1; }
 ABSENT int start_arm64_kernel(const ImageRequest &) { return 1; }
-ABSENT int bootm_maybe_autostart(const cmd_tbl *, const char *) { return 0; }
+ABSENT int bootm_maybe_autostart() { return 0; }
 
 }  // namespace tarn

@@ -100,7 +100,7 @@ class NandImage {
   bool is_fit_ = false;
 };
 
-int nand_load_image(const cmd_tbl *cmdtp, mtd_info *mtd, u64 offset, ulong address, const char *command) {
+int nand_load_image(mtd_info *mtd, u64 offset, ulong address, const char *command) {
   if (const char *suffix = strchr(command, '.')) {
     constexpr const char *kSuffixes[] = {".jffs2", ".e", ".i"};
     if (std::ranges::none_of(kSuffixes, [&](const char *known) { return !strcmp(suffix, known); })) {
@@ -112,7 +112,7 @@ int nand_load_image(const cmd_tbl *cmdtp, mtd_info *mtd, u64 offset, ulong addre
   printf("\nLoading from %s, offset 0x%lx\n", mtd->name, ulong(offset));
   if (!NandImage{mtd, offset, address}.load()) return CMD_RET_FAILURE;
   image_load_addr = address;
-  return bootm_maybe_autostart(cmdtp, command);
+  return bootm_maybe_autostart();
 }
 
 bool mark(NbootStep step, bool reached) { return record(step, reached, "do_nandboot"); }
@@ -124,7 +124,7 @@ mtd_info *find_device(int number) {
 }
 
 // The result, or nothing when no partition is named.
-std::optional<int> boot_partition(const cmd_tbl *cmdtp, int argc, char *const argv[]) {
+std::optional<int> boot_partition(int argc, char *const argv[]) {
   if (argc < 2) return {};
   const char *name = argv[argc == 2 ? 1 : 2];
   u64 number;
@@ -142,11 +142,11 @@ std::optional<int> boot_partition(const cmd_tbl *cmdtp, int argc, char *const ar
   }
   ulong address = argc == 3 ? hextoul(argv[1], nullptr) : kDefaultAddress;
   mtd_info *mtd = find_device(device->id->num);
-  return mtd ? nand_load_image(cmdtp, mtd, part->offset, address, argv[0]) : CMD_RET_FAILURE;
+  return mtd ? nand_load_image(mtd, part->offset, address, argv[0]) : CMD_RET_FAILURE;
 }
 
-int do_nandboot(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
-  if (auto result = boot_partition(cmdtp, argc, argv)) return *result;
+int do_nandboot(const cmd_tbl *, int, int argc, char *const argv[]) {
+  if (auto result = boot_partition(argc, argv)) return *result;
   mark(kStarted, true);
   if (!mark(kWordsChecked, argc <= 4)) return CMD_RET_USAGE;
   ulong address = argc > 1 ? hextoul(argv[1], nullptr) : kDefaultAddress;
@@ -155,7 +155,7 @@ int do_nandboot(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
   if (!device) puts("\n** No boot device **\n");
   if (!mark(kDeviceNamed, device)) return CMD_RET_FAILURE;
   mtd_info *mtd = find_device(int(hextoul(device, nullptr)));
-  return mtd ? nand_load_image(cmdtp, mtd, offset, address, argv[0]) : CMD_RET_FAILURE;
+  return mtd ? nand_load_image(mtd, offset, address, argv[0]) : CMD_RET_FAILURE;
 }
 
 }  // namespace
