@@ -1,7 +1,6 @@
 // See remote_computer.h.
 #include "simboard/media/usb/remote_computer.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
@@ -29,20 +28,6 @@ enum Request : uint8_t {
   kSetInterface = 11
 };
 constexpr uint16_t kDeviceDescriptor = 0x100, kConfigurationDescriptor = 0x200;
-
-UsbSetup packet(uint8_t type, uint8_t request, uint16_t value, uint16_t index, uint16_t length) {
-  const uint8_t raw[] = {type,
-                         request,
-                         uint8_t(value),
-                         uint8_t(value >> 8),
-                         uint8_t(index),
-                         uint8_t(index >> 8),
-                         uint8_t(length),
-                         uint8_t(length >> 8)};
-  UsbSetup setup;
-  std::ranges::copy(std::as_bytes(std::span(raw)), setup.begin());
-  return setup;
-}
 
 uint8_t byte(const Bytes &bytes, size_t at) { return at < bytes.size() ? std::to_integer<uint8_t>(bytes[at]) : 0; }
 uint16_t word(const Bytes &bytes, size_t at) { return uint16_t(byte(bytes, at) | byte(bytes, at + 1) << 8); }
@@ -98,20 +83,20 @@ struct RedirectionCallbacks {
 
   static void set_configuration(void *remote, uint64_t id, usb_redir_set_configuration_header *head) {
     uint8_t number = head->configuration;
-    self(remote).control(packet(0, kSetConfiguration, number, 0, 0), {}, [=](Result result, Bytes) {
+    self(remote).control(setup_packet(0, kSetConfiguration, number, 0, 0), {}, [=](Result result, Bytes) {
       usb_redir_configuration_status_header status{status_of(result), number};
       usbredirparser_send_configuration_status(self(remote).parser_, id, &status);
     });
   }
   static void get_configuration(void *remote, uint64_t id) {
-    self(remote).control(packet(0x80, kGetConfiguration, 0, 0, 1), {}, [=](Result result, Bytes data) {
+    self(remote).control(setup_packet(0x80, kGetConfiguration, 0, 0, 1), {}, [=](Result result, Bytes data) {
       usb_redir_configuration_status_header status{status_of(result), byte(data, 0)};
       usbredirparser_send_configuration_status(self(remote).parser_, id, &status);
     });
   }
   static void set_alt_setting(void *remote, uint64_t id, usb_redir_set_alt_setting_header *head) {
     uint8_t interface = head->interface, alternate = head->alt;
-    self(remote).control(packet(1, kSetInterface, alternate, interface, 0), {}, [=](Result result, Bytes) {
+    self(remote).control(setup_packet(1, kSetInterface, alternate, interface, 0), {}, [=](Result result, Bytes) {
       usb_redir_alt_setting_status_header status{status_of(result), interface, alternate};
       usbredirparser_send_alt_setting_status(self(remote).parser_, id, &status);
     });
@@ -121,7 +106,7 @@ struct RedirectionCallbacks {
                              int size) {
     usb_redir_control_packet_header asked = *head;
     self(remote).control(
-        packet(asked.requesttype, asked.request, asked.value, asked.index, asked.length),
+        setup_packet(asked.requesttype, asked.request, asked.value, asked.index, asked.length),
         taken(self(remote).parser_, data, size),
         [=](Result result, Bytes received) {
           usb_redir_control_packet_header answer = asked;
@@ -281,7 +266,7 @@ void RemoteComputer::control(const UsbSetup &setup, Bytes data, Finished finishe
 void RemoteComputer::reset() {
   resets_++, controls_ = others_ = 0;
   cable_.reset_bus();
-  control(packet(0, kSetAddress, kAddress, 0, 0), {}, [this](Result result, Bytes) {
+  control(setup_packet(0, kSetAddress, kAddress, 0, 0), {}, [this](Result result, Bytes) {
     if (result == Result::kDone) cable_.set_address(kAddress);
   });
 }
@@ -289,7 +274,7 @@ void RemoteComputer::reset() {
 void RemoteComputer::present_device() {
   std::shared_ptr<Device> device = device_;
   auto read = [this](uint16_t what, uint16_t length, Bytes &to, std::function<void()> then) {
-    control(packet(0x80, kGetDescriptor, what, 0, length), {}, [&to, then](Result result, Bytes received) {
+    control(setup_packet(0x80, kGetDescriptor, what, 0, length), {}, [&to, then](Result result, Bytes received) {
       if (result != Result::kDone) return;
       to = std::move(received);
       then();

@@ -1,6 +1,7 @@
 // The cable between a USB device and a computer, as single transactions: what one end sends and how the other answers.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -13,6 +14,20 @@ namespace tarn::simboard {
 
 enum class UsbSpeed { kFull, kHigh };
 using UsbSetup = std::array<std::byte, 8>;
+
+inline UsbSetup setup_packet(uint8_t type, uint8_t request, uint16_t value, uint16_t index, uint16_t length) {
+  const uint8_t raw[] = {type,
+                         request,
+                         uint8_t(value),
+                         uint8_t(value >> 8),
+                         uint8_t(index),
+                         uint8_t(index >> 8),
+                         uint8_t(length),
+                         uint8_t(length >> 8)};
+  UsbSetup setup;
+  std::ranges::copy(std::as_bytes(std::span(raw)), setup.begin());
+  return setup;
+}
 
 // The device's end.
 class UsbDeviceEnd {

@@ -53,17 +53,10 @@ void UsbHost::find_endpoints() {
 UsbHost::Reply UsbHost::control(uint8_t type, uint8_t request, uint16_t value, uint16_t index, uint16_t length,
                                 std::string_view data) {
   if (!data.empty()) length = uint16_t(data.size());
-  const uint8_t raw[] = {type,
-                         request,
-                         uint8_t(value),
-                         uint8_t(value >> 8),
-                         uint8_t(index),
-                         uint8_t(index >> 8),
-                         uint8_t(length),
-                         uint8_t(length >> 8)};
-  simboard::UsbSetup setup;
-  std::ranges::copy(std::as_bytes(std::span(raw)), setup.begin());
-  return run({.setup = setup, .data = bytes_of(data), .length = data.empty() ? length : size_t(0)}, 5 * kSecond);
+  return run({.setup = simboard::setup_packet(type, request, value, index, length),
+              .data = bytes_of(data),
+              .length = data.empty() ? length : size_t(0)},
+             5 * kSecond);
 }
 
 UsbHost::Reply UsbHost::in(size_t length, Nanoseconds patience) {
