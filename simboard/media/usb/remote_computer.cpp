@@ -64,8 +64,7 @@ struct RemoteComputer::Device {
   Bytes device, configuration;
 };
 
-// ---------------------------------------------------------------------------------------------------- what the
-// emulator says
+// ---------------------------------------------------------------------------------------------------- the emulator's requests
 
 struct RedirectionCallbacks {
   static RemoteComputer &self(void *remote) { return *static_cast<RemoteComputer *>(remote); }
@@ -150,12 +149,7 @@ RemoteComputer::RemoteComputer(std::filesystem::path socket, std::filesystem::pa
     device_ = std::make_shared<Device>(speed);
     present_device();
   };
-  cable_.detached = [this] {
-    device_.reset();
-    if (announced_) usbredirparser_send_device_disconnect(parser_);
-    announced_ = false;
-    resets_++, controls_ = others_ = 0;
-  };
+  cable_.detached = [this] { forget_device(); };
 }
 
 RemoteComputer::~RemoteComputer() {
@@ -238,6 +232,10 @@ Nanoseconds RemoteComputer::attend(UsbDeviceEnd &device, Nanoseconds now) {
 
 void RemoteComputer::restart() {
   cable_.restart();
+  forget_device();
+}
+
+void RemoteComputer::forget_device() {
   device_.reset();
   if (announced_) usbredirparser_send_device_disconnect(parser_);
   announced_ = false;

@@ -29,6 +29,7 @@ class RemoteComputer : public UsbComputerEnd {
   struct Device;  // what the emulator wants to know before it believes in it
 
   void present_device();
+  void forget_device();
   void announce(const Device &device);
   void connect();
   void disconnect();
