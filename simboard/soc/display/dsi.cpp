@@ -58,9 +58,7 @@ bool differ(double a, double b) { return std::abs(a - b) > 0.01 * b; }
 }  // namespace
 
 void Dsi::reset(Reset) {
-  auto panel = state.panel;
-  state = {};
-  state.panel = std::move(panel);
+  reset_line();
   reset_panel();
 }
 
