@@ -3,7 +3,9 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <filesystem>
 #include <list>
+#include <unistd.h>
 
 #include "tests/board/host_program.h"
 
@@ -298,6 +300,15 @@ Bytes board_tree_with(const std::string &nodes) {
   std::string blob = output_of("dtc -q -I dts -O dtb <<'END'\n" + source + "/ {" + nodes + "};\nEND\n");
   auto bytes = std::as_bytes(std::span(blob));
   return {bytes.begin(), bytes.end()};
+}
+
+Bytes changed_board_tree(const std::vector<std::string> &changes) {
+  const std::string file = testing::TempDir() + "changed-board-" + std::to_string(getpid()) + ".dtb";
+  output_of("cp " BUILD_DIRECTORY "/vexor-board.dtb " + file);
+  for (const std::string &change : changes) output_of("fdtput " + file + " " + change);
+  Bytes tree = simboard::read_file(file);
+  std::filesystem::remove(file);
+  return tree;
 }
 
 bool DisturbedCable::has_byte() {

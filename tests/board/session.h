@@ -120,6 +120,8 @@ class Session {
 
 // The board's device tree with more in its root node, in the source form of dtc.
 Bytes board_tree_with(const std::string &nodes);
+// The same after some "fdtput" commands, given without the file's name.
+Bytes changed_board_tree(const std::vector<std::string> &changes);
 
 // What a program of the host prints.
 std::string output_of(const std::string &command);

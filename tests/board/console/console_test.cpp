@@ -1,6 +1,5 @@
 // The console on the board's serial port, and the commands that inspect the console, log messages and periodic work.
 #include <cstdio>
-#include <cstdlib>
 
 #include "tests/board/session.h"
 
@@ -20,26 +19,17 @@ TEST(Console, ListsItsDevices) {
             "|-- vidconsole (O)\n");
 }
 
-// The board's device tree after some "fdtput" commands.
-Bytes changed_tree(std::initializer_list<const char *> changes) {
-  const std::string file = testing::TempDir() + "console_test.dtb";
-  std::string command = "cp " BUILD_DIRECTORY "/vexor-board.dtb " + file;
-  for (const char *change : changes) command += " && fdtput " + file + " " + change;
-  EXPECT_EQ(std::system(command.c_str()), 0);
-  return simboard::read_file(file);
-}
-
 TEST(Console, IsFoundHoweverTheDeviceTreeNamesIt) {
   const char *port = "/soc@0/bus@42080000/serial@400e0000";
   const std::string unmark = std::string("-d ") + port + " bootph-all";
   const std::string alias = std::string("-t s /aliases console ") + port;
-  const std::initializer_list<const char *> cases[] = {
-      {unmark.c_str()},            // not bound before relocation unless it is the console
+  const std::vector<std::string> cases[] = {
+      {unmark},                    // not bound before relocation unless it is the console
       {"-d /chosen stdout-path"},  // the first port then
-      {"-d /chosen stdout-path", "-d /aliases serial0", alias.c_str(), unmark.c_str()},
+      {"-d /chosen stdout-path", "-d /aliases serial0", alias, unmark},
   };
   for (auto &changes : cases) {
-    Session session{{.tree = changed_tree(changes)}};
+    Session session{{.tree = changed_board_tree(changes)}};
     session.boot_to_prompt();
     EXPECT_NE(session.transcript().find("DRAM:"), std::string::npos);  // printed before relocation
   }

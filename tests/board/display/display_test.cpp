@@ -140,14 +140,6 @@ TEST(Display, FollowsItsRegisters) {
   EXPECT_EQ(session.board().display.look().picture.at(0, 0), kBlack);
 }
 
-// The board's device tree after some "fdtput" commands.
-Bytes changed_tree(std::initializer_list<std::string> changes) {
-  const std::string file = testing::TempDir() + "display_test.dtb";
-  output_of("cp " BUILD_DIRECTORY "/vexor-board.dtb " + file);
-  for (const std::string &change : changes) output_of("fdtput " + file + " " + change);
-  return simboard::read_file(file);
-}
-
 TEST(Display, BootsOnWithoutAPicture) {
   const std::string timing = "/panel-lvds/display-timings/timing ", dsi = "/soc@0/bus@42080000/dsi@48000000/";
   struct {
@@ -155,11 +147,12 @@ TEST(Display, BootsOnWithoutAPicture) {
     Panel panel;
     const char *message;
   } cases[] = {
-      {changed_tree({"-t i " + timing + "hactive 2000", "-t i " + timing + "vactive 1400"}), Panel::kLvds,
+      {changed_board_tree({"-t i " + timing + "hactive 2000", "-t i " + timing + "vactive 1400"}), Panel::kLvds,
        "cannot allocate frame buffer memory"},
-      {changed_tree({"-r /panel-lvds"}), Panel::kLvds, "panel device error"},
-      {changed_tree({"-r " + dsi + "panel-rm68200@0"}), Panel::kRm68200, "Could not find remote-endpoint property"},
-      {changed_tree({"-d " + dsi + "panel-hx8394@0 power-supply"}), Panel::kHx8394, "cannot get power supply"},
+      {changed_board_tree({"-r /panel-lvds"}), Panel::kLvds, "panel device error"},
+      {changed_board_tree({"-r " + dsi + "panel-rm68200@0"}), Panel::kRm68200,
+       "Could not find remote-endpoint property"},
+      {changed_board_tree({"-d " + dsi + "panel-hx8394@0 power-supply"}), Panel::kHx8394, "cannot get power supply"},
   };
   for (auto &c : cases) {
     SCOPED_TRACE(c.message);

@@ -261,11 +261,8 @@ TEST_F(SerialProgramming, RefusesWhatIsDamaged) {
 TEST(ProgrammingFuses, AreBurntWhenAllHaveCome) {
   for (bool secure_os : {true, false}) {
     SCOPED_TRACE(secure_os);
-    const std::string file = testing::TempDir() + "fuses.dtb";
-    output_of("cp " BUILD_DIRECTORY "/vexor-board.dtb " + file +
-              (secure_os ? "" : " && fdtput -r " + file + " /firmware/optee"));
     BoardOptions options = started_by_host();
-    options.tree = simboard::read_file(file);
+    if (!secure_os) options.tree = changed_board_tree({"-r /firmware/optee"});
     Session session{options};
     Flasher host{session};
     EXPECT_EQ(host.answer(10 * kSecond), kNack);
