@@ -239,8 +239,7 @@ int ehci_submit_async(ehci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *bu
   u32 packet = packet_size(udev, pipe), size = u32(length);
   if (!packet || length < 0) return -EINVAL;
   DmaTransfer setup_packet = DmaTransfer::to_device(setup, setup ? sizeof *setup : 0, kFirst4GiB);
-  DmaTransfer data =
-      pipe.in() ? DmaTransfer::from_device(buffer, size, kFirst4GiB) : DmaTransfer::to_device(buffer, size, kFirst4GiB);
+  DmaTransfer data = map(pipe, buffer, size);
   Chain chain{length, packet, setup != nullptr};
   if (!setup_packet || !data || !chain) {
     printf("unable to allocate TDs\n");
