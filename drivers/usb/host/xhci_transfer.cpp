@@ -29,6 +29,15 @@ ulong status_of(u32 code) {
   return USB_ST_OTHER_ERR;
 }
 
+// Lets a stopped endpoint go on behind all the work that it has been given.
+bool skip_to_end(xhci_ctrl *ctrl, uint slot, int id) {
+  const xhci_ring &ring = ctrl->devs[slot]->eps[id - 1];
+  return xhci_run_command(ctrl, {.type = TRB_SET_DEQ,
+                                 .slot = slot,
+                                 .endpoint = id,
+                                 .pointer = ring.address_of(ring.position) | ring.cycle}) == COMP_SUCCESS;
+}
+
 class Transfer {
  public:
   Transfer(xhci_ctrl *ctrl, usb_device *udev, usb_pipe pipe)
@@ -81,7 +90,7 @@ class Transfer {
     int code = xhci_run_command(ctrl_, {.type = TRB_STOP_RING, .slot = udev_->slot_id, .endpoint = id_});
     if (code < 0) return -ETIMEDOUT;
     if (code != COMP_SUCCESS && endpoint_state() == EP_STATE_HALTED) xhci_reset_ep(ctrl_, udev_->slot_id, id_);
-    else skip_to_end();
+    else skip_to_end(ctrl_, udev_->slot_id, id_);
     return -ETIMEDOUT;
   }
 
@@ -106,14 +115,6 @@ class Transfer {
     if (offset >= kMostBlocks * sizeof(xhci_trb)) return false;
     *block = (u32(offset / sizeof(xhci_trb)) + kMostBlocks - first_) % kMostBlocks;
     return *block < count_;
-  }
-
-  void skip_to_end() const {
-    const xhci_ring &work = *ring();
-    xhci_run_command(ctrl_, {.type = TRB_SET_DEQ,
-                             .slot = udev_->slot_id,
-                             .endpoint = id_,
-                             .pointer = work.address_of(work.position) | work.cycle});
   }
 
   xhci_ctrl *ctrl_;
@@ -154,11 +155,7 @@ DmaTransfer map(const xhci_ctrl *ctrl, bool in, void *buffer, u32 size) {
 bool xhci_reset_ep(xhci_ctrl *ctrl, uint slot, int id) {
   printf("Resetting EP %d...\n", id - 1);
   if (xhci_run_command(ctrl, {.type = TRB_RESET_EP, .slot = slot, .endpoint = id}) != COMP_SUCCESS) return false;
-  const xhci_ring &ring = ctrl->devs[slot]->eps[id - 1];
-  return xhci_run_command(ctrl, {.type = TRB_SET_DEQ,
-                                 .slot = slot,
-                                 .endpoint = id,
-                                 .pointer = ring.address_of(ring.position) | ring.cycle}) == COMP_SUCCESS;
+  return skip_to_end(ctrl, slot, id);
 }
 
 int xhci_bulk_tx(xhci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer, int length) {
