@@ -4,7 +4,7 @@
 
 #include "common/text/format.h"
 #include "devicetree/ofnode.h"
-#include "drivers/usb/host/usb_host.h"
+#include "drivers/usb/host/usb_hub.h"
 #include "drivers/usb/host/usb_storage.h"
 #include "lib/error_codes.h"
 
@@ -20,7 +20,7 @@ struct usb_uclass_priv {
   int companion_device_count;  // port resets that a controller has left to its companion
 };
 
-usb_uclass_priv *class_priv(const udevice *bus) { return static_cast<usb_uclass_priv *>(uclass_get_priv(bus->uclass)); }
+usb_uclass_priv *class_priv(const uclass *buses) { return static_cast<usb_uclass_priv *>(uclass_get_priv(buses)); }
 const dm_usb_ops *ops_of(const udevice *bus) { return driver_ops<dm_usb_ops>(bus); }
 
 template <class... Parameters, class... Arguments>
@@ -31,9 +31,7 @@ int call(usb_device *udev, int (*dm_usb_ops::*slot)(udevice *bus, Parameters...)
 }
 
 bool is_port_reset(const devrequest &setup) {
-  constexpr u16 kPortReset = 4;
-  return setup.request == USB_REQ_SET_FEATURE && setup.requesttype == (USB_TYPE_CLASS | USB_RECIP_OTHER) &&
-         setup.value == kPortReset;
+  return setup.request == USB_REQ_SET_FEATURE && setup.requesttype == USB_RT_PORT && setup.value == USB_PORT_FEAT_RESET;
 }
 
 void usb_scan_bus(udevice *bus) {
@@ -89,7 +87,7 @@ void remove_inactive_children(uclass *uc) {
 
 int submit_control_msg(usb_device *udev, usb_pipe pipe, void *buffer, int length, devrequest *setup) {
   int result = call(udev, &dm_usb_ops::control, udev, pipe, buffer, length, setup);
-  if (result == -ENXIO && is_port_reset(*setup)) class_priv(udev->controller_dev)->companion_device_count++;
+  if (result == -ENXIO && is_port_reset(*setup)) class_priv(udev->controller_dev->uclass)->companion_device_count++;
   return result;
 }
 
@@ -146,7 +144,7 @@ int usb_init() {
   for (udevice &bus : devices(buses)) working |= start_controller(&bus);
 
   scan_buses(buses, false);
-  if (static_cast<usb_uclass_priv *>(uclass_get_priv(buses))->companion_device_count) scan_buses(buses, true);
+  if (class_priv(buses)->companion_device_count) scan_buses(buses, true);
   remove_inactive_children(buses);
   if (!uclass_get(UCLASS_USB_HUB, &hubs)) remove_inactive_children(hubs);
   if (!working) printf("No working controllers found\n");
@@ -163,7 +161,7 @@ int usb_stop() {
     if (int err = device_chld_unbind(&bus, nullptr); err && !result) result = err;
   }
   usb_stor_reset();
-  static_cast<usb_uclass_priv *>(uclass_get_priv(buses))->companion_device_count = 0;
+  class_priv(buses)->companion_device_count = 0;
   usb_started = false;
   return result;
 }
