@@ -64,10 +64,7 @@ class RootHub {
   }
 
   usb_port_status status() const {
-    constexpr struct {
-      Bit<u32> bit;
-      u16 status, change;
-    } kBits[] = {
+    constexpr PortStatusBit kBits[] = {
         {EhciPort::connected, USB_PORT_STAT_CONNECTION, 0},
         {EhciPort::enabled, USB_PORT_STAT_ENABLE, 0},
         {EhciPort::suspended, USB_PORT_STAT_SUSPEND, 0},
@@ -78,15 +75,9 @@ class RootHub {
         {EhciPort::enable_change, 0, USB_PORT_STAT_C_ENABLE},
         {EhciPort::overcurrent_change, 0, USB_PORT_STAT_C_OVERCURRENT},
     };
-    u32 value = port_.read(EhciPort::reg);
-    u16 status = USB_PORT_STAT_HIGH_SPEED, change = 0;
-    for (auto &row : kBits) {
-      if (!row.bit.in(value)) continue;
-      status |= row.status;
-      change |= row.change;
-    }
-    if (ctrl_->portreset >> index_ & 1) change |= USB_PORT_STAT_C_RESET;
-    return {status, change};
+    auto [status, change] = translate_port_status(port_.read(EhciPort::reg), kBits);
+    u16 reset_change = ctrl_->portreset >> index_ & 1 ? USB_PORT_STAT_C_RESET : 0;
+    return {u16(status | USB_PORT_STAT_HIGH_SPEED), u16(change | reset_change)};
   }
 
   // The bits that report changes are cleared by writing them, so they never go back by accident.

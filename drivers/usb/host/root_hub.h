@@ -9,6 +9,7 @@
 #include <span>
 
 #include "drivers/usb/host/usb_hub.h"
+#include "lib/mmio.h"
 
 namespace tarn {
 
@@ -51,6 +52,21 @@ struct RootHubDescriptors {
     return {};
   }
 };
+
+// What a bit of a controller's port register means in the status that a hub reports.
+struct PortStatusBit {
+  Bit<u32> bit;
+  u16 status, change;
+};
+inline usb_port_status translate_port_status(u32 value, std::span<const PortStatusBit> bits) {
+  u16 status = 0, change = 0;
+  for (const PortStatusBit &row : bits) {
+    if (!row.bit.in(value)) continue;
+    status |= row.status;
+    change |= row.change;
+  }
+  return {status, change};
+}
 
 // The answer to one request. Whoever doesn't know the request leaves it stalled.
 struct RootHubAnswer {

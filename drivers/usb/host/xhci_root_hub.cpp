@@ -62,10 +62,7 @@ class RootHub {
   Mmio port() const { return Mmio{ctrl_->hcor.base() + 16 * ((setup_.index & 0xff) - 1u)}; }
 
   usb_port_status port_status() const {
-    constexpr struct {
-      Bit<u32> bit;
-      u16 status, change;
-    } kBits[] = {
+    constexpr PortStatusBit kBits[] = {
         {XhciPort::connected, USB_PORT_STAT_CONNECTION, 0},
         {XhciPort::enabled, USB_PORT_STAT_ENABLE, 0},
         {XhciPort::overcurrent, USB_PORT_STAT_OVERCURRENT, 0},
@@ -78,15 +75,11 @@ class RootHub {
     };
     constexpr u16 kSpeeds[] = {0, 0, USB_PORT_STAT_LOW_SPEED, USB_PORT_STAT_HIGH_SPEED, USB_PORT_STAT_SUPER_SPEED};
     u32 value = port().read(XhciPort::reg), speed = XhciPort::speed.in(value);
-    u16 status = 0, change = 0;
-    for (auto &row : kBits) {
-      if (!row.bit.in(value)) continue;
-      status |= row.status;
-      change |= row.change;
-    }
+    usb_port_status translated = translate_port_status(value, kBits);
+    u16 status = translated.wPortStatus;
     if (status & USB_PORT_STAT_CONNECTION && speed < std::size(kSpeeds)) status |= kSpeeds[speed];
     if (XhciPort::link.in(value) == XhciPort::suspended) status |= USB_PORT_STAT_SUSPEND;
-    return {status, change};
+    return {status, translated.wPortChange};
   }
 
   void write_port(u32 clear, u32 set) const {
