@@ -1,9 +1,9 @@
 // Asks a DHCP server for an address, in frames of the self-test's own.
-#include "common/hash/checksum.h"
 #include "efi/api/network.h"
 
 #include <cstring>
 
+#include "common/hash/checksum.h"
 #include "efi/selftest/unit_test.h"
 #include "net/bootp.h"
 
