@@ -92,8 +92,8 @@ class DiskArea final : public Place {
 };
 
 // A range of whole eraseblocks of a flash memory. Bad blocks are passed over, and those that turn out to be bad are
-// marked. Writing erases each block when it gets there, so that pieces may end within a block. Tells the user about the
-// blocks that are skipped and where it failed.
+// marked. Writing erases each block when it gets there, so that pieces may end within a block. Blocks that are
+// protected open for that and close again. Tells the user about the blocks that are skipped and where it failed.
 class FlashArea final : public Place {
  public:
   enum Content {

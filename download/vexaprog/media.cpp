@@ -10,7 +10,6 @@
 #include "download/vexaprog/vexaprog.h"
 #include "drivers/block/partitions/gpt.h"
 #include "drivers/mmc/mmc.h"
-#include "drivers/mtd/flash.h"
 #include "drivers/mtd/mtd.h"
 #include "drivers/rng/random_uuid.h"
 #include "lib/error_codes.h"
@@ -33,13 +32,7 @@ int erase_on_card(const vexaprog_part_t &part) {
   return error;
 }
 
-// The loader's settings are protected from users; this host may write them.
-void unprotect_environment() {
-  for (ulong sector : {0x60900000, 0x60940000}) flash_sect_protect(0, sector, sector + 0x3ffff);
-}
-
 int erase_on_flash(const vexaprog_part_t &part) {
-  if (part.target == VEXAPROG_NOR && !strcmp(part.name, "q-tarn-env")) unprotect_environment();
   printf("on %s: ", part.dev->mtd->name);
   int error = storage::FlashArea{part.dev->mtd, part.addr, part.size}.erase();
   if (error) vexaprog_error("%s (0x%x): MTD erase commands failed (%s)", part.name, part.id, part.dev->mtd->name);

@@ -198,6 +198,12 @@ int mtd_unlock(mtd_info *mtd, loff_t ofs, u64 len) {
   return len ? mtd->_unlock(mtd, ofs, len) : 0;
 }
 
+int mtd_is_locked(mtd_info *mtd, loff_t ofs, u64 len) {
+  if (!mtd->_is_locked) return -EOPNOTSUPP;
+  if (!in_range(mtd, ofs, len)) return -EINVAL;
+  return len ? mtd->_is_locked(mtd, ofs, len) : 0;
+}
+
 int mtd_block_isbad(mtd_info *mtd, loff_t ofs) {
   if (!in_range(mtd, ofs, 0)) return -EINVAL;
   return mtd->_block_isbad ? mtd->_block_isbad(mtd, ofs) : 0;

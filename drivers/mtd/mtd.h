@@ -178,6 +178,8 @@ int mtd_read_oob(mtd_info *mtd, loff_t from, mtd_oob_ops *ops);
 int mtd_write_oob(mtd_info *mtd, loff_t to, mtd_oob_ops *ops);
 int mtd_lock(mtd_info *mtd, loff_t ofs, u64 len);
 int mtd_unlock(mtd_info *mtd, loff_t ofs, u64 len);
+// 1 when something of the range is protected, 0, or a negative error.
+int mtd_is_locked(mtd_info *mtd, loff_t ofs, u64 len);
 int mtd_block_isbad(mtd_info *mtd, loff_t ofs);
 int mtd_block_markbad(mtd_info *mtd, loff_t ofs);
 

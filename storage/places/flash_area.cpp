@@ -13,25 +13,24 @@ bool is_erased(ByteView bytes) {
   return std::ranges::all_of(bytes, [](std::byte byte) { return byte == std::byte{0xff}; });
 }
 
-// Lifts the chip's write protection. A range that was protected as a whole is so again in the end.
-class Unlocked {
+// Lifts the write protection of one block for as long as this exists. When the block has small sectors, of which some
+// were protected, all of them are in the end.
+class OpenBlock {
  public:
-  Unlocked(mtd_info *flash, u64 start, u64 size) : flash_{flash}, start_{loff_t(start)}, size_{size} {
-    was_locked_ = flash->_is_locked && flash->_is_locked(flash, start_, size) > 0;
-    error_ = mtd_unlock(flash, start_, size);
-    if (error_ == -EOPNOTSUPP) error_ = 0;
+  OpenBlock(mtd_info *flash, u64 place) : flash_{flash}, place_{loff_t(place)} {
+    was_locked_ = mtd_is_locked(flash, place_, flash->erasesize) > 0;
+    error_ = was_locked_ ? mtd_unlock(flash, place_, flash->erasesize) : 0;
     if (error_) printf("MTD device unlock failed\n");
   }
-  Unlocked(const Unlocked &) = delete;
-  ~Unlocked() {
-    if (was_locked_ && mtd_lock(flash_, start_, size_)) printf("MTD device lock failed\n");
+  OpenBlock(const OpenBlock &) = delete;
+  ~OpenBlock() {
+    if (was_locked_ && mtd_lock(flash_, place_, flash_->erasesize)) printf("MTD device lock failed\n");
   }
   int error() const { return error_; }
 
  private:
   mtd_info *flash_;
-  loff_t start_;
-  u64 size_;
+  loff_t place_;
   bool was_locked_;
   int error_;
 };
@@ -75,6 +74,8 @@ int FlashArea::begin(u64 size) {
 
 // 0, or the error. -EAGAIN: the block was bad, which is now known.
 int FlashArea::erase_block(u64 place) {
+  OpenBlock open{flash_, place};
+  if (open.error()) return open.error();
   erase_info erase = {.mtd = flash_, .addr = place, .len = flash_->erasesize};
   int err = mtd_erase(flash_, &erase);
   schedule();
@@ -111,6 +112,8 @@ int FlashArea::write_pages(u64 place, ByteView pages) {
 }
 
 int FlashArea::write_within(u64 place, ByteView piece) {
+  OpenBlock open{flash_, place - place % flash_->erasesize};
+  if (open.error()) return open.error();
   const u32 page = flash_->writesize;
   size_t whole = piece.size() - piece.size() % page, step = content_ == kUbi ? page : whole;
   for (size_t done = 0; done < whole; done += step)
@@ -129,8 +132,6 @@ int FlashArea::write(u64 offset, ByteView piece) {
     printf("Offset not aligned with a page (0x%x)\n", flash_->writesize);
     return -EINVAL;
   }
-  Unlocked open{flash_, start_, size_};
-  if (open.error()) return open.error();
   while (!piece.empty()) {
     u64 place, within = offset % block;
     int err = within ? find_block(offset / block, &place) : open_block(offset / block, &place);
@@ -147,8 +148,6 @@ int FlashArea::write(u64 offset, ByteView piece) {
 
 // A block that can't be erased is marked, which is enough.
 int FlashArea::erase_from(u64 place) {
-  Unlocked open{flash_, start_, size_};
-  if (open.error()) return open.error();
   for (; place < end(); place += flash_->erasesize) {
     int bad = mtd_block_isbad(flash_, loff_t(place));
     if (bad > 0) printf("Skipping bad block at 0x%08llx\n", place);

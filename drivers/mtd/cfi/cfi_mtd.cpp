@@ -85,6 +85,13 @@ int change_protection(mtd_info *mtd, loff_t ofs, u64 len, int flag) {
 int cfi_mtd_lock(mtd_info *mtd, loff_t ofs, u64 len) { return change_protection(mtd, ofs, len, FLASH_PROTECT_SET); }
 int cfi_mtd_unlock(mtd_info *mtd, loff_t ofs, u64 len) { return change_protection(mtd, ofs, len, FLASH_PROTECT_CLEAR); }
 
+int cfi_mtd_is_locked(mtd_info *mtd, loff_t ofs, u64 len) {
+  const flash_info_t *info = bank_of(mtd);
+  const ulong first = find_sector(info, info->start[0] + ulong(ofs));
+  const ulong last = find_sector(info, info->start[0] + ulong(ofs) + len - 1);
+  return std::any_of(info->protect + first, info->protect + last + 1, [](u8 flag) { return flag; });
+}
+
 // Calls `visit(first sector, size, count)` for each run of sectors of one size, and returns the number of runs.
 template <class Visit>
 int for_each_run(const flash_info_t *info, Visit visit) {
@@ -133,6 +140,7 @@ int cfi_mtd_init() {
   mtd->_sync = cfi_mtd_sync;
   mtd->_lock = cfi_mtd_lock;
   mtd->_unlock = cfi_mtd_unlock;
+  mtd->_is_locked = cfi_mtd_is_locked;
   mtd->priv = info;
   mtd->dev = info->dev;
   if (!add_mtd_device(mtd)) return 0;

@@ -120,6 +120,25 @@ TEST_F(Dfu, RulesAreKept) {
   EXPECT_EQ(session.run_command("echo $?"), "0\n");
 }
 
+TEST(DfuToHyperFlash, LeavesProtectionAsItWas) {
+  DfuHost board{{.hyperflash = true}};
+  board.session.type("setenv dfu_alt_info 'mtd nor0=all raw 0 a00000;settings raw 900000 80000'; dfu 0\r");
+  ASSERT_TRUE(board.host.enumerate()) << board.session.transcript();
+  const std::string image = pattern(300'000, 6);
+  for (int alternate : {0, 1}) {
+    board.select(alternate);
+    EXPECT_EQ(board.download(image), (DfuHost::Status{0, DfuHost::kIdle}));
+    EXPECT_EQ(board.upload().substr(0, image.size()), image);
+  }
+  board.session.type("\x03");
+  board.session.expect(Session::kPrompt);
+  EXPECT_EQ(board.session.run_command("cp.b 90000000 6097fff0 1"),
+            "Copy to Flash... Can't write to protected Flash sectors\n");
+  EXPECT_EQ(board.session.run_command("cp.b 90000000 60900000 1"),
+            "Copy to Flash... Can't write to protected Flash sectors\n");
+  board.session.run_ok("cp.b 90000000 6007fff0 1");
+}
+
 TEST_F(Dfu, TheBoardOffersAllItHas) {
   char name[] = "/tmp/dfuXXXXXX";
   const std::string folder = mkdtemp(name);
