@@ -304,10 +304,6 @@ int ofnode_stringlist_search(ofnode node, const char *name, const char *string) 
   return index >= 0 ? index : index == -FDT_ERR_NOTFOUND ? -ENODATA : -EINVAL;
 }
 
-const char *phy_string_for_interface(phy_interface_t mode) {
-  return mode >= 0 && mode < PHY_INTERFACE_MODE_MAX ? kPhyInterfaceNames[mode] : "";
-}
-
 phy_interface_t ofnode_read_phy_mode(ofnode node) {
   const char *mode = ofnode_read_string(node, "phy-mode");
   if (!mode) mode = ofnode_read_string(node, "phy-connection-type");

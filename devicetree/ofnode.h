@@ -101,7 +101,6 @@ enum phy_interface_t : int {
   PHY_INTERFACE_MODE_1000BASEKX,
   PHY_INTERFACE_MODE_MAX,
 };
-const char *phy_string_for_interface(phy_interface_t mode);
 
 // Handles and trees.
 int ofnode_to_offset(ofnode node);

@@ -22,12 +22,6 @@ bool overlaps_image(const void *buffer, size_t size) {
 
 BootPaths efi_boot_paths() { return {bootefi_device_path, bootefi_image_path}; }
 
-void efi_set_boot_paths(BootPaths paths) {
-  efi_clear_bootdev();
-  bootefi_device_path = paths.device;
-  bootefi_image_path = paths.file;
-}
-
 void efi_clear_bootdev() {
   PoolPtr<efi_device_path> device{bootefi_device_path}, file{bootefi_image_path};
   bootefi_device_path = bootefi_image_path = nullptr;

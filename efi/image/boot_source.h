@@ -17,7 +17,5 @@ struct BootPaths {
   efi_device_path *device, *file;
 };
 BootPaths efi_boot_paths();
-// Takes over two paths in pool memory.
-void efi_set_boot_paths(BootPaths paths);
 
 }  // namespace tarn
