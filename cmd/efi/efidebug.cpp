@@ -23,7 +23,6 @@ int do_efi_test_bootmgr(const cmd_tbl *, int, int, char *const[]) {
   efi_status_t status = efi_bootmgr_load(&image, &load_options);
   printf("efi_bootmgr_load() returned: %ld\n", efi_error_number(status));
   HeapPtr options{static_cast<u8 *>(load_options)};
-  if (status != EFI_SUCCESS) return CMD_RET_SUCCESS;
 
   PoolPtr<char16_t> exit_data;
   size_t exit_data_size = 0;

@@ -52,7 +52,8 @@ int do_efi_boot_dump(const cmd_tbl *, int, int argc, char *const[]) {
   if (argc > 1) return CMD_RET_USAGE;
   VariableNames names;
   while (names.next())
-    if (efi_varname_is_load_option(names.name(), nullptr)) show_efi_boot_opt(names.name());
+    if (names.guid() == efi_global_variable_guid && efi_varname_is_load_option(names.name(), nullptr))
+      show_efi_boot_opt(names.name());
   return names.status() == EFI_SUCCESS ? CMD_RET_SUCCESS : CMD_RET_FAILURE;
 }
 

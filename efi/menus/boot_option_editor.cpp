@@ -134,13 +134,12 @@ void show_file_option(eficonfig_select_file_info *info) {
   enum { kSelect, kClear };
   Menu menu{"  ** Update File **"};
   if (!menu.add("Select File", kSelect) || !menu.add("Clear", kClear) || !menu.add("Quit")) return;
-  while (std::optional<u32> chosen = menu.choose()) {
-    if (chosen == u32{kClear}) {
-      info->dp_volume.reset();
-      *info->current_path = 0;
-      return;
-    }
-    if (eficonfig_process_select_file(info) == EFI_SUCCESS) return;
+  std::optional<u32> chosen = menu.choose();
+  if (chosen == u32{kSelect}) {
+    eficonfig_process_select_file(info);  // who leaves it without a file keeps the old one
+  } else if (chosen == u32{kClear}) {
+    info->dp_volume.reset();
+    *info->current_path = 0;
   }
 }
 

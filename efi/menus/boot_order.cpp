@@ -29,7 +29,9 @@ class BootOptions {
     VariableNames names;
     while (names.next()) {
       int index;
-      if (!efi_varname_is_load_option(names.name(), &index) || is_ordered(u16(index))) continue;
+      if (names.guid() != efi_global_variable_guid || !efi_varname_is_load_option(names.name(), &index) ||
+          is_ordered(u16(index)))
+        continue;
       if (efi_status_t status = visit(u16(index), false)) return status;
     }
     return names.status();
@@ -41,7 +43,7 @@ class BootOptions {
   size_t ordered_;
 };
 
-// One line for a boot option; one that isn't there is passed over.
+// One line for a boot option. One that isn't there or is damaged must not keep the user from the others.
 efi_status_t add_option(Menu *menu, u16 index, bool active, bool automatic_too) {
   OptionName name;
   efi_create_indexed_name(name, sizeof name, "Boot", index);
@@ -49,7 +51,7 @@ efi_status_t add_option(Menu *menu, u16 index, bool active, bool automatic_too) 
   if (stored.status == EFI_NOT_FOUND) return EFI_SUCCESS;
   if (stored.status != EFI_SUCCESS) {
     log_warning(LOGC_EFI, "Invalid load option for %ls\n", name);
-    return stored.status;
+    return EFI_SUCCESS;
   }
   if (!automatic_too && efi_is_auto_generated(stored.option.optional_data, stored.optional_size)) return EFI_SUCCESS;
   return menu->add(stored.option.label, index, active) ? EFI_SUCCESS : EFI_OUT_OF_RESOURCES;

@@ -80,6 +80,38 @@ TEST_F(Eficonfig, AddsOrdersAndDeletesOptions) {
   EXPECT_EQ(session.run_command("efidebug boot dump").find("Second"), std::string::npos);
 }
 
+TEST_F(Eficonfig, DamagedAndForeignOptionsDontBlockTheOthers) {
+  session.run_ok(
+      "env set -e -nv -bs -rt Boot0001 nonsense; efidebug boot add -b 2 Whole mmc 0:1 /a.txt; efidebug boot order 1 2; "
+      "env set -e -guid 67029eb5-0af2-f6b1-da53-fcb566dd1ce6 -nv -bs -rt Boot0002 foreign");
+  std::string options = session.run_command("efidebug boot dump");
+  EXPECT_NE(options.find("Boot0001: invalid load option\nBoot0002:\n"), std::string::npos) << options;
+  EXPECT_EQ(options.find("ERROR"), std::string::npos) << options;
+  EXPECT_EQ(options.find("Boot0002", options.find("Boot0002") + 1), std::string::npos) << options;
+
+  press("eficonfig\r");
+  press(std::string(kDown) + kDown + "\r");  // Change Boot Order
+  expect("[*]  Whole");
+  press(kEscape);
+  press(std::string(kDown) + kDown + kDown + "\r");  // Delete Boot Option
+  expect("  ** Select Boot Option **");
+  press("\r");
+  press(kEscape);
+  press(kEscape);
+  session.expect(Session::kPrompt);
+  EXPECT_EQ(session.run_command("efidebug boot dump").find("Whole"), std::string::npos);
+}
+
+TEST_F(Eficonfig, LeavingTheFileBrowserLeadsToTheEditor) {
+  press("eficonfig\r");
+  press("\r");                       // Add Boot Option
+  press(std::string(kDown) + "\r");  // File
+  press("\r");                       // Select File
+  expect("  ** Select Volume **");
+  press(kEscape);
+  expect("  ** Add Boot Option ** ");
+}
+
 TEST_F(Eficonfig, SavesNothingThatIsNotComplete) {
   press("eficonfig\r");
   press("\r");

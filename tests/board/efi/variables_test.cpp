@@ -81,7 +81,7 @@ TEST_F(EfiConsole, TheSystemIsShown) {
   has("efidebug dh", "  Simple File System\n");
   has("efidebug capsule esrt", "ESRT: fw_class=19D5DF83-11B0-457B-BE2C-7559C13142A5\n");
   has("efidebug query -bs", "Max storage size 65512\n");
-  has("efidebug test bootmgr", "efi_bootmgr_load() returned: 14\n");
+  has("efidebug test bootmgr", "efi_bootmgr_load() returned: 14\nefi_start_image() returned: 2\n");
   session.run_ok("efidebug drivers; efidebug images");
 }
 
