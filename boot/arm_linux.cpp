@@ -1,4 +1,6 @@
 // The processor's end of a boot: checks where a raw kernel wants to run, and leaves the loader for good.
+#include <algorithm>
+
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/global_data.h"
 #include "board/board.h"
@@ -107,11 +109,14 @@ ulong booti_memory_size(ulong image) {
   return header.magic == kImageMagic ? ulong{header.image_size} : 0;
 }
 
+bool is_arm_kernel(ulong image) {
+  const u32 magic = reinterpret_cast<const arm_z_header *>(image)->zi_magic;
+  return std::ranges::find(kZimageMagics, magic) != std::end(kZimageMagics);
+}
+
 int bootz_setup(ulong image, ulong *start, ulong *end) {
   const arm_z_header &header = *reinterpret_cast<const arm_z_header *>(image);
-  bool known = false;
-  for (u32 magic : kZimageMagics) known |= header.zi_magic == magic;
-  if (!known) {
+  if (!is_arm_kernel(image)) {
     printf("zimage: Bad magic!\n");
     return 1;
   }

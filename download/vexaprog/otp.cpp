@@ -70,6 +70,7 @@ bool have_image(vexaprog_data *data) {
 }
 
 int fetch(vexaprog_data *data) {
+  if (vexor_is_closed()) return -EACCES;
   if (!have_image(data)) return -ENOMEM;
   if (data->tee) return call_trusted_application(data, TA_NVMEM_READ);
   ulong status;
@@ -77,6 +78,7 @@ int fetch(vexaprog_data *data) {
 }
 
 int burn(vexaprog_data *data) {
+  if (vexor_is_closed()) return -EACCES;
   if (!data->otp_part) {
     vexaprog_error("start OTP without data");
     return -1;

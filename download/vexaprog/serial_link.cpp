@@ -233,22 +233,22 @@ struct Packet {
   ByteView bytes() const { return {data, size}; }
 };
 
-// The data follow each other closely; what stays away was lost.
+// The data and their checksum follow each other closely; what stays away was lost.
 bool get_packet(u32 number, Packet *packet) {
   u8 count = get_byte(), checksum = count;
   packet->size = size_t{count} + 1;
   ulong start = get_timer(0);
-  for (size_t i = 0; i < packet->size; i++) {
+  for (size_t i = 0; i <= packet->size; i++) {
     while (!byte_waits()) {
       if (get_timer(start) <= kPacketWindowMs && !ctrlc()) continue;
       printf("transmission error on packet %d, byte %zd\n", number, i);
       return false;
     }
     u8 byte = get_waiting_byte();
-    packet->data[i] = std::byte{byte};
+    if (i < packet->size) packet->data[i] = std::byte{byte};
     checksum ^= byte;
   }
-  if (get_byte() == checksum) return true;
+  if (!checksum) return true;
   printf("checksum error on packet %d\n", number);
   return false;
 }

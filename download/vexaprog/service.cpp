@@ -4,6 +4,7 @@
 
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/init.h"
+#include "boot/bootm.h"
 #include "boot/image.h"
 #include "boot/start_image.h"
 #include "common/console/console.h"
@@ -87,7 +88,8 @@ void boot_from_memory(const vexaprog_data &data) {
   printf("Booting kernel at %s %s %s...\n\n\n", kernel, request.ramdisk ? request.ramdisk : "-", request.device_tree);
   const void *image = reinterpret_cast<const void *>(data.qimage);
   if (genimg_get_format(image) != IMAGE_FORMAT_INVALID) start_image(request);
-  else start_arm_kernel(request);
+  else if (is_arm_kernel(data.qimage)) start_arm_kernel(request);
+  else start_arm64_kernel(request);
 }
 
 // What the user at the display shall see.

@@ -39,7 +39,7 @@ int vexaprog_cmd_write(u64 offset, ByteView data) {
   if (command->phase == PHASE_RESET) return vexaprog_start_application(command->address) ? 0 : -EINVAL;
   if (command->phase != session->phase) {
     vexaprog_part_t *part = vexaprog_find_part(session, command->phase);
-    if (!part) {
+    if (!part || !part->dev) {  // there are no media before the host's second visit
       log_err(LOGC_BOARD, "failed: %d\n", -EINVAL);
       return -EINVAL;
     }

@@ -243,6 +243,7 @@ TEST_F(SerialProgramming, RefusesWhatIsDamaged) {
   wrong[7] ^= 1;
   EXPECT_EQ(host.packet(0, wrong), kNack);
   EXPECT_EQ(host.packet(0, Flasher::framed(layout.substr(0, 256))), kAck);
+  EXPECT_EQ(host.packet(1, Flasher::framed("a byte less").substr(1)), kNack);
   EXPECT_EQ(host.packet(2, Flasher::framed("more")), kNack) << "one is missing";
   EXPECT_EQ(host.packet(0x77000000, "x"), kNack) << "no such operation";
   EXPECT_EQ(host.command(Flasher::kReadMemory), kAck);
@@ -284,6 +285,26 @@ TEST(ProgrammingFuses, AreBurntWhenAllHaveCome) {
     EXPECT_EQ(host.phase().number, 0);
     EXPECT_EQ(host.start(0xf2), kAbort) << "no image has come since";
     EXPECT_EQ(host.phase().message, "start OTP without data");
+  }
+}
+
+TEST(ProgrammingFuses, OfAClosedDeviceAreNobodysBusiness) {
+  constexpr uint32_t kLifeCycle = 18, kOther = 300;
+  for (bool writes : {false, true}) {
+    SCOPED_TRACE(writes);
+    Session session{started_by_host(), [](Board &board) { board.bsec.set_word(kLifeCycle, 0xff); }};
+    Flasher host{session};
+    EXPECT_EQ(host.answer(10 * kSecond), kNack);
+    ASSERT_TRUE(host.connect());
+    if (writes) {
+      const std::string image(256, '\xff');
+      for (uint32_t number = 0; number < 12; number++) host.packet(0xf2000000 | number, Flasher::framed(image));
+      EXPECT_EQ(host.start(0xf2), kAbort);
+      EXPECT_EQ(session.board().bsec.read_fuse(kOther), 0u);
+    } else {
+      EXPECT_EQ(host.read_partition(0xf2, 0, 256), "aborted");
+    }
+    EXPECT_EQ(host.phase().message, writes ? "OTP write issue -13" : "OTP read issue -13");
   }
 }
 

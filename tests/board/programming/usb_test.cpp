@@ -6,6 +6,8 @@
 namespace tarn {
 namespace {
 
+using namespace std::string_literals;
+
 struct UsbProgramming : testing::Test, DfuHost {
   explicit UsbProgramming(BoardOptions options = {}) : DfuHost(std::move(options)) {
     session.board().emmc_slot().insert(emmc);
@@ -89,6 +91,33 @@ TEST_F(UsbProgramming, FillsAnEmptyBoard) {
   session.expect("Download done");
   session.expect(Session::kPrompt);
   expect_programmed(emmc);
+}
+
+// A phase has no medium before the second visit.
+TEST_F(UsbProgramming, NothingCanBeChosenTooEarly) {
+  send_layout(product().layout);
+  use(kCommands);
+  EXPECT_EQ(download("\x04\0\0\0\0"s), (Status{0x0e, kError}));
+  EXPECT_TRUE(tell(kClearStatus).done());
+  EXPECT_EQ(phase(), 0);
+  leave();
+  ASSERT_TRUE(host.enumerate(60 * kSecond)) << session.transcript();
+  EXPECT_EQ(phase(), 4);
+  use(kCommands);
+  EXPECT_EQ(download("\x06\0\0\0\0"s), (Status{0, kIdle}));
+  EXPECT_EQ(phase(), 6);
+}
+
+TEST_F(UsbProgramming, StartsAKernelFromMemory) {
+  send_layout("P\t1\tkernel\tSystem\tram0\t2415919104\n");
+  leave();
+  ASSERT_TRUE(host.enumerate(60 * kSecond)) << session.transcript();
+  const Bytes kernel = simboard::read_file(GUEST_PROGRAMS "/kernel.bin");
+  use(1);
+  EXPECT_EQ(download({reinterpret_cast<const char *>(kernel.data()), kernel.size()}), (Status{0, kIdle}));
+  leave();
+  session.expect("Starting kernel ...");
+  EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff);
 }
 
 struct OnEveryMedium : UsbProgramming {
