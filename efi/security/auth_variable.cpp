@@ -79,6 +79,8 @@ bool is_signed(const char16_t *variable, const efi_guid_t *vendor, u32 attribute
 
 }  // namespace
 
+u64 efi_auth_deletion_times[EFI_AUTH_VAR_COUNT];
+
 std::optional<ByteView> efi_variable_authenticate(const char16_t *variable, const efi_guid_t *vendor, u32 attributes,
                                                   ByteView data, u64 *time) {
   auto descriptor = take_descriptor(data);

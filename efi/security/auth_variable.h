@@ -16,6 +16,7 @@ enum efi_auth_var_type : int {
   EFI_AUTH_VAR_DBX,
   EFI_AUTH_VAR_DBT,
   EFI_AUTH_VAR_DBR,
+  EFI_AUTH_VAR_COUNT,
 };
 
 efi_auth_var_type efi_auth_var_get_type(const char16_t *name, const efi_guid_t *guid);
@@ -30,5 +31,9 @@ efi_status_t efi_set_secure_state(u8 secure_boot, u8 setup_mode, u8 audit_mode, 
 // the value itself, nothing when the change is refused.
 std::optional<ByteView> efi_variable_authenticate(const char16_t *variable, const efi_guid_t *vendor, u32 attributes,
                                                   ByteView data, u64 *time);
+
+// When each kind of variable was deleted by a signed change, since the start; 0 if it wasn't. Only younger changes may
+// make it anew: an old one would bring back what its owner has revoked.
+extern u64 efi_auth_deletion_times[EFI_AUTH_VAR_COUNT];
 
 }  // namespace tarn

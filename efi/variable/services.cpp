@@ -1,4 +1,6 @@
 // The variable services as applications call them, and the forms that an operating system finds in their place.
+#include <algorithm>
+
 #include "efi/core/bracket.h"
 #include "efi/runtime/runtime.h"
 #include "efi/runtime/section.h"
@@ -61,6 +63,7 @@ efi_status_t efi_query_variable_info(u32 attributes, u64 *maximum_storage, u64 *
 
 efi_status_t efi_init_variables() {
   if (efi_status_t status = efi_var_mem_init(); status != EFI_SUCCESS) return status;
+  std::ranges::fill(efi_auth_deletion_times, 0);
   if (efi_status_t status = efi_var_from_file(); status != EFI_SUCCESS) return status;
   return efi_init_secure_state();
 }

@@ -1,4 +1,6 @@
 // Changing variables: what the standard allows, who is allowed to, and that the lasting ones reach the file.
+#include <algorithm>
+
 #include "common/heap/owner.h"
 #include "efi/security/auth_variable.h"
 #include "efi/variable/file.h"
@@ -49,7 +51,8 @@ efi_status_t efi_set_variable_int(const char16_t *name, const efi_guid_t *vendor
   bool append = attributes & EFI_VARIABLE_APPEND_WRITE;
   attributes &= ~EFI_VARIABLE_APPEND_WRITE;
   bool remove = !append && (!data_size || !attributes);
-  u64 time = 0;
+  efi_auth_var_type type = efi_auth_var_get_type(name, vendor);
+  u64 time = efi_auth_deletion_times[type];
   if (var) {
     if (efi_status_t status = check_existing(*var, attributes, remove, ro_check); status != EFI_SUCCESS) return status;
     time = var->time;
@@ -57,15 +60,17 @@ efi_status_t efi_set_variable_int(const char16_t *name, const efi_guid_t *vendor
     return EFI_NOT_FOUND;
   }
 
-  efi_auth_var_type type = efi_auth_var_get_type(name, vendor);
   if (type >= EFI_AUTH_VAR_PK && !(attributes & kAuthenticated)) return EFI_INVALID_PARAMETER;
   // A deletion needs no matching attributes, but it must not be the way round a signature.
   if (ro_check && efi_secure_boot_enabled() && var && var->attr & kAuthenticated && !(attributes & kAuthenticated))
     return EFI_SECURITY_VIOLATION;
   ByteView payload = bytes_at(data, data_size);
   if (attributes & kAuthenticated) {
+    u64 previous = time;
     auto authenticated = efi_variable_authenticate(name, vendor, attributes, payload, &time);
     if (!authenticated) return EFI_SECURITY_VIOLATION;
+    // Before there are keys, additions come without a time. They must not open the way for older changes.
+    if (append) time = std::max(time, previous);
     payload = *authenticated;
     remove = !append && payload.empty();
     if (remove && !var) return EFI_NOT_FOUND;
@@ -74,6 +79,7 @@ efi_status_t efi_set_variable_int(const char16_t *name, const efi_guid_t *vendor
   if (remove) {
     attributes = var->attr;
     efi_var_mem_del(var);
+    if (type >= EFI_AUTH_VAR_PK) efi_auth_deletion_times[type] = time;
   } else if (efi_status_t status = replace(var, name, vendor, attributes, append, payload, time);
              status != EFI_SUCCESS) {
     return status;

@@ -241,6 +241,47 @@ TEST_F(SecureBoot, AppendingKeepsTheDatabase) {
   EXPECT_EQ(size(), after);
 }
 
+// Signed changes lie about for ever: on disks, in packages, on servers. None may undo what came after it.
+TEST_F(SecureBoot, NoOldChangeIsTakenAgain) {
+  struct Change {
+    std::u16string variable;
+    Bytes data;
+  };
+  std::vector<Change> past;
+  auto value = [](const std::u16string &name) {
+    size_t size;
+    HeapPtr data{static_cast<u8 *>(efi_get_var(name.c_str(), efi_auth_var_get_guid(name.c_str()), &size))};
+    return Bytes(data.get(), data.get() + size);
+  };
+  auto change = [&](const std::string &name, const std::string &list, const std::string &key, int second,
+                    u32 attributes = kKey) {
+    std::u16string variable(name.begin(), name.end());
+    past.push_back({variable, sign(name, list, key, second)});
+    ASSERT_EQ(set(variable, past.back().data, attributes), EFI_SUCCESS) << name << " " << second;
+    if (!efi_secure_boot_enabled()) return;
+    const Bytes keys[] = {value(u"KEK"), value(u"db"), value(u"dbx")};
+    for (const Change &old : past)
+      for (u32 append : {0u, EFI_VARIABLE_APPEND_WRITE})
+        ASSERT_NE(set(old.variable, old.data, kKey | append), EFI_SUCCESS) << name << " " << second;
+    ASSERT_TRUE(keys[0] == value(u"KEK") && keys[1] == value(u"db") && keys[2] == value(u"dbx"));
+  };
+  change("db", "other", "KEK", 1);
+  change("db", "db", "KEK", 2);
+  ASSERT_EQ(set(u"db", sign("db", "other", "KEK", 0, "-a"), kKey | EFI_VARIABLE_APPEND_WRITE), EFI_SUCCESS);
+  change("KEK", "KEK", "PK", 1);
+  change("PK", "PK", "PK", 1);
+  int second = 3;
+  for (std::string name : {"db", "dbx", "KEK"}) {
+    const std::string signer = name == "KEK" ? "PK" : "KEK";
+    change(name, "other", signer, second++);
+    change(name, "db", signer, second++, kKey | EFI_VARIABLE_APPEND_WRITE);
+    change(name, "empty", signer, second++);
+    change(name, "KEK", signer, second++);
+    change(name, "empty", signer, second++);
+    change(name, "KEK", signer, second++);
+  }
+}
+
 Bytes list(u32 list_size, u32 header_size, u32 entry_size, size_t data) {
   Bytes bytes(28 + data);
   memcpy(&bytes[0], &efi_guid_sha256, 16);
