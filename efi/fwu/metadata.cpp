@@ -68,7 +68,7 @@ int check_mdata(const fwu_mdata &mdata) {
     log_err(LOGC_NONE, "No image information provided with the Metadata. ");
     log_err(LOGC_NONE, "Image information expected in the metadata\n");
   } else if (mdata.desc_offset != kHeader) {
-    log_err(LOGC_NONE, "Descriptor Offset(0x%x) in the FWU Metadata not equal to 0x20\n", mdata.desc_offset);
+    log_err(LOGC_NONE, "Descriptor Offset(0x%x) in the FWU Metadata not equal to 0x20\n", u32{mdata.desc_offset});
   } else if (desc.num_banks != kFwuBanks) {
     log_err(LOGC_NONE, "Number of Banks(%u) in FWU Metadata different from the configured value(%d)", desc.num_banks,
             kFwuBanks);

@@ -38,10 +38,11 @@ int revert() {
 }
 
 int fwu_trial_count_update() {
-  u16 count;
+  u16 count = 0;
   size_t size = sizeof count;
-  if (efi_get_variable_int(kCounter, &efi_global_variable_guid, nullptr, &size, &count, nullptr) != EFI_SUCCESS ||
-      size != sizeof count) {
+  efi_status_t status = efi_get_variable_int(kCounter, &efi_global_variable_guid, nullptr, &size, &count, nullptr);
+  // Whoever formats the system partition takes the counter along; the trial begins anew then.
+  if (status != EFI_NOT_FOUND && (status != EFI_SUCCESS || size != sizeof count)) {
     log_err(LOGC_NONE, "Unable to read TrialStateCtr variable\n");
     return -1;
   }

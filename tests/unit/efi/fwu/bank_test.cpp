@@ -104,6 +104,31 @@ TEST_F(Banks, AnUpdateOnTrialProvesItselfOrGoes) {
   EXPECT_TRUE(fwu_update_checks_pass());
 }
 
+TEST_F(Banks, ALostCounterBeginsAnewAndAnUnreadableOneIsAnError) {
+  ASSERT_TRUE(FakeBanks::restart());
+  EXPECT_EQ(fwu_state_machine_updates(true, 1), 0);
+  EXPECT_EQ(fwu_set_active_index(1), 0);
+  fake_banks.started = 1;
+  EXPECT_TRUE(FakeBanks::restart());
+  EXPECT_TRUE(FakeBanks::restart());
+  auto set_counter = [](size_t size) {
+    return efi_set_variable_int(u"TrialStateCtr", &efi_global_variable_guid, size ? 3 : 0, size, "\1\0\0", false);
+  };
+  EXPECT_EQ(set_counter(0), EFI_SUCCESS);
+  for (int start = 1; start <= 3; start++) {
+    EXPECT_TRUE(FakeBanks::restart());
+    EXPECT_EQ(trials(), start);
+  }
+  for (size_t size : {1, 3}) {
+    EXPECT_EQ(set_counter(size), EFI_SUCCESS);
+    EXPECT_FALSE(FakeBanks::restart());
+    EXPECT_EQ(fake_banks.mdata(0).active_index, 1);
+  }
+  EXPECT_EQ(set_counter(0), EFI_SUCCESS);
+  for (int start = 1; start <= 4; start++) EXPECT_TRUE(FakeBanks::restart());
+  EXPECT_EQ(fake_banks.mdata(0).active_index, 0);
+}
+
 TEST_F(Banks, TheBankThatWasStartedIsTheActiveOne) {
   fake_banks.started = 1;
   EXPECT_TRUE(FakeBanks::restart());
