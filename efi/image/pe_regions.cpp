@@ -43,7 +43,8 @@ void add_headers(RegionWriter &regions, const PeHeaders &headers) {
 }
 
 // In the order of their addresses in memory. Returns how many bytes they take, or nothing without memory for sorting.
-std::optional<u64> add_sections(RegionWriter &regions, ByteView file, const PeHeaders &headers) {
+// `end`: of what is signed.
+std::optional<u64> add_sections(RegionWriter &regions, ByteView file, const PeHeaders &headers, u64 end) {
   auto table = pe_sections(file, headers);
   auto sorted = HeapPtr<PeSection>::zeroed(table.size() + 1);
   if (!sorted) return std::nullopt;
@@ -54,8 +55,8 @@ std::optional<u64> add_sections(RegionWriter &regions, ByteView file, const PeHe
   for (const PeSection &section : sections) {
     if (!section.raw_size) continue;
     u64 size = align_up<u64>(section.raw_size, headers.file_alignment), position = section.raw_position;
-    if (position <= file.size() && section.raw_size <= file.size() - position)
-      size = std::min<u64>(size, file.size() - position);  // the last one may lack its padding
+    if (position <= end && section.raw_size <= end - position)
+      size = std::min(size, end - position);  // the last one may lack its padding
     regions.add(position, position + size);
     bytes += size;
   }
@@ -66,7 +67,7 @@ bool parse(ByteView file, const PeHeaders &headers, efi_image_regions *list, Byt
   PeDirectory directory = read_pe_directory(file, headers, PeHeaders::kCertificates).value_or(PeDirectory{});
   RegionWriter regions{file, list};
   add_headers(regions, headers);
-  auto bytes = add_sections(regions, file, headers);
+  auto bytes = add_sections(regions, file, headers, directory.size ? u64(directory.position) : file.size());
   if (!bytes) return false;
   const u64 hashed = *bytes + headers.headers_size;
   if (!regions.complete()) return false;

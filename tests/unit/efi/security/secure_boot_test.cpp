@@ -183,6 +183,27 @@ TEST_F(SecureBoot, AByteChangedInAProgramIsNoticed) {
   take_output();
 }
 
+// Linkers may end a file with its last byte of data. Signing tools then put the signature at the next multiple of 8.
+TEST_F(SecureBoot, TheLastSectionMayLackItsPadding) {
+  build_program();
+  enrol();
+  constexpr size_t kLastSection = 288;
+  const Bytes whole = read("program.efi");
+  for (u32 missing : {8u, 13u, 500u}) {
+    Bytes program{whole.begin(), whole.end() - missing};
+    const u32 size = 512 - missing;
+    memcpy(&program[kLastSection + 8], &size, sizeof size);
+    memcpy(&program[kLastSection + 16], &size, sizeof size);
+    std::ofstream{folder + "/short.efi", std::ios::binary}.write(reinterpret_cast<char *>(program.data()),
+                                                                 std::streamsize(program.size()));
+    shell("sbsign --key db.key --cert db.crt --output signed.efi short.efi");
+    Bytes file = read("signed.efi");
+    EXPECT_TRUE(efi_image_authenticate(file.data(), file.size())) << missing;
+    file[program.size() - 1] ^= 1;
+    EXPECT_FALSE(efi_image_authenticate(file.data(), file.size())) << missing;
+  }
+}
+
 // The database trusts the maker's root, which comes along in the signature.
 TEST_F(SecureBoot, ARevokedCertificateBelowATrustedRootSignsNothing) {
   build_program();
