@@ -32,7 +32,6 @@ constexpr dfu_medium_ops flash_ops = {size_of_flash, read_flash, write_flash, fl
 int use_partition(mtd_internal_data *place, const char *text) {
   ulong wanted;
   if (strict_strtoul(text, 10, &wanted)) return -EINVAL;
-  mtd_probe_devices();
   ulong number = 0;
   for (const mtd_info &partition : list_range<&mtd_info::node>(&place->info->partitions)) {
     if (++number != wanted) continue;
@@ -69,6 +68,7 @@ int check_window(const mtd_internal_data &place) {
 }  // namespace
 
 int dfu_fill_entity_mtd(dfu_entity *dfu, const char *devstr, DfuArguments arguments) {
+  mtd_probe_devices();
   mtd_info *flash = get_mtd_device_nm(devstr);
   if (is_error(flash)) return -ENODEV;
   mtd_internal_data *place = &dfu->data.mtd;

@@ -139,6 +139,12 @@ TEST(DfuToHyperFlash, LeavesProtectionAsItWas) {
   board.session.run_ok("cp.b 90000000 6007fff0 1");
 }
 
+TEST(DfuToSpiFlash, FindsAMemoryThatNobodyAskedForYet) {
+  Session session = Session::booted({.spi_nor = true});
+  std::string list = session.run_ok("setenv dfu_alt_info 'mtd nor1=all raw 0 100000'; dfu 0 list");
+  EXPECT_NE(list.find("dev: MTD alt: 0 name: all layout: RAW_ADDR"), std::string::npos) << list;
+}
+
 TEST_F(Dfu, TheBoardOffersAllItHas) {
   char name[] = "/tmp/dfuXXXXXX";
   const std::string folder = mkdtemp(name);
