@@ -23,7 +23,7 @@ int ft_board_setup(void *blob, bd_info *bd);
 void board_quiesce_devices();
 
 int g_dnl_bind_fixup(usb_device_descriptor *dev, const char *name);
-bool dfu_usb_get_reset();
+bool dfu_usb_get_reset();  // whether the host has reset the bus after it sent the board away
 void fwu_plat_get_bootidx(uint *boot_idx);
 
 }  // namespace tarn

@@ -1,10 +1,12 @@
 // Serving a host that downloads firmware.
+#include "board/board.h"
 #include "common/console/console.h"
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "common/time/cyclic.h"
 #include "download/dfu/dfu_usb.h"
 #include "download/g_dnl.h"
+#include "drivers/sysreset/sysreset.h"
 #include "storage/dfu/dfu.h"
 
 namespace tarn {
@@ -15,10 +17,10 @@ namespace {
 
 constexpr int kRoundsAfterDetach = 10'000;  // in which the host gets its last answers
 
-int serve(const DownloadGadget &gadget) {
+// `restart`: the host has sent the board away and wants to see its new firmware.
+int serve(const DownloadGadget &gadget, bool *restart) {
   int rounds_left = kRoundsAfterDetach;
-  while (!ctrlc()) {
-    if (g_dnl_detach() && !rounds_left--) return 0;
+  while (true) {
     if (dfu_defer_flush) {
       gadget.handle_events();  // answers the host's last, empty packet
       int error = dfu_flush(dfu_defer_flush);
@@ -28,11 +30,14 @@ int serve(const DownloadGadget &gadget) {
         return error;
       }
     }
-    if (dfu_reinit_needed) return 0;
+    if (g_dnl_detach()) {
+      *restart = dfu_usb_get_reset();
+      if (*restart || !rounds_left--) return 0;
+    }
+    if (ctrlc() || dfu_reinit_needed) return 0;
     schedule();
     gadget.handle_events();
   }
-  return 0;
 }
 
 }  // namespace
@@ -49,8 +54,10 @@ int run_usb_dnl_gadget(int usbctrl_index, const char *usb_dnl_gadget) {
     log_err(LOGC_NONE, "g_dnl_register failed");
     return 1;
   }
-  int error = serve(gadget);
+  bool restart = false;
+  int error = serve(gadget, &restart);
   gadget.stop();
+  if (restart) do_reset(nullptr, 0, 0, nullptr);
   g_dnl_clear_detach();
   dfu_defer_flush = nullptr;
   return error;
