@@ -110,6 +110,12 @@ int fs_write(const char *filename, ulong addr, loff_t offset, loff_t len, loff_t
   return *actwrite == len ? result : -1;
 }
 
+int fs_replace(const char *filename, ByteView contents) {
+  int result = finish(fs_selected().replace(filename, contents));
+  if (result) log_err(LOGC_CORE, "** Unable to write file %s **\n", filename);
+  return result;
+}
+
 int fs_ln(const char *fname, const char *target) {
   int result = finish(fs_selected().ln(fname, target));
   if (result >= 0) return result;

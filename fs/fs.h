@@ -5,6 +5,7 @@
 #include <span>
 
 #include "drivers/block/partitions/part.h"
+#include "lib/bytes.h"
 #include "lib/calendar.h"
 #include "lib/file_offset.h"
 
@@ -31,6 +32,9 @@ int fs_size(const char *filename, loff_t *size);
 // A `len` of 0 reads to the end of the file. The destination is not checked: see dram_make_usable.
 int fs_read(const char *filename, ulong addr, loff_t offset, loff_t len, loff_t *actread);
 int fs_write(const char *filename, ulong addr, loff_t offset, loff_t len, loff_t *actwrite);
+// Gives the file these contents. Whatever happens, it has the old ones or the new: where the volume has no room for
+// both, this fails, while fs_write gives up the old ones first.
+int fs_replace(const char *filename, ByteView contents);
 int fs_unlink(const char *filename);  // a file or an empty directory
 int fs_mkdir(const char *dirname);
 int fs_ln(const char *fname, const char *target);  // makes the link `target`, which leads to `fname`
@@ -88,6 +92,7 @@ struct fstype_info {
               loff_t *actread) = [](const char *, void *, loff_t, loff_t, loff_t *) { return -1; };
   int (*write)(const char *filename, void *buf, loff_t offset, loff_t len,
                loff_t *actwrite) = [](const char *, void *, loff_t, loff_t, loff_t *) { return -1; };
+  int (*replace)(const char *filename, ByteView contents) = [](const char *, ByteView) { return -1; };
   void (*close)() = [] {};
   int (*uuid)(char *uuid_str) = [](char *) { return -1; };
   int (*opendir)(const char *filename, fs_dir_stream **dirsp) = [](const char *, fs_dir_stream **) { return -13; };

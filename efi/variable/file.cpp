@@ -78,9 +78,7 @@ bool may_come_from_file(const efi_var_entry &entry) {
 
 efi_status_t write_file(const efi_var_file *image, size_t length) {
   if (efi_status_t status = efi_set_blk_dev_to_system_partition(); status != EFI_SUCCESS) return status;
-  loff_t written = 0;
-  int error = fs_write(kFileName, ulong(image), 0, loff_t(length), &written);
-  return error || written != loff_t(length) ? EFI_DEVICE_ERROR : EFI_SUCCESS;
+  return fs_replace(kFileName, bytes_at(image, length)) ? EFI_DEVICE_ERROR : EFI_SUCCESS;
 }
 
 }  // namespace

@@ -19,6 +19,7 @@ int ext4fs_size(const char *filename, loff_t *size);
 int ext4_read_file(const char *filename, void *buf, loff_t offset, loff_t len, loff_t *len_read);
 // Creates or replaces the whole file; `offset` must be 0.
 int ext4_write_file(const char *filename, void *buf, loff_t offset, loff_t len, loff_t *actwrite);
+int ext4_replace_file(const char *filename, ByteView contents);
 // A symbolic link `fname` with the text `target`.
 int ext4fs_create_link(const char *target, const char *fname);
 // The volume's identifier as 36 characters and a zero byte.

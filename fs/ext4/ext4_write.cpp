@@ -109,14 +109,17 @@ Outcome write_file(const char *path, ByteView content, u8 type) {
 
 }  // namespace
 
-int ext4fs_write(const char *fname, ByteView content, u8 type) {
+int ext4fs_write(const char *fname, ByteView content, u8 type, bool old_may_go_first) {
   if (!get_fs() || !is_writable(*get_fs())) return -1;
   if (type == FILETYPE_SYMLINK && (content.empty() || content.size() >= get_fs()->blksz)) {
     puts("The text of a link must have 1 byte to less than a block.\n");
     return -1;
   }
   Outcome outcome = write_file(fname, content, type);
-  if (outcome == Outcome::NEEDS_ROOM_OF_OLD_FILE && delete_first(fname)) outcome = write_file(fname, content, type);
+  if (outcome == Outcome::NEEDS_ROOM_OF_OLD_FILE) {
+    if (!old_may_go_first) puts("Not enough space on partition !!!\n");
+    else if (delete_first(fname)) outcome = write_file(fname, content, type);
+  }
   return outcome == Outcome::WRITTEN ? 0 : -1;
 }
 

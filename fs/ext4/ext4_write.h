@@ -6,6 +6,7 @@
 namespace tarn {
 
 // `type` is FILETYPE_REGULAR or FILETYPE_SYMLINK. 0, or -1 after a message; the volume is then as it was.
-int ext4fs_write(const char *fname, ByteView content, u8 type);
+// `old_may_go_first`: when the old and the new file don't fit side by side.
+int ext4fs_write(const char *fname, ByteView content, u8 type, bool old_may_go_first = true);
 
 }  // namespace tarn

@@ -71,6 +71,10 @@ int ext4_write_file(const char *filename, void *buf, loff_t offset, loff_t len, 
   return 0;
 }
 
+int ext4_replace_file(const char *filename, ByteView contents) {
+  return ext4fs_write(filename, contents, FILETYPE_REGULAR, false);
+}
+
 int ext4fs_create_link(const char *target, const char *fname) {
   return ext4fs_write(fname, bytes_at(target, strlen(target)), FILETYPE_SYMLINK);
 }

@@ -20,6 +20,7 @@ int file_fat_detectfs();
 // The file ends where the written data ends. A position of -1 appends.
 int file_fat_write_at(const char *filename, loff_t pos, void *buffer, loff_t size, loff_t *actwrite);
 int file_fat_write(const char *filename, void *buffer, loff_t offset, loff_t maxsize, loff_t *actwrite);
+int file_fat_replace(const char *filename, ByteView contents);
 int fat_unlink(const char *filename);
 int fat_mkdir(const char *dirname);
 

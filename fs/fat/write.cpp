@@ -1,6 +1,7 @@
 // Writing and deleting. Whatever happens in between, the volume holds a file as it was before or as it is afterwards:
 // new contents go to free clusters, the writing of one directory sector makes them the file's, and only then are the
-// old clusters given back. Only where old and new don't fit side by side the old ones go first.
+// old clusters given back. Only where old and new don't fit side by side the old ones go first, if the caller allows
+// it.
 #include <algorithm>
 
 #include "common/text/format.h"
@@ -24,6 +25,7 @@ struct Contents {
   u64 kept;
   const u8 *data;
   u64 size;
+  bool old_may_go_first = false;
 
   u64 total() const { return kept + size; }
 };
@@ -143,7 +145,7 @@ int append(const Volume &volume, AllocationTable &table, const Contents &content
 
 // Whether new contents that need nothing of the old ones fit when those are given up.
 bool fits_without_old(Target &target, const Contents &contents) {
-  if (contents.kept || !contents.old_start) return false;
+  if (!contents.old_may_go_first || contents.kept || !contents.old_start) return false;
   u64 missing = clusters_for(target.volume, contents.total());
   for (u32 cluster = contents.old_start; missing && cluster; --missing) {
     auto following = target.table.next(cluster);
@@ -182,13 +184,13 @@ int replace_contents(Target &target, Contents contents) {
   return target.release(contents.old_start);
 }
 
-int overwrite(Target &target, u64 position, const u8 *data, u64 size) {
+int overwrite(Target &target, Contents contents) {
   dir_entry &record = target.entry.record;
-  Contents contents{target.start(), position, data, size};
+  u64 position = contents.kept;
   bool has_clusters = contents.old_start || record.size;
   if (has_clusters && check_chain(target.volume, target.table, contents.old_start)) return writing_failed();
   if (!position || position < record.size) return replace_contents(target, contents);
-  if (!size) return 0;
+  if (!contents.size) return 0;
   if (append(target.volume, target.table, contents)) return writing_failed();
   record.size = u32(contents.total());
   return update_entry(target.volume, target.entry);
@@ -204,10 +206,7 @@ int create(Target &target, const u8 *data, u64 size) {
   return target.add(record, *start);
 }
 
-}  // namespace
-
-int file_fat_write_at(const char *filename, loff_t pos, void *buffer, loff_t size, loff_t *actwrite) {
-  *actwrite = 0;
+int write_file(const char *filename, loff_t pos, const void *buffer, loff_t size, bool old_may_go_first) {
   Target target;
   if (int error = target.open_for_new(filename)) return error;
   int missing = target.find();
@@ -218,9 +217,20 @@ int file_fat_write_at(const char *filename, loff_t pos, void *buffer, loff_t siz
   if (pos == -1 && !missing) pos = old_size;
   if (pos < 0 || pos > old_size || size < 0 || size > kLargestFile - pos) return -EINVAL;
   auto *data = static_cast<const u8 *>(buffer);
-  int error = missing ? create(target, data, u64(size)) : overwrite(target, u64(pos), data, u64(size));
-  if (!error) *actwrite = size;
+  if (missing) return create(target, data, u64(size));
+  return overwrite(target, {target.start(), u64(pos), data, u64(size), old_may_go_first});
+}
+
+}  // namespace
+
+int file_fat_write_at(const char *filename, loff_t pos, void *buffer, loff_t size, loff_t *actwrite) {
+  int error = write_file(filename, pos, buffer, size, true);
+  *actwrite = error ? 0 : size;
   return error;
+}
+
+int file_fat_replace(const char *filename, ByteView contents) {
+  return write_file(filename, 0, contents.data(), loff_t(contents.size()), false);
 }
 
 int file_fat_write(const char *filename, void *buffer, loff_t offset, loff_t maxsize, loff_t *actwrite) {

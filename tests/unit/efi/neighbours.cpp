@@ -32,5 +32,6 @@ int fs_read(const char *filename, ulong addr, loff_t offset, loff_t len, loff_t 
 int fs_write(const char *filename, ulong addr, loff_t offset, loff_t len, loff_t *actwrite) {
   return file_fat_write(filename, reinterpret_cast<void *>(addr), offset, len, actwrite);
 }
+int fs_replace(const char *filename, ByteView contents) { return file_fat_replace(filename, contents); }
 
 }  // namespace tarn

@@ -188,28 +188,33 @@ TEST_F(StoredVariables, SurviveARestart) {
   EXPECT_EQ(get(u"keep"), "me");
 }
 
+// Also where the system partition has no room for a second copy: then a change may be lost, but nothing else.
 TEST_F(StoredVariables, SurviveAPowerCutAtAnyBlock) {
+  const std::string old_value(290, 'o'), new_value(280, 'n');
   set(u"other", "value", kLasting);
-  set(u"changing", "old", kLasting);
-  const std::vector<u8> saved = card.disk.data;
-  bool done = false;
-  int old = 0;
-  for (ulong blocks = 0; !done; blocks++) {
-    card.restore(saved);
-    start();
-    card.disk.power_lasts = blocks;
-    console_output.clear();
-    set(u"changing", std::string(200, 'n'), kLasting);
-    done = console_output.empty();  // else it says that the file could not be written
-    card.disk.power_lasts = ~0ul;
-    start();
-    ASSERT_EQ(get(u"other"), "value") << blocks;
-    std::string now = get(u"changing");
-    ASSERT_TRUE(now == "old" || now == std::string(200, 'n')) << blocks;
-    old += now == "old";
+  for (bool full : {false, true}) {
+    set(u"changing", old_value, kLasting);
+    for (size_t size = full ? card.disk.data.size() : 0, i = 0; size >= 512; size /= 2)
+      while (!card.write("filler" + std::to_string(i), std::string(size, 'f'))) i++;
+    const std::vector<u8> saved = card.disk.data;
+    int old = 0;
+    bool done = false;
+    for (ulong blocks = 0; !done; blocks++) {
+      card.restore(saved);
+      start();
+      card.disk.power_lasts = blocks;
+      console_output.clear();
+      EXPECT_EQ(set(u"changing", new_value, kLasting), EFI_SUCCESS);
+      bool said = console_output.find("Failed to persist EFI variables\n") != std::string::npos;
+      done = card.disk.power_lasts > 0;
+      card.disk.power_lasts = ~0ul;
+      start();
+      ASSERT_EQ(get(u"other"), "value") << full << " " << blocks;
+      ASSERT_TRUE(get(u"changing") == new_value || (said && get(u"changing") == old_value)) << full << " " << blocks;
+      old += get(u"changing") == old_value;
+    }
+    EXPECT_GT(old, full ? 0 : 2);
   }
-  EXPECT_GT(old, 2);
-  EXPECT_EQ(get(u"changing"), std::string(200, 'n'));
 }
 
 TEST_F(StoredVariables, KeysAndTheFirmwaresOwnWordsNeverComeFromTheFile) {

@@ -134,6 +134,11 @@ TEST(Ext4, RefusedWritesChangeNothing) {
 TEST(Ext4, AFileThatNeedsItsOwnPlaceIsReplacedToo) {
   std::string most = sample(9'000'000, 7);
   Ext4Card card{"-t ext4 -O ^metadata_csum", {{"image", sample(9'000'000, 6)}}};
+  // Not for those who would rather keep the old one than risk both.
+  ASSERT_TRUE(card.select());
+  auto before = card.disk.data;
+  EXPECT_NE(ext4_replace_file("/image", bytes_at(most.data(), most.size())), 0);
+  EXPECT_TRUE(card.disk.data == before);
   ASSERT_EQ(card.write("/image", most), 0) << console_output;
   EXPECT_EQ(card.complaints(), "");
   EXPECT_TRUE(card.read("/image") == most);
