@@ -66,7 +66,7 @@ int do_efi_boot_next(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 2) return CMD_RET_USAGE;
   u16 id;
   if (!efidebug_number(argv[1], &id)) return invalid_value(argv[1]);
-  if (efi_set_variable_int(u"BootNext", &efi_global_variable_guid, kLastingVariable, sizeof id, &id, false) ==
+  if (efi_set_variable_int(u"BootNext", &efi_global_variable_guid, kLastingVariable, sizeof id, &id, true) ==
       EFI_SUCCESS)
     return CMD_RET_SUCCESS;
   printf("Cannot set BootNext\n");

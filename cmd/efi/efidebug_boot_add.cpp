@@ -111,7 +111,7 @@ int store(const Request &request) {
   if (!size) return CMD_RET_FAILURE;
   OptionName name;
   efi_create_indexed_name(name, sizeof name, "Boot", request.id);
-  if (efi_set_variable_int(name, &efi_global_variable_guid, kLastingVariable, size, value, false) == EFI_SUCCESS)
+  if (efi_set_variable_int(name, &efi_global_variable_guid, kLastingVariable, size, value, true) == EFI_SUCCESS)
     return CMD_RET_SUCCESS;
   printf("Cannot set %ls\n", name);
   return CMD_RET_FAILURE;

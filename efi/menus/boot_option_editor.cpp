@@ -100,7 +100,7 @@ efi_status_t save(const char16_t *name, eficonfig_boot_option *bo) {
   size_t size = efi_serialize_load_option(&option, &value);
   HeapPtr<u8> owned{value};
   if (!size) return EFI_INVALID_PARAMETER;
-  return efi_set_variable_int(name, &efi_global_variable_guid, kLastingVariable, size, value, false);
+  return efi_set_variable_int(name, &efi_global_variable_guid, kLastingVariable, size, value, true);
 }
 
 // --- The screen ---

@@ -48,7 +48,7 @@ efi_status_t set_languages() {
     return EFI_SUCCESS;
   // Only in memory: a start writes nothing to the card. The next change of a variable saves it along.
   return efi_var_mem_ins(kLanguage, &efi_global_variable_guid, EFI_VARIABLE_NON_VOLATILE | kForAll, sizeof kCodes,
-                         kCodes, 0, nullptr, 0);
+                         kCodes, 0, nullptr, 0, kOwnVariablesEnd);
 }
 
 efi_status_t init_languages() {

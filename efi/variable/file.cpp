@@ -107,6 +107,7 @@ efi_status_t efi_var_collect(efi_var_file **bufp, size_t *lenp, u32 check_attr_m
     if (!*entry) break;
     if (((*entry)->attr & check_attr_mask) != check_attr_mask) continue;
     size_t size = size_t(reinterpret_cast<const u8 *>(in.rest().data()) - reinterpret_cast<const u8 *>(*entry));
+    if (size > EFI_VAR_BUF_SIZE - size_t(end - reinterpret_cast<u8 *>(image.get()))) return EFI_BUFFER_TOO_SMALL;
     memcpy(end, *entry, size);
     end += align_up(size, 8);
   }

@@ -33,9 +33,9 @@ efi_status_t check_existing(const efi_var_entry &var, u32 attributes, bool remov
 
 // Puts a new entry at the end. It comes before the old one goes: whatever fails, there is always one.
 efi_status_t replace(efi_var_entry *old, const char16_t *name, const efi_guid_t *vendor, u32 attributes, bool append,
-                     ByteView value, u64 time) {
+                     ByteView value, u64 time, u32 end) {
   efi_status_t status = efi_var_mem_ins(name, vendor, attributes, append ? old->length : 0,
-                                        append ? efi_var_data(old) : nullptr, value.size(), value.data(), time);
+                                        append ? efi_var_data(old) : nullptr, value.size(), value.data(), time, end);
   if (status == EFI_SUCCESS) efi_var_mem_del(old);
   return status;
 }
@@ -80,7 +80,8 @@ efi_status_t efi_set_variable_int(const char16_t *name, const efi_guid_t *vendor
     attributes = var->attr;
     efi_var_mem_del(var);
     if (type >= EFI_AUTH_VAR_PK) efi_auth_deletion_times[type] = time;
-  } else if (efi_status_t status = replace(var, name, vendor, attributes, append, payload, time);
+  } else if (efi_status_t status = replace(var, name, vendor, attributes, append, payload, time,
+                                           ro_check ? EFI_VAR_BUF_SIZE : kOwnVariablesEnd);
              status != EFI_SUCCESS) {
     return status;
   }

@@ -52,11 +52,11 @@ EFI_RUNTIME_CODE void efi_var_mem_notify_virtual_address_map(efi_event *, void *
 efi_status_t efi_var_mem_init() {
   u64 memory;
   efi_status_t status = efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_RUNTIME_SERVICES_DATA,
-                                           efi_size_in_pages(EFI_VAR_BUF_SIZE), &memory);
+                                           efi_size_in_pages(kOwnVariablesEnd), &memory);
   if (status != EFI_SUCCESS) return status;
   efi_var_buf = reinterpret_cast<efi_var_file *>(memory);
   efi_current_var = nullptr;
-  memset(efi_var_buf, 0, EFI_VAR_BUF_SIZE);
+  memset(efi_var_buf, 0, kOwnVariablesEnd);
   efi_var_buf->magic = EFI_VAR_FILE_MAGIC;
   efi_var_buf->length = sizeof(efi_var_file);
   efi_event *event;
@@ -106,9 +106,9 @@ EFI_RUNTIME_CODE efi_var_entry *efi_var_mem_find(const efi_guid_t *guid, const c
 
 EFI_RUNTIME_CODE efi_status_t efi_var_mem_ins(const char16_t *variable_name, const efi_guid_t *vendor, u32 attributes,
                                               size_t size1, const void *data1, size_t size2, const void *data2,
-                                              u64 time) {
+                                              u64 time, u32 end) {
   u32 start = (efi_var_buf->length + 7) & ~7u;
-  size_t name_bytes = name_size(variable_name), room = EFI_VAR_BUF_SIZE - start;
+  size_t name_bytes = name_size(variable_name), room = start < end ? end - start : 0;
   // One after the other, because an application's sizes can be of any size.
   if (room < sizeof(efi_var_entry) || room - sizeof(efi_var_entry) < name_bytes) return EFI_OUT_OF_RESOURCES;
   room -= sizeof(efi_var_entry) + name_bytes;

@@ -7,6 +7,9 @@
 namespace tarn {
 
 constexpr u32 EFI_VAR_BUF_SIZE = 0x10000;
+// Behind it is room for what the firmware itself has to write, however full the store is: without its own variables
+// UEFI doesn't start, and then nobody could make room.
+constexpr u32 kOwnVariablesEnd = EFI_VAR_BUF_SIZE + 0x2000;
 constexpr u64 EFI_VAR_FILE_MAGIC = 0x0161566966457451;  // "QtEfiVa", 1
 
 // Entries begin at multiples of 8 bytes. No two have the same GUID and name; the youngest is the last.
@@ -33,9 +36,10 @@ efi_status_t efi_var_mem_init();
 // first entry.
 efi_var_entry *efi_var_mem_find(const efi_guid_t *guid, const char16_t *name, efi_var_entry **next);
 bool efi_var_mem_compare(efi_var_entry *var, const efi_guid_t *guid, const char16_t *name, efi_var_entry **next);
-// Appends a variable made of two pieces of data. Entries that exist stay where they are.
+// Appends a variable made of two pieces of data. Entries that exist stay where they are. `end` is how far the store may
+// be filled.
 efi_status_t efi_var_mem_ins(const char16_t *variable_name, const efi_guid_t *vendor, u32 attributes, size_t size1,
-                             const void *data1, size_t size2, const void *data2, u64 time);
+                             const void *data1, size_t size2, const void *data2, u64 time, u32 end = EFI_VAR_BUF_SIZE);
 void efi_var_mem_del(efi_var_entry *var);
 u64 efi_var_mem_free();
 const void *efi_var_data(const efi_var_entry *var);

@@ -20,7 +20,8 @@ void efi_variables_boot_exit_notify();
 efi_status_t efi_get_variable_int(const char16_t *name, const efi_guid_t *vendor, u32 *attributes, size_t *data_size,
                                   void *data, u64 *timep);
 efi_status_t efi_get_next_variable_name_int(size_t *name_size, char16_t *name, efi_guid_t *vendor);
-// `ro_check` false: the firmware writes one of its read-only variables.
+// `ro_check` false: the firmware writes a variable of its own, which may be read-only, and for which there is always
+// room.
 efi_status_t efi_set_variable_int(const char16_t *name, const efi_guid_t *vendor, u32 attributes, size_t data_size,
                                   const void *data, bool ro_check);
 efi_status_t efi_query_variable_info_int(u32 attributes, u64 *maximum_storage, u64 *remaining_storage,

@@ -35,6 +35,23 @@ TEST_F(EfiConsole, VariablesAreSetShownAndKept) {
   EXPECT_EQ(session.run_command("env print -e Hello Other"), "");
 }
 
+TEST(FullVariableStore, RoomIsMadeByTheUsualCommands) {
+  SystemPartition medium;
+  // As large as such a file can be, with one variable: "a" of the global GUID.
+  medium.run(
+      "python3 -c 'import struct, sys, zlib; size = 65536 - 60; "
+      "body = struct.pack(\"<IIQ\", size, 7, 0) + bytes.fromhex(\"61dfe48bca93d211aa0d00e098032b8c61000000\") + "
+      "bytes(size); "
+      "sys.stdout.buffer.write(struct.pack(\"<QQII\", 0, 0x0161566966457451, 65536, zlib.crc32(body)) + body)' > full");
+  medium.put("full", "qtarnefi.var");
+  Session session = Session::booted();
+  medium.insert_into(session);
+  EXPECT_NE(session.run_command("efidebug query -bs").find("Remaining storage size 0\n"), std::string::npos);
+  EXPECT_NE(session.run_command("env print -e -n a").find("DataSize = 0xffc4\n"), std::string::npos);
+  EXPECT_EQ(session.run_command("env set -e -bs b more"), "## Failed to set EFI variable (out of memory)\n");
+  EXPECT_EQ(session.run_command("env set -e a; env set -e -bs b more"), "");
+}
+
 TEST_F(EfiConsole, RefusalsSayWhy) {
   const std::pair<const char *, const char *> cases[] = {
       {"env set -e SecureBoot =0x01", "## Failed to set EFI variable (read only)\n"},

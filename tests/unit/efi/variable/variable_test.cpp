@@ -217,6 +217,30 @@ TEST_F(StoredVariables, SurviveAPowerCutAtAnyBlock) {
   }
 }
 
+// A file of the largest size, as a store can have left it: everything in it is kept, and UEFI still starts.
+TEST_F(StoredVariables, AFullStoreLeavesRoomForTheFirmware) {
+  std::string file = file_with(u"full", vendor);
+  auto *header = reinterpret_cast<efi_var_file *>(file.data());
+  header->var->length = EFI_VAR_BUF_SIZE - u32(static_cast<const char *>(efi_var_data(header->var)) - file.data());
+  file.resize(EFI_VAR_BUF_SIZE, 'x');
+  header = reinterpret_cast<efi_var_file *>(file.data());
+  header->length = EFI_VAR_BUF_SIZE;
+  header->crc32 = crc32(0, reinterpret_cast<u8 *>(header->var), EFI_VAR_BUF_SIZE - sizeof *header);
+  card.write("qtarnefi.var", file);
+  start();  // succeeds
+  EXPECT_EQ(names(), u"full ");
+  EXPECT_EQ(get(u"SecureBoot", efi_global_variable_guid), std::string(1, 0));
+  EXPECT_EQ(set(u"more", "x"), EFI_OUT_OF_RESOURCES);
+  u16 counter = 1;
+  for (int i = 0; i < 1000; i++)
+    ASSERT_EQ(efi_set_variable_int(u"BootCurrent", &efi_global_variable_guid, kBs | kRt, 2, &counter, false),
+              EFI_SUCCESS);
+  EXPECT_EQ(set(u"full", "", 0), EFI_SUCCESS);
+  EXPECT_EQ(set(u"more", "x", kLasting), EFI_SUCCESS);
+  start();
+  EXPECT_EQ(names(), u"more ");
+}
+
 TEST_F(StoredVariables, KeysAndTheFirmwaresOwnWordsNeverComeFromTheFile) {
   const std::pair<std::u16string, efi_guid_t> refused[] = {
       {u"PK", efi_global_variable_guid},         {u"db", efi_guid_image_security_database},
