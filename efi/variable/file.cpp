@@ -3,7 +3,9 @@
 
 #include <algorithm>
 #include <expected>
+#include <optional>
 
+#include "board/firmware_images.h"
 #include "common/console/log.h"
 #include "common/hash/checksum.h"
 #include "common/heap/owner.h"
@@ -76,6 +78,26 @@ bool may_come_from_file(const efi_var_entry &entry) {
          });
 }
 
+// Who reads a variable believes that its attributes are possible. Those that even a user can't change are the
+// firmware's.
+std::optional<u32> believable_attributes(const efi_var_entry &entry) {
+  constexpr u32 kPossible =
+      kLastingVariable | EFI_VARIABLE_HARDWARE_ERROR_RECORD | EFI_VARIABLE_TIME_BASED_AUTHENTICATED_WRITE_ACCESS;
+  u32 attributes = entry.attr & ~EFI_VARIABLE_READ_ONLY;
+  if (attributes & ~kPossible || efi_check_variable_attributes(attributes) != EFI_SUCCESS) return std::nullopt;
+  std::span images{update_info.images, size_t(update_info.num_images)};
+  bool of_firmware =
+      entry.guid == efi_guid_capsule_report ||
+      std::ranges::any_of(images, [&](const efi_fw_image &image) { return image.image_type_id == entry.guid; });
+  return of_firmware ? entry.attr : attributes;
+}
+
+bool restore(const efi_var_entry &entry) {
+  auto attributes = believable_attributes(entry);
+  return attributes && efi_var_mem_ins(entry.name, &entry.guid, *attributes, entry.length, efi_var_data(&entry), 0,
+                                       nullptr, entry.time) == EFI_SUCCESS;
+}
+
 efi_status_t write_file(const efi_var_file *image, size_t length) {
   if (efi_status_t status = efi_set_blk_dev_to_system_partition(); status != EFI_SUCCESS) return status;
   return fs_replace(kFileName, bytes_at(image, length)) ? EFI_DEVICE_ERROR : EFI_SUCCESS;
@@ -139,9 +161,7 @@ efi_status_t efi_var_restore(ByteView image, bool safe) {
   while (const efi_var_entry *entry = take_entry(in).value_or(nullptr)) {
     if (!safe && !may_come_from_file(*entry)) continue;
     if (!entry->length || !*entry->name || efi_var_mem_find(&entry->guid, entry->name, nullptr)) continue;
-    if (efi_var_mem_ins(entry->name, &entry->guid, entry->attr, entry->length, efi_var_data(entry), 0, nullptr,
-                        entry->time) != EFI_SUCCESS)
-      log_err(LOGC_EFI, "Failed to set EFI variable %ls\n", entry->name);
+    if (!restore(*entry)) log_err(LOGC_EFI, "Failed to set EFI variable %ls\n", entry->name);
   }
   return EFI_SUCCESS;
 }

@@ -16,13 +16,17 @@ constexpr u32 kNv = EFI_VARIABLE_NON_VOLATILE, kBs = EFI_VARIABLE_BOOTSERVICE_AC
               kEveryBit = kNv | kBs | kRt | kHardwareError | EFI_VARIABLE_AUTHENTICATED_WRITE_ACCESS | kAuthenticated |
                           EFI_VARIABLE_APPEND_WRITE;
 
-efi_status_t check_attributes(u32 attributes) {
+}  // namespace
+
+efi_status_t efi_check_variable_attributes(u32 attributes) {
   if (attributes & EFI_VARIABLE_AUTHENTICATED_WRITE_ACCESS) return EFI_UNSUPPORTED;
   if ((attributes & (kRt | kBs)) == kRt || (attributes & kEveryBit) == kNv) return EFI_INVALID_PARAMETER;
   if (attributes & kHardwareError && (attributes & (kNv | kBs | kRt)) != (kNv | kBs | kRt))
     return EFI_INVALID_PARAMETER;
   return EFI_SUCCESS;
 }
+
+namespace {
 
 // Whether the variable that exists may be changed in this way.
 efi_status_t check_existing(const efi_var_entry &var, u32 attributes, bool remove, bool ro_check) {
@@ -45,7 +49,7 @@ efi_status_t replace(efi_var_entry *old, const char16_t *name, const efi_guid_t 
 efi_status_t efi_set_variable_int(const char16_t *name, const efi_guid_t *vendor, u32 attributes, size_t data_size,
                                   const void *data, bool ro_check) {
   if (!name || !*name || !vendor || (data_size && !data)) return EFI_INVALID_PARAMETER;
-  if (efi_status_t status = check_attributes(attributes); status != EFI_SUCCESS) return status;
+  if (efi_status_t status = efi_check_variable_attributes(attributes); status != EFI_SUCCESS) return status;
 
   efi_var_entry *var = efi_var_mem_find(vendor, name, nullptr);
   bool append = attributes & EFI_VARIABLE_APPEND_WRITE;

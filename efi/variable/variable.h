@@ -24,6 +24,8 @@ efi_status_t efi_get_next_variable_name_int(size_t *name_size, char16_t *name, e
 // room.
 efi_status_t efi_set_variable_int(const char16_t *name, const efi_guid_t *vendor, u32 attributes, size_t data_size,
                                   const void *data, bool ro_check);
+// Whether a variable can have these attributes.
+efi_status_t efi_check_variable_attributes(u32 attributes);
 efi_status_t efi_query_variable_info_int(u32 attributes, u64 *maximum_storage, u64 *remaining_storage,
                                          u64 *maximum_size);
 // A copy on the heap; null when there is no such variable.

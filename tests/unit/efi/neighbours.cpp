@@ -1,9 +1,11 @@
 // What the house of UEFI needs of its rooms that aren't built for the host.
 #include <cstring>
 
+#include "board/firmware_images.h"
 #include "common/hash/checksum.h"
 #include "efi/disk/disk.h"
 #include "efi/efi_loader.h"
+#include "efi/fwu/fake_banks.h"
 #include "efi/runtime/runtime.h"
 #include "fs/fat/fat.h"
 
@@ -21,6 +23,8 @@ void efi_update_table_header_crc32(efi_table_hdr *) {}
 void efi_set_bootdev(const char *, const char *, const char *, void *, size_t) {}
 
 // The firmware's images find their places.
+static constexpr efi_fw_image fw_images[] = {{kBankImage, u"VEXOR-FIP", 1}};
+constinit const efi_capsule_update_info update_info = {.dfu_string = nullptr, .num_images = 1, .images = fw_images};
 int dfu_write_by_name(const char *, const void *, uint, const char *, const char *) { return 0; }
 
 // The card that a test holds is the only medium.

@@ -204,7 +204,4 @@ TEST_F(FirmwarePackages, HalfAPackageIsNone) {
 
 }  // namespace
 
-static constexpr efi_fw_image fw_images[] = {{kBankImage, u"VEXOR-FIP", 1}};
-constinit const efi_capsule_update_info update_info = {.dfu_string = nullptr, .num_images = 1, .images = fw_images};
-
 }  // namespace tarn

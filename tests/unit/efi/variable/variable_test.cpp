@@ -10,8 +10,10 @@
 
 #include "common/hash/checksum.h"
 #include "common/heap/owner.h"
+#include "efi/api/capsule.h"
 #include "efi/core/event.h"
 #include "efi/disk/disk.h"
+#include "efi/fwu/fake_banks.h"
 #include "efi/runtime/runtime.h"
 #include "efi/uefi_memory.h"
 #include "efi/variable/file.h"
@@ -259,6 +261,32 @@ TEST_F(StoredVariables, KeysAndTheFirmwaresOwnWordsNeverComeFromTheFile) {
   card.write("qtarnefi.var", file_with(u"PK", vendor));  // another one's
   start();
   EXPECT_EQ(get(u"PK"), "\1");
+}
+
+TEST_F(StoredVariables, MadeUpAttributesAreNotBelieved) {
+  constexpr u32 kReadOnly = kLasting | EFI_VARIABLE_READ_ONLY;
+  const struct {
+    efi_guid_t guid;
+    u32 attributes, left;
+  } cases[] = {{vendor, kLasting | EFI_VARIABLE_TIME_BASED_AUTHENTICATED_WRITE_ACCESS,
+                kLasting | EFI_VARIABLE_TIME_BASED_AUTHENTICATED_WRITE_ACCESS},
+               {vendor, kReadOnly, kLasting},  // or nobody could ever delete it
+               {efi_guid_capsule_report, kReadOnly, kReadOnly},
+               {kBankImage, kReadOnly, kReadOnly},
+               {vendor, kNv, 0},
+               {vendor, kNv | kRt, 0},
+               {vendor, kLasting | kAppend, 0},
+               {vendor, kLasting | 0x100, 0},
+               {vendor, kLasting | EFI_VARIABLE_AUTHENTICATED_WRITE_ACCESS, 0}};
+  for (const auto &[guid, attributes, left] : cases) {
+    card.write("qtarnefi.var", file_with(u"made up", guid, attributes));
+    start();
+    u32 found = 0;
+    size_t size = 1;
+    u8 value;
+    efi_get_variable_int(u"made up", &guid, &found, &size, &value, nullptr);
+    EXPECT_EQ(found, left) << attributes;
+  }
 }
 
 TEST_F(StoredVariables, DamagedFilesAreIgnoredWhole) {
