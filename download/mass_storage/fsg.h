@@ -10,11 +10,9 @@ constexpr u32 FSG_BUFLEN = 128 * KiB;
 constexpr uint FSG_NUM_BUFFERS = 2;
 constexpr uint MAX_COMMAND_SIZE = 16;
 
-// Above idle are exceptions, which interrupt whatever the engine does; a higher one replaces a lower one.
+// All but idle are exceptions, which interrupt whatever the engine does; a higher one replaces a lower one. Only who
+// has handled an exception goes back to idle.
 enum fsg_state : int {
-  FSG_STATE_COMMAND_PHASE = -10,
-  FSG_STATE_DATA_PHASE,
-  FSG_STATE_STATUS_PHASE,
   FSG_STATE_IDLE = 0,
   FSG_STATE_ABORT_BULK_OUT,
   FSG_STATE_RESET,

@@ -84,7 +84,7 @@ int get_next_command(fsg_common *common) {
   if (int error = wait_for_buffer(common, bh, BUF_STATE_EMPTY)) return error;
   start_out_transfer(common, bh, sizeof(CommandBlockWrapper));
   if (int error = wait_for_buffer(common, bh, BUF_STATE_FULL)) return error;
-  int error = is_interrupted(common) ? -EINTR : received_cbw(common, bh);
+  int error = received_cbw(common, bh);
   bh->state = BUF_STATE_EMPTY;
   return error;
 }
@@ -182,14 +182,10 @@ int handle_exception(fsg_common *common) {
 
 int run_command(fsg_common *common) {
   if (int error = get_next_command(common)) return error;
-  common->state = FSG_STATE_DATA_PHASE;
   int reply = do_scsi_command(common);
   if (reply < 0) return reply;
   if (int error = finish_reply(common, reply)) return error;
-  common->state = FSG_STATE_STATUS_PHASE;
-  if (int error = send_status(common)) return error;
-  common->state = FSG_STATE_IDLE;
-  return 0;
+  return send_status(common);
 }
 
 }  // namespace
@@ -231,11 +227,11 @@ int sleep_thread(fsg_common *common) {
 }
 
 int wait_for_buffer(fsg_common *common, const fsg_buffhd *bh, fsg_buffer_state state) {
-  while (bh->state != state) {
-    if (is_interrupted(common)) return -EINTR;
+  while (!is_interrupted(common)) {
+    if (bh->state == state) return 0;
     if (int error = sleep_thread(common)) return error;
   }
-  return 0;
+  return -EINTR;
 }
 
 int fsg_main_thread() {

@@ -42,5 +42,24 @@ TEST_F(DevicePort, IsADisk) {
   EXPECT_FALSE(host.has_device());
 }
 
+// The computer gives up a write and begins anew. It must not get the answer to what it has given up.
+TEST_F(DevicePort, AResetInTheMidstOfAWriteIsNotForgotten) {
+  using namespace std::string_literals;
+  constexpr uint32_t kSize = 0x400 * 512;  // in several pieces
+  session.type("ums 0 mmc 0\r");
+  ASSERT_TRUE(host.enumerate()) << session.transcript();
+  uint32_t tag = 0;
+  for (int moment = 0; moment < 60; moment++) {
+    SCOPED_TRACE(moment);
+    ASSERT_TRUE(host.out(command_block(++tag, kSize, false, "\x2a\0\0\0\0\0\0\x04\0\0"s)).done());
+    host.computer().submit({.endpoint = 2, .data = Bytes(kSize), .id = 1'000'000});
+    session.run_for(moment * 50 * simboard::kMicrosecond);
+    host.computer().cancel(1'000'000);
+    ASSERT_TRUE(host.control(0x21, 0xff, 0, 0).done());
+    ASSERT_TRUE(host.out(command_block(++tag, 0, false, std::string(6, '\0'))).done());
+    ASSERT_EQ(host.in(13).text(), "USBS"s + char(tag) + std::string(8, '\0'));
+  }
+}
+
 }  // namespace
 }  // namespace tarn
