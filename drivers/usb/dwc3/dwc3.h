@@ -210,6 +210,8 @@ void dwc3_return_failed_requests(dwc3 *dwc);
 extern const usb_ep_ops dwc3_gadget_ep0_ops;
 void dwc3_ep0_interrupt(dwc3 *dwc, u32 event);
 void dwc3_ep0_out_start(dwc3 *dwc);
+// The host has forgotten the transfer that was under way.
+void dwc3_ep0_reset(dwc3 *dwc);
 int __dwc3_gadget_ep0_set_halt(usb_ep *ep, int value);
 // Requests that belong to the controller itself, and what the gadget driver says to the others.
 int dwc3_ep0_std_request(dwc3 *dwc, const devrequest *ctrl);

@@ -241,6 +241,15 @@ void dwc3_ep0_out_start(dwc3 *dwc) {
   warn_on(dwc3_ep0_start_trans(dwc, 0, DWC3_TRB_CONTROL_SETUP, {&setup, 1}));
 }
 
+void dwc3_ep0_reset(dwc3 *dwc) {
+  if (dwc->ep0state == EP0_SETUP_PHASE && dwc->eps[0]->flags & EP_BUSY) return;
+  for (uint n : {0, 1}) dwc3_stop_active_transfer(dwc, n);
+  if (dwc3_request *req = pending_request(dwc)) dwc3_gadget_giveback(dwc->eps[0], req, -ECONNRESET);
+  dwc->delayed_status = false;
+  dwc->ep0state = EP0_SETUP_PHASE;
+  dwc3_ep0_out_start(dwc);
+}
+
 void dwc3_ep0_interrupt(dwc3 *dwc, u32 event) {
   uint number = Dwc3Event::endpoint.in(event);
   u32 kind = Dwc3Event::kind.in(event);

@@ -212,6 +212,7 @@ void reset_by_host(dwc3 *dwc) {
   }
   dwc->start_config_issued = false;
   dwc->regs.set(Device::address, 0);
+  dwc3_ep0_reset(dwc);
 }
 
 struct Speed {

@@ -183,7 +183,7 @@ UsbSpeed Dwc3::reset_bus(UsbSpeed fastest) {
   unsigned wanted = reg(kDeviceConfiguration) & 7;
   bool full = wanted == kFullSpeed || wanted == kFullSpeed48;
   state.speed = full ? UsbSpeed::kFull : fastest;
-  state.attached = true;
+  state.attached = state.bus_reset = true;
   state.link = kU0;
   state.waiting_setup.reset();
   state.in_transfer = false;

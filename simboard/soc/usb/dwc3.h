@@ -41,7 +41,8 @@ struct Dwc3State {
   std::array<Dwc3Endpoint, 32> endpoints;
   std::deque<uint32_t> events;  // for which there is no room yet
   uint32_t event_place = 0, event_count = 0;
-  bool attached = false;  // the computer has seen it
+  bool attached = false;   // the computer has seen it
+  bool bus_reset = false;  // and nothing else since
   UsbSpeed speed = UsbSpeed::kHigh;
   unsigned link = 4;
   uint8_t address = 0;
@@ -103,6 +104,7 @@ class Dwc3 : public StatefulPeripheral<Dwc3State>, private UsbDeviceEnd {
   void check(const Dwc3Endpoint &endpoint, unsigned number);
   void finish_trb(unsigned number, bool short_packet, unsigned status = 0);
   void take_setup();
+  void announce_end();
   Answer not_ready(unsigned number, unsigned stage);
   Answer ready(uint8_t address, unsigned number);
   Answer take_packet(unsigned number, std::span<const std::byte> packet);

@@ -74,7 +74,10 @@ void Dwc3::start_transfer(Dwc3Endpoint &endpoint, unsigned number) {
   if ((type == kStatus2 || type == kStatus3) && !endpoint.asked)
     return violation("a status stage is started before the computer has come to it");
   endpoint.asked = false;
-  if (type == kSetupStage && state.waiting_setup) take_setup();
+  if (!is_control(number) || !state.waiting_setup) return;
+  if (type == kSetupStage) return take_setup();
+  finish_trb(number, false, kSetupPending);
+  if (type == kData) announce_end();
 }
 
 void Dwc3::end_transfer(Dwc3Endpoint &endpoint, unsigned number, uint32_t value) {
@@ -151,16 +154,23 @@ UsbDeviceEnd::Answer Dwc3::ready(uint8_t address, unsigned number) {
 UsbDeviceEnd::Answer Dwc3::setup(uint8_t address, const UsbSetup &packet) {
   if (!is_connected() || address != state.address || !state.endpoints[0].enabled) return Answer::kNone;
   state.endpoints[0].stalled = state.endpoints[1].stalled = false;
+  const bool after_reset = std::exchange(state.bus_reset, false) && !state.event_count;
   for (unsigned number : {0, 1}) {
     Dwc3Endpoint &endpoint = state.endpoints[number];
     endpoint.asked = false;
+    if (endpoint.trb && type_of(endpoint.trb->control) != kSetupStage && after_reset)
+      violation("a control transfer from before a bus reset has not been ended");
     if (endpoint.trb && type_of(endpoint.trb->control) != kSetupStage) finish_trb(number, false, kSetupPending);
   }
   state.waiting_setup = packet;
   state.in_transfer = false;
   if (state.endpoints[0].trb) take_setup();
+  else announce_end();
   return Answer::kAck;
 }
+
+// The firmware is led to the status stage of a transfer that the computer has given up, and from there to the next one.
+void Dwc3::announce_end() { not_ready(state.data_in ? 0 : 1, kStatusStage); }
 
 void Dwc3::take_setup() {
   const UsbSetup packet = *std::exchange(state.waiting_setup, std::nullopt);

@@ -138,6 +138,29 @@ TEST_F(Gadget, InterruptedAnywhere) {
   }
 }
 
+// A computer may lose interest in a control transfer, or all memory of it, before the data have moved.
+TEST_F(Gadget, ControlTransfersAreGivenUpAnywhere) {
+  constexpr uint8_t kDfuDownload = 1;
+  session.run_ok("setenv dfu_alt_info 'ram 0=memory ram 90000000 1000000'");
+  start("dfu 0");
+  for (int when = 0; when < 120; when++) {
+    SCOPED_TRACE(when);
+    const bool to_board = when % 2;
+    host.computer().submit({.setup = to_board ? simboard::setup_packet(0x21, kDfuDownload, 0, 0, 4096)
+                                              : simboard::setup_packet(kIn, 6, 0x200, 0, 255),
+                            .data = Bytes(to_board ? 4096 : 0),
+                            .length = to_board ? 0u : 255u,
+                            .id = 1'000'000});
+    session.run_for((when / 3 + 1) * 5 * simboard::kMicrosecond);
+    host.computer().cancel(1'000'000);
+    if (when % 3 == 0) {
+      host.computer().reset_bus();
+      ASSERT_TRUE(host.enumerate());
+    }
+    ASSERT_EQ(host.control(kIn, 6, 0x100, 0, 18).data.size(), 18u);
+  }
+}
+
 TEST_F(Gadget, HostileRequests) {
   session.board().sd_slot().insert(std::make_shared<simboard::SdCard>(simboard::Image(4 << 20)));
   std::mt19937 random{1};
