@@ -27,7 +27,7 @@ struct Image_header {
   le32 magic;
   le32 res5;
 };
-static_assert(sizeof(Image_header) == 64);
+static_assert(sizeof(Image_header) == kArm64KernelHeader);
 constexpr u32 kImageMagic = 0x644d5241;
 constexpr u64 kMayLieAnywhere = 1 << 3;
 
@@ -84,7 +84,7 @@ int arch_fixup_fdt(void *blob) {
 int booti_setup(ulong image, ulong *relocated_addr, ulong *size, bool force_reloc) {
   const Image_header &header = *reinterpret_cast<const Image_header *>(image);
   *relocated_addr = image;
-  if (header.magic != kImageMagic) {
+  if (!is_arm64_kernel(image)) {
     printf("Bad Linux ARM64 Image magic!\n");
     return 1;
   }
@@ -105,9 +105,10 @@ int booti_setup(ulong image, ulong *relocated_addr, ulong *size, bool force_relo
 }
 
 ulong booti_memory_size(ulong image) {
-  const Image_header &header = *reinterpret_cast<const Image_header *>(image);
-  return header.magic == kImageMagic ? ulong{header.image_size} : 0;
+  return is_arm64_kernel(image) ? ulong{reinterpret_cast<const Image_header *>(image)->image_size} : 0;
 }
+
+bool is_arm64_kernel(ulong image) { return reinterpret_cast<const Image_header *>(image)->magic == kImageMagic; }
 
 bool is_arm_kernel(ulong image) {
   const u32 magic = reinterpret_cast<const arm_z_header *>(image)->zi_magic;

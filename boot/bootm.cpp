@@ -266,6 +266,24 @@ void reserve_os(bootm_headers *boot, ulong load_end) {
     lmb_reserve(&boot->lmb, os.load, length);
 }
 
+// Makers of Android images leave it to others to know how far from a 2 MiB boundary an arm64 kernel runs.
+int move_arm64_kernel(bootm_headers *boot) {
+  image_info &os = boot->os;
+  ulong address, size;
+  if (os.image_len < kArm64KernelHeader || !is_arm64_kernel(os.load)) return 0;
+  booti_setup(os.load, &address, &size, false);
+  bool overlaps = address < os.end && address + os.image_len > os.start;
+  if (overlaps || std::max(size, os.image_len) > bootm_room_at(boot, address) || !ram_exists(address, os.image_len)) {
+    printf("ERROR: no room for the kernel at 0x%lx\n", address);
+    return BMERR_RESET;
+  }
+  if (address == os.load) return 0;
+  memmove_wd(reinterpret_cast<void *>(address), reinterpret_cast<void *>(os.load), os.image_len);
+  flush_cache(address, os.image_len);
+  os.load = boot->ep = address;
+  return 0;
+}
+
 int load_os(bootm_headers *boot) {
   image_info &os = boot->os;
   ulong load_end, room = kLargestOs;
@@ -295,8 +313,10 @@ int load_os(bootm_headers *boot) {
       puts("WARNING: legacy format multi component image overwritten\n");
     ret = BMERR_OVERLAP;
   }
+  bool is_android = !boot->legacy_hdr_valid && !boot->fit_uname_os;
+  if (is_android && !in_place && move_arm64_kernel(boot)) return BMERR_RESET;
   // Also an OS that overwrote its container must not be overwritten itself.
-  reserve_os(boot, load_end);
+  reserve_os(boot, os.load + os.image_len);
   return ret;
 }
 

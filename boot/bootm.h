@@ -107,7 +107,9 @@ int arch_fixup_fdt(void *blob);
 int booti_setup(ulong image, ulong *relocated_addr, ulong *size, bool force_reloc);
 // The memory that an arm64 kernel takes, with the part that it clears behind its file; 0 for anything else.
 ulong booti_memory_size(ulong image);
-bool is_arm_kernel(ulong image);  // a "zImage"
+constexpr ulong kArm64KernelHeader = 64;
+bool is_arm64_kernel(ulong image);  // an "Image"
+bool is_arm_kernel(ulong image);    // a "zImage"
 int bootz_setup(ulong image, ulong *start, ulong *end);
 
 }  // namespace tarn

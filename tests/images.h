@@ -65,7 +65,7 @@ struct AndroidImage {
   uint32_t version = 2, page = 2048;
   std::string kernel, ramdisk, second, recovery_trees, trees;
   std::string command_line, more_command_line, name;
-  uint32_t kernel_address = 0x10008000;  // run where it lies
+  uint32_t kernel_address = 0x10008000;  // anywhere
 
   std::string bytes() const {
     std::string image(1660, '\0');

@@ -6,7 +6,9 @@
 
 #include <libfdt.h>
 
+#include "arch/global_data.h"
 #include "boot/android/boot_image_header.h"
+#include "boot/bootm.h"
 #include "boot/image.h"
 #include "common/console/console.h"
 #include "common/heap/owner.h"
@@ -20,7 +22,7 @@ namespace {
 
 constexpr char kBootMagic[] = "ANDROID!", kVendorMagic[] = "VNDRBOOT";
 constexpr size_t kMagicSize = 8;
-constexpr u32 kRunInPlace = 0x10008000;  // the kernel address of images that don't care where the kernel runs
+constexpr u32 kAnywhere = 0x10008000;  // what tools put in as the kernel's address when they are not told another
 constexpr u32 kLz4FrameMagic = 0x184d2204;
 constexpr ulong kPageV3 = 4096;
 
@@ -207,8 +209,24 @@ bool android_image_get_data(const void *boot_hdr, const void *vendor_boot_hdr, a
                  *static_cast<const andr_vnd_boot_img_hdr *>(vendor_boot_hdr), data);
 }
 
+ulong kernel_compression(const andr_image_data &data) {
+  const u8 *kernel = reinterpret_cast<const u8 *>(data.kernel_ptr);
+  const auto *legacy = reinterpret_cast<const legacy_img_hdr *>(kernel);
+  if (data.kernel_size > sizeof *legacy && image_check_magic(legacy)) return legacy->ih_comp;
+  le32 magic;
+  if (data.kernel_size < sizeof magic) return IH_COMP_NONE;
+  memcpy(&magic, kernel, sizeof magic);
+  return magic == kLz4FrameMagic ? IH_COMP_LZ4 : image_decomp_type(kernel, sizeof magic);
+}
+
+// Behind the image's first page neither a packed kernel nor one for arm64 can run.
+bool runs_where_it_lies(const andr_image_data &data) {
+  return kernel_compression(data) == IH_COMP_NONE &&
+         (data.kernel_size < kArm64KernelHeader || !is_arm64_kernel(data.kernel_ptr));
+}
+
 ulong kernel_load_address(const andr_image_data &data) {
-  if (data.kernel_addr == kRunInPlace) return data.kernel_ptr;
+  if (data.kernel_addr == kAnywhere) return runs_where_it_lies(data) ? data.kernel_ptr : gd->bd->bi_dram[0].start;
   if (!data.kernel_addr && !data.ramdisk_addr) return env_get_hex("kernel_addr_r", 0);
   return data.kernel_addr;
 }
@@ -275,14 +293,7 @@ ulong android_image_get_kload(const void *hdr, const void *vendor_boot_img) {
 
 ulong android_image_get_kcomp(const void *hdr, const void *vendor_boot_img) {
   andr_image_data data;
-  if (!android_image_get_data(hdr, vendor_boot_img, data)) return -EINVAL;
-  const u8 *kernel = reinterpret_cast<const u8 *>(data.kernel_ptr);
-  const auto *legacy = reinterpret_cast<const legacy_img_hdr *>(kernel);
-  if (data.kernel_size > sizeof *legacy && image_check_magic(legacy)) return legacy->ih_comp;
-  le32 magic;
-  if (data.kernel_size < sizeof magic) return IH_COMP_NONE;
-  memcpy(&magic, kernel, sizeof magic);
-  return magic == kLz4FrameMagic ? IH_COMP_LZ4 : image_decomp_type(kernel, sizeof magic);
+  return android_image_get_data(hdr, vendor_boot_img, data) ? kernel_compression(data) : -EINVAL;
 }
 
 int android_image_get_ramdisk(const void *hdr, const void *vendor_boot_img, ulong *rd_data, ulong *rd_len) {

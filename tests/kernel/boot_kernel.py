@@ -11,6 +11,7 @@ import mmap
 import os
 import re
 import shutil
+import socket
 import struct
 import subprocess
 import sys
@@ -25,7 +26,7 @@ ARGUMENTS = "earlycon=pl011,0x9000000 console=ttyAMA0 panic=-1 greeting=hello"
 EMULATOR = ["qemu-system-aarch64", "-M", "virt,virtualization=on", "-cpu", "cortex-a57", "-m", "1536", "-nic", "none"]
 
 # Continued in the emulator, which takes long. Of the others it is known that their kernel finds the same.
-EMULATED = ("card", "nand", "network", "bootefi", "bootm-fit")
+EMULATED = ("card", "nand", "network", "bootefi", "fastboot", "bootm-fit")
 
 # Programs for UEFI that start the kernel on their own.
 LOADERS = ("systemd-boot", "grub")
@@ -94,6 +95,29 @@ def make_fit(folder, kernel):
         images {{ {nodes} }};
         configurations {{ default = "linux"; linux {{ kernel = "kernel"; ramdisk = "ramdisk"; fdt = "tree"; }}; }}; }};"""
     run("dtc", "-q", "-O", "dtb", "-o", f"{folder}/fit", input=source.encode())
+
+
+def fastboot_image(folder, kernel):
+    """What the ordinary client sends to a board that is to start a kernel."""
+    server = socket.create_server(("127.0.0.1", 0))
+    server.settimeout(60)
+    client = subprocess.Popen(
+        ["fastboot", "-s", f"tcp:127.0.0.1:{server.getsockname()[1]}", "--header-version", "2", "--dtb", "tree",
+         "--cmdline", ARGUMENTS, "boot", kernel, "ramdisk"], cwd=folder, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+    link, image, command = server.accept()[0].makefile("rwb"), b"", b""
+    link.write(link.read(4))  # the version
+    while command != b"boot":
+        link.flush()
+        command = link.read(*struct.unpack(">Q", link.read(8)))
+        if command.startswith(b"download:"):
+            link.write(struct.pack(">Q", 12) + b"DATA" + command[9:])
+            link.flush()
+            while len(image) < int(command[9:], 16):
+                image += link.read(*struct.unpack(">Q", link.read(8)))
+        link.write(struct.pack(">Q", 4) + b"OKAY")
+    link.flush()
+    client.wait(timeout=60)
+    return image
 
 
 def board_with_key(build, folder, key):
@@ -291,6 +315,9 @@ def prepare(build, folder):
     for name, data in (("Image", kernel), ("legacy", legacy_image(kernel, LOAD, b"Linux"))):
         with open(f"{folder}/{name}", "wb") as file:
             file.write(data)
+    for name, packed in (("fastboot", "Image"), ("fastboot-gzip", "kernel.gz")):
+        with open(f"{folder}/{name}.img", "wb") as file:
+            file.write(fastboot_image(folder, packed))
     root = make_root(folder)
     make_card(folder)
     for loader in LOADERS:
@@ -322,6 +349,7 @@ def ways(folder):
                     f"bootefi {KERNEL:x}:{kernel:x} {TREE:x}", [("Image", KERNEL), *apart]),
         **{loader: (None, [], "--sd", f"{folder}/{loader}.img") for loader in LOADERS},
         "bootm-legacy": (f"bootm {KERNEL:x} {ramdisk} {TREE:x}", [("legacy", KERNEL), *apart]),
+        **{name: (f"setenv bootargs\nbootm {KERNEL:x}", [(f"{name}.img", KERNEL)]) for name in ("fastboot", "fastboot-gzip")},
         "bootm-fit": (f"bootm {KERNEL:x}", [("fit", KERNEL)], *board),
         "bootm-damaged": (f"bootm {KERNEL:x}", [("damaged", KERNEL)], *board),
     }
@@ -341,7 +369,7 @@ def main():
     parser = argparse.ArgumentParser(description=__doc__.split("\n")[0])
     parser.add_argument("--build", default="build")
     parser.add_argument("--show", action="store_true", help="print what the loader and the kernel print")
-    parser.add_argument("way", nargs="?", help="card (default with --show), nand, stick, emmc-menu, network, booti, booti-gzip, bootefi, systemd-boot, grub, bootm-legacy, bootm-fit, bootm-damaged")
+    parser.add_argument("way", nargs="?", help="card (default with --show), nand, stick, emmc-menu, network, booti, booti-gzip, bootefi, systemd-boot, grub, bootm-legacy, fastboot, fastboot-gzip, bootm-fit, bootm-damaged")
     options = parser.parse_args()
     folder = f"{options.build}/kernel/test"
     prepare(options.build, folder)

@@ -30,6 +30,8 @@ ABSENT bool address_exists(phys_addr_t start, phys_size_t) { return start; }
 ABSENT bool memory_exists(phys_addr_t start, phys_size_t) { return start; }
 ABSENT bool ram_is_free(phys_addr_t start, phys_size_t) { return start; }
 
+ABSENT bool is_arm64_kernel(ulong) { return false; }
+
 ABSENT mmc *mmc_get_mmc_dev(const udevice *) { return nullptr; }
 
 ABSENT int is_flash_available() { return 0; }

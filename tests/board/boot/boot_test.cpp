@@ -146,6 +146,17 @@ std::string with_ramdisk_image(std::string image, uint8_t arch) {
   return image + LegacyImage{.type = 3, .arch = arch}.with(ramdisk());
 }
 
+constexpr uint32_t kRam = 0x80000000, kOffset = 0x80000;
+std::string kernel_with_offset() {
+  std::string image = kernel();
+  put_little_endian(image, 8, kOffset);
+  return image;
+}
+// With the kernel's address that tools put in when they are not told another.
+std::string android_image(const std::string &payload) {
+  return AndroidImage{.kernel = payload, .ramdisk = ramdisk(), .trees = tree_table({tree()})}.bytes();
+}
+
 struct Way {
   const char *name;
   std::string (*image)();  // at the kernel's address
@@ -166,9 +177,10 @@ const Way ways[] = {
     {"LegacyRamdisk", [] { return with_ramdisk_image(legacy_kernel(), 2); }, "bootm 8f800000 8f900000 95800000",
      kElsewhere},
     {"SeveralFiles", several_file_kernel, "setenv loadaddr 8f800000; bootm", kElsewhere},
-    {"Android",
-     [] { return AndroidImage{.kernel = kernel(), .ramdisk = ramdisk(), .trees = tree_table({tree()})}.bytes(); },
-     "bootm 8f800000", kKernel + 2048},
+    {"Android", [] { return android_image(kernel()); }, "bootm 8f800000", kRam},
+    {"AndroidPacked", [] { return android_image(through("gzip -c", kernel())); }, "bootm 8f800000", kRam},
+    {"AndroidWithOffset", [] { return android_image(through("gzip -c", kernel_with_offset())); }, "bootm 8f800000",
+     kRam + kOffset},
 };
 
 class BootWays : public Boot, public testing::WithParamInterface<Way> {};
