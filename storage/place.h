@@ -167,6 +167,7 @@ class File final : public Place {
   File(const char *interface, const char *device, const char *path, int type = 0)
       : interface_{interface}, device_{device}, path_{path}, type_{type} {}
 
+  bool exists() const;
   u64 size() const override;                       // of the present file
   int begin(u64) override { return 0; }            // the file system finds out
   int write(u64 offset, ByteView piece) override;  // gathered: small pieces don't reach the medium one by one

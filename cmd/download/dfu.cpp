@@ -35,9 +35,9 @@ int do_dfu(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 2) return CMD_RET_USAGE;
   const char *interface = argc > 3 ? argv[2] : nullptr, *device = argc > 3 ? argv[3] : nullptr;
   if (!strcmp(argv[1], "tftp")) return update_from_package(argc, argv, interface, device);
+  if (!strcmp(argv[argc - 1], "list")) return show_list(interface, device);
   ulong controller;
   if (strict_strtoul(argv[1], 0, &controller)) return CMD_RET_USAGE;
-  if (!strcmp(argv[argc - 1], "list")) return show_list(interface, device);
   return serve_dfu(int(controller), interface, device) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 

@@ -64,8 +64,9 @@ int complain(const char *operation, int error) {
 }
 
 int size_of_file(dfu_entity *dfu, u64 *size) {
-  *size = file_of(dfu).size();
-  return *size ? 0 : complain("fs_size", -ENOENT);
+  const storage::File file = file_of(dfu);
+  *size = file.size();
+  return *size || file.exists() ? 0 : complain("fs_size", -ENOENT);
 }
 s64 read_file(dfu_entity *dfu, u64 offset, ByteSpan buffer) {
   s64 length = file_of(dfu).read(offset, buffer);

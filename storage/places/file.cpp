@@ -15,6 +15,8 @@ constexpr size_t kGathered = 8 * MiB;
 
 int File::select() const { return fs_set_blk_dev(interface_, device_, type_) ? -ENODEV : 0; }
 
+bool File::exists() const { return !select() && fs_exists(path_); }
+
 u64 File::size() const {
   loff_t size = 0;
   return select() || fs_size(path_, &size) ? 0 : u64(size);

@@ -91,13 +91,16 @@ int FlashArea::erase_block(u64 place) {
 
 // Finds and erases the block that the image goes on in.
 int FlashArea::open_block(u64 number, u64 *place) {
-  bool follows = known_place_ != ~u64{0} && known_number_ + 1 == number;
-  u64 before = follows ? known_place_ + flash_->erasesize : ~u64{0};
+  const u32 block = flash_->erasesize;
+  u64 told = start_;  // up to where the user knows of bad blocks
   int err;
   do {
     if ((err = find_block(number, place))) return err;
     if (*place == end()) return limit_reached(end(), "writing", *place);
-    for (; before < *place; before += flash_->erasesize) printf("Skipping bad block at 0x%08llx\n", before);
+    u64 bad = *place;
+    while (bad > told && mtd_block_isbad(flash_, loff_t(bad - block)) > 0) bad -= block;
+    for (; bad < *place; bad += block) printf("Skipping bad block at 0x%08llx\n", bad);
+    told = *place + block;
     err = erase_block(*place);
   } while (err == -EAGAIN);
   return err;

@@ -55,10 +55,11 @@ TEST_F(Dfu, FilesAreCompleteWhenItSaysSo) {
   const std::string folder = mkdtemp(name);
   output_of("cd " + folder +
             " && truncate -s 48M card && PATH=$PATH:/usr/sbin sgdisk --new=10:2048:+40M card &&"
-            " truncate -s 40M part && mkfs.vfat -F 16 part && dd if=part of=card seek=2048 conv=notrunc status=none");
+            " truncate -s 40M part && mkfs.vfat -F 16 part && : > empty && mcopy -i part empty :: && dd if=part "
+            "of=card seek=2048 conv=notrunc status=none");
   auto card = std::make_shared<SdCard>(Image(folder + "/card", Image::Changes::kKeptInMemory));
   session.board().sd_slot().insert(card);
-  serve("mmc 0=kernel fat 0 10;run script 0 1;nothing skip 0 1");
+  serve("mmc 0=kernel fat 0 10;run script 0 1;nothing skip 0 1;empty fat 0 10;missing fat 0 10");
   const std::string kernel = pattern(9 << 20, 3);  // longer than what is gathered
   EXPECT_EQ(download(kernel), (Status{0, kIdle}));
   card->image().save_as(folder + "/now");  // at this very moment
@@ -68,6 +69,10 @@ TEST_F(Dfu, FilesAreCompleteWhenItSaysSo) {
   got.read(0, stored);
   EXPECT_TRUE(std::ranges::equal(stored, std::as_bytes(std::span(kernel))));
   EXPECT_EQ(upload(), kernel);
+  select(3);
+  EXPECT_EQ(upload(), "");
+  select(4);
+  EXPECT_EQ(upload(), "failed after 0");
   std::filesystem::remove_all(folder);
 
   // A script may give the host a new list.
@@ -154,6 +159,7 @@ TEST_F(Dfu, TheBoardOffersAllItHas) {
   session.board().sd_slot().insert(std::make_shared<SdCard>(Image(folder + "/card", Image::Changes::kKeptInMemory)));
   std::filesystem::remove_all(folder);
   std::string list = session.run_ok("dfu 0 list");
+  EXPECT_TRUE(list.ends_with(session.run_ok("dfu list")));
   for (const char *line : {"name: qImage layout: RAM_ADDR", "name: mmc0_Linux_filesystem layout: RAW_ADDR",
                            "name: mmc0_a_b_c_d layout: RAW_ADDR", "dev: MTD", "dev: VIRT"})
     EXPECT_NE(list.find(line), std::string::npos) << line << "\n" << list;

@@ -69,6 +69,11 @@ TEST(Places, FlashPassesOverBadBlocksAndMarksNewOnes) {
   expect_kept(area, noise(4 * block + 3000), 3 * 2048);
   EXPECT_EQ(console_output, "Skipping bad block at 0x0000c000\n");
   EXPECT_EQ(area.begin(5 * block + 1), -ENOSPC);
+  console_output.clear();
+  const Bytes image = noise(2 * block);
+  for (u32 at : {0u, block})
+    EXPECT_EQ((FlashArea{&flash.mtd, 2 * block, 6 * block}.write(at, bytes_at(&image[at], block))), 0);
+  EXPECT_EQ(console_output, "Skipping bad block at 0x0000c000\n") << "also when nothing is known of the piece before";
   flash.worn_blocks = {4};
   expect_kept(area, noise(4 * block), 2048);
   EXPECT_TRUE(flash.bad_blocks.contains(4));
