@@ -243,7 +243,7 @@ TEST_F(SerialProgramming, RefusesWhatIsDamaged) {
   wrong[7] ^= 1;
   EXPECT_EQ(host.packet(0, wrong), kNack);
   EXPECT_EQ(host.packet(0, Flasher::framed(layout.substr(0, 256))), kAck);
-  EXPECT_EQ(host.packet(1, Flasher::framed("a byte less").substr(1)), kNack);
+  EXPECT_EQ(host.packet(1, Flasher::framed("a byte less").erase(3, 1)), kNack);
   EXPECT_EQ(host.packet(2, Flasher::framed("more")), kNack) << "one is missing";
   EXPECT_EQ(host.packet(0x77000000, "x"), kNack) << "no such operation";
   EXPECT_EQ(host.command(Flasher::kReadMemory), kAck);
