@@ -12,7 +12,6 @@
 #include "simboard/media/chips/i2c_eeprom.h"
 #include "simboard/media/flash/spi_nor.h"
 #include "simboard/media/network/user_network.h"
-#include "simboard/soc/register_block.h"
 
 namespace tarn::simboard {
 
@@ -37,15 +36,6 @@ constexpr uint64_t kCardSlots[] = {0x48220000, 0x48230000, 0x48240000};
 constexpr uint32_t kI2cClock = 64'000'000;
 constexpr uint64_t kI2cBuses[] = {0x40120000, 0x40130000, 0x40140000, 0x40150000,
                                   0x40160000, 0x40170000, 0x40180000, 0x46040000};
-
-// Blocks that are there and remember what is written, without any behaviour yet.
-constexpr struct {
-  const char *name;
-  uint64_t base, size;
-} kPlainBlocks[] = {
-    {"pwr", 0x44210000, 0x1000},
-    {"exti1", 0x44220000, 0x1000},
-};
 
 std::string hex(uint64_t value) {
   std::ostringstream text;
@@ -157,7 +147,6 @@ Board::Board(BoardOptions options)
   power.set_cut_handler([this] { cpu.request_stop(); });
   i2c(1).connect(std::make_unique<I2cEeprom>(0x50, I2cEeprom::kLarge, clock));
   i2c(1).connect(std::make_unique<I2cEeprom>(0x57, I2cEeprom::kSmall, clock));
-  for (auto &[name, base, size] : kPlainBlocks) add(std::make_unique<RegisterBlock>(name, base, size));
   cpu.connect(caches);
   cpu.set_rules(rules);
   cpu.manage_dirty_state(options_.hardware_dirty_state);

@@ -39,7 +39,7 @@ struct vexa_hb_priv {
 int move_word(udevice *omi_dev, ulong addr, u16 *value, bool read) {
   Mmio regs = omi_regs(omi_dev);
   regs.set(Omi::mode, read ? kIndirectRead : kIndirectWrite);
-  regs.write(Omi::ar, u32(addr - plat<vexa_omi_plat>(omi_dev)->mm_base));
+  regs.write(Omi::address, u32(addr - plat<vexa_omi_plat>(omi_dev)->mm_base));
   if (int error = vexa_omi_tx_poll(omi_dev, value, sizeof *value, read)) return error;
   return vexa_omi_wait_cmd(omi_dev);
 }
@@ -95,7 +95,7 @@ void vexa_hb_init(udevice *dev) {
   ulong prescaler = std::min((omi->clock_rate + flash->flash_freq - 1) / flash->flash_freq - 1, kLargestPrescaler);
   hb->real_flash_freq = omi->clock_rate / (prescaler + 1);
   regs.set(Omi::prescaler, u32(prescaler));
-  regs.write(Omi::dlr, sizeof(u16) - 1);
+  regs.write(Omi::data_length, sizeof(u16) - 1);
   ulong period = std::max(kSecond / hb->real_flash_freq, 1ul);
   regs.write(Omi::hlcr,
              Latency::access_time(u32((flash->tacc + period - 1) / period)) | Latency::write_zero(flash->wzl));

@@ -175,7 +175,7 @@ int vexa_omi_wait_cmd(udevice *omi_dev) {
   if (!error && Omi::transfer_error.in(status)) error = -EIO;
   if (error && !is_calibrating(omi_dev))
     dev_err(omi_dev, "%s (stat:%#x)\n", error == -EIO ? "transfer error" : "cmd timeout", status);
-  regs.write(Omi::fcr, Omi::clear_error | Omi::clear_complete);
+  regs.write(Omi::clear, Omi::clear_error | Omi::clear_complete);
   return error ? error : vexa_omi_wait_for_not_busy(omi_dev);
 }
 

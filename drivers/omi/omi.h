@@ -38,8 +38,8 @@ constexpr u32 kOmiServiceInterval = 1 << 20;  // bytes between two looks after t
 namespace {
 
 struct Omi {
-  static constexpr Reg32 cr{0x00}, dcr1{0x08}, dcr2{0x0c}, sr{0x20}, fcr{0x24}, dlr{0x40}, ar{0x48}, ccr{0x100},
-      tcr{0x108}, ir{0x110}, hlcr{0x200};
+  static constexpr Reg32 cr{0x00}, dcr1{0x08}, dcr2{0x0c}, sr{0x20}, clear{0x24}, data_length{0x40}, address{0x48},
+      ccr{0x100}, tcr{0x108}, instruction{0x110}, hlcr{0x200};
   static constexpr u32 data = 0x50;  // taken in pieces of 1, 2 or 4 bytes
 
   [[maybe_unused]] static constexpr Bit enable{cr, 0}, abort{cr, 1}, chip_select{cr, 24};

@@ -196,19 +196,19 @@ int vexa_ospi_send(udevice *omi_dev, const spi_mem_op *op, omi_mode mode) {
     length += padding.before + padding.after;
   }
   regs.set(Omi::memory_type, op->data.dtr_swab16 ? kSwappedBytes : 0);
-  if (length && mode != kMemoryMapped) regs.write(Omi::dlr, length - 1);
+  if (length && mode != kMemoryMapped) regs.write(Omi::data_length, length - 1);
   regs.set(Omi::mode, mode);
   regs.set(Omi::dummy_cycles, dummy_cycles(op));
   regs.write(Omi::ccr, communication(op));
-  regs.write(Omi::ir, op->cmd.opcode);
-  if (op->addr.nbytes && mode != kMemoryMapped) regs.write(Omi::ar, u32(address));
+  regs.write(Omi::instruction, op->cmd.opcode);
+  if (op->addr.nbytes && mode != kMemoryMapped) regs.write(Omi::address, u32(address));
 
   int error = vexa_ospi_tx(omi_dev, op, mode, padding);
   if (mode != kMemoryMapped && !error) error = vexa_omi_wait_cmd(omi_dev);
   if (mode != kMemoryMapped && !error) return 0;
 
   int abort_error = vexa_omi_abort(omi_dev);
-  regs.write(Omi::fcr, Omi::clear_complete);
+  regs.write(Omi::clear, Omi::clear_complete);
   bool calibrating = priv<vexa_omi_priv>(omi_dev)->is_calibrating || ospi->used_flash().is_str_calibration;
   if ((error || abort_error) && !calibrating)
     dev_err(omi_dev, "%s ret:%d abort timeout:%d\n", __func__, error, abort_error);

@@ -14,18 +14,19 @@ namespace tarn {
 namespace {
 
 struct Calendar {
-  static constexpr Reg32 tr{0x00}, dr{0x04}, icsr{0x0c}, prer{0x10}, cr{0x18}, seccfgr{0x20}, wpr{0x24}, cidcfgr{0x94};
+  static constexpr Reg32 tr{0x00}, dr{0x04}, icsr{0x0c}, prer{0x10}, cr{0x18}, security{0x20}, wpr{0x24},
+      compartment{0x94};
 
   // In BCD.
   static constexpr Field seconds{tr, 6, 0}, minutes{tr, 14, 8}, hours{tr, 21, 16};
   static constexpr Field day{dr, 5, 0}, month{dr, 12, 8}, weekday{dr, 15, 13}, year{dr, 23, 16};
 
   static constexpr Bit inits{icsr, 4}, rsf{icsr, 5}, initf{icsr, 6}, init{icsr, 7};
-  static constexpr Field prediv_a{prer, 22, 16}, prediv_s{prer, 14, 0};
+  static constexpr Field first_divider{prer, 22, 16}, second_divider{prer, 14, 0};
   static constexpr Bit fmt{cr, 6};
-  static constexpr Field secure{seccfgr, 15, 14};
-  static constexpr Bit cid_filtered{cidcfgr, 0};
-  static constexpr Field cid{cidcfgr, 6, 4};
+  static constexpr Field secure{security, 15, 14};
+  static constexpr Bit cid_filtered{compartment, 0};
+  static constexpr Field cid{compartment, 6, 4};
 };
 constexpr u32 kFirstKey = 0xca, kSecondKey = 0x53, kLock = 0xff;
 
@@ -127,7 +128,7 @@ int start_calendar(udevice *dev) {
 
   Prescalers prescalers = prescalers_for(rate);
   int error = change_settings(dev, [&](Mmio regs) {
-    regs.write(Calendar::prer, Calendar::prediv_a(prescalers.a) | Calendar::prediv_s(prescalers.s));
+    regs.write(Calendar::prer, Calendar::first_divider(prescalers.a) | Calendar::second_divider(prescalers.s));
     regs.set(Calendar::fmt, false);
   });
   if (error) {

@@ -139,7 +139,7 @@ constexpr Wiring kWiring[] = {
     {"gpioj", kByFirmware, kNone, kNone},
     {"gpiok", kByFirmware, kNone, kNone},
     {"gpioz", kByFirmware, kNone, kNone},
-    {"ipcc1", kByFirmware, 118, kNone},
+    {"ipcc", kByFirmware, 118, kNone},
     {"fmc", kByFirmware, 119, kNone},
     {"rtc", kByFirmware, kNone, kNone},
 };

@@ -162,7 +162,7 @@ TEST(Startup, AFailingStepStopsTheBoard) {
 // Before there is a console nobody would learn why the board is dead.
 TEST(Startup, MistakesInSuppliesAreReported) {
   Session session({.tree = board_tree_with("firmware { scmi { protocol@17 { regulators { regulator@1 {"
-                                           "regulator-name = \"vddio1\"; }; }; }; }; };")});
+                                           "regulator-name = \"sdcard-io\"; }; }; }; }; };")});
   session.expect("Error binding driver 'scmi-over-smccc': -22");
   session.expect("### ERROR ### Please RESET the board ###");
 }

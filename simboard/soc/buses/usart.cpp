@@ -10,17 +10,16 @@ namespace {
 
 enum Register : uint32_t {
   kCr1 = 0x00,
-  kCr2 = 0x04,
-  kCr3 = 0x08,
+  kControl2 = 0x04,
+  kControl3 = 0x08,
   kBrr = 0x0c,
-  kGtpr = 0x10,
-  kRtor = 0x14,
-  kRqr = 0x18,
+  kGuardTime = 0x10,
+  kReceiverTimeout = 0x14,
   kIsr = 0x1c,
   kIcr = 0x20,
   kRdr = 0x24,
   kTdr = 0x28,
-  kPresc = 0x2c,
+  kPrescaler = 0x2c,
 };
 
 constexpr uint32_t kEnable = 1 << 0, kReceiverEnable = 1 << 2, kTransmitterEnable = 1 << 3, kOversampling8 = 1 << 15;
@@ -88,11 +87,11 @@ void Usart::note_look() {
 uint32_t Usart::read(uint32_t offset, unsigned) {
   switch (offset) {
     case kCr1: return state.cr1;
-    case kCr2: return state.cr2;
-    case kCr3: return state.cr3;
+    case kControl2: return state.control2;
+    case kControl3: return state.control3;
     case kBrr: return state.brr;
-    case kGtpr: return state.gtpr;
-    case kRtor: return state.rtor;
+    case kGuardTime: return state.guard_time;
+    case kReceiverTimeout: return state.receiver_timeout;
     case kIsr: return status();
     case kRdr:
       if (enabled() && peer_ && peer_->has_byte()) {
@@ -106,7 +105,7 @@ uint32_t Usart::read(uint32_t offset, unsigned) {
         unsigned parity = (unsigned(std::popcount(state.last_received)) ^ (state.cr1 & kOddParity ? 1 : 0)) & 1;
         return state.last_received | parity << 8;
       }
-    case kPresc: return state.presc;
+    case kPrescaler: return state.prescaler;
     default: return 0;
   }
 }
@@ -119,14 +118,14 @@ void Usart::write(uint32_t offset, unsigned, uint32_t value) {
       state.cr1 = value;
       if (!(value & kEnable)) state.errors = 0;
       break;
-    case kCr2: state.cr2 = value; break;
-    case kCr3: state.cr3 = value; break;
+    case kControl2: state.control2 = value; break;
+    case kControl3: state.control3 = value; break;
     case kBrr:
       if (was_enabled) return violation("the divisor is written while the port is on", offset);
       state.brr = value & 0xffff;
       break;
-    case kGtpr: state.gtpr = value; break;
-    case kRtor: state.rtor = value; break;
+    case kGuardTime: state.guard_time = value; break;
+    case kReceiverTimeout: state.receiver_timeout = value; break;
     case kIcr: state.errors &= ~(value & kErrors); break;
     case kTdr:
       if (!was_enabled || !(state.cr1 & kTransmitterEnable)) break;
@@ -134,9 +133,9 @@ void Usart::write(uint32_t offset, unsigned, uint32_t value) {
       clock_.end_of_wait();
       if (peer_) peer_->put_byte(uint8_t(value));
       break;
-    case kPresc:
+    case kPrescaler:
       if (was_enabled) return violation("the prescaler is written while the port is on", offset);
-      state.presc = value & 0xf;
+      state.prescaler = value & 0xf;
       break;
     default: break;
   }

@@ -24,7 +24,7 @@ class SerialPeer {
 };
 
 struct UsartState {
-  uint32_t cr1 = 0, cr2 = 0, cr3 = 0, brr = 0, gtpr = 0, rtor = 0, presc = 0;
+  uint32_t cr1 = 0, control2 = 0, control3 = 0, brr = 0, guard_time = 0, receiver_timeout = 0, prescaler = 0;
   uint32_t errors = 0;  // PE, FE, NE, ORE
   uint32_t error_on_next_byte = 0;
   uint8_t last_received = 0;

@@ -15,9 +15,11 @@ class DisplayClocks {
   explicit DisplayClocks(const Rcc &rcc) : rcc_(rcc) {}
   void set_firmware(const ScmiServer &server) { server_ = &server; }
 
-  uint64_t pixels() const { return behind(kLtdc, "flexgen_27"); }
-  uint64_t dsi_reference() const { return behind(kDsi, rcc_.bit(kDsi, kFromOscillator) ? "hse" : "flexgen_28"); }
-  uint64_t lvds_reference() const { return behind(kLvds, rcc_.bit(kLvds, kFromOscillator) ? "hse" : "flexgen_32"); }
+  uint64_t pixels() const { return behind(kLtdc, "generator_34"); }
+  uint64_t dsi_reference() const { return behind(kDsi, rcc_.bit(kDsi, kFromOscillator) ? "crystal" : "generator_35"); }
+  uint64_t lvds_reference() const {
+    return behind(kLvds, rcc_.bit(kLvds, kFromOscillator) ? "crystal" : "generator_39");
+  }
 
  private:
   static constexpr uint32_t kLtdc = 0x840, kDsi = 0x844, kLvds = 0x850;

@@ -19,7 +19,7 @@ class Ipcc : public StatefulPeripheral<IpccState> {
   static constexpr uint64_t kBase = 0x40490000;
   static constexpr uint32_t kChannels = 16;
 
-  Ipcc() : StatefulPeripheral("ipcc1", kBase, 0x400) {}
+  Ipcc() : StatefulPeripheral("ipcc", kBase, 0x400) {}
 
   // Called when a processor (0 or 1) posts a message.
   std::function<void(unsigned sender, unsigned channel)> posted;

@@ -28,7 +28,7 @@ uint64_t UsbTransceiver::reference_clock() const {
 }
 
 std::string UsbTransceiver::fault() const {
-  const auto *supply = find(server_->state.supplies, "vdd33_usb");
+  const auto *supply = find(server_->state.supplies, "usb");
   if (supply && !supply->on) return "the supply of its transceiver is off";
   uint64_t clock = reference_clock();
   if (!clock) return "its transceiver has no clock";

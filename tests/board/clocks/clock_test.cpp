@@ -12,14 +12,14 @@ bool contains(const std::string &text, std::string_view part) { return text.find
 TEST(Clocks, TheConsolesClockComesFromTheSecureFirmware) {
   Session session = Session::booted();
   std::string tree = session.run_ok("clk dump");
-  std::regex chain(R"( 64000000 +\w+ +1 +\|-- flexgen_08\n 64000000 +\w+ +1 +\|   \|-- ck_ker_usart2\n)");
+  std::regex chain(R"( 64000000 +\w+ +1 +\|-- generator_15\n 64000000 +\w+ +1 +\|   \|-- ck_ker_usart2\n)");
   EXPECT_TRUE(std::regex_search(tree, chain)) << tree;
   EXPECT_EQ(tree.find("ck_ker_usart2"), tree.rfind("ck_ker_usart2")) << "shown once";
 }
 
 TEST(Clocks, RatesAreSetByTheSecureFirmware) {
   Session session = Session::booted();
-  EXPECT_EQ(session.run_ok("clk setfreq flexgen_51 100000000"), "set_rate returns 100000000\n");
+  EXPECT_EQ(session.run_ok("clk setfreq generator_58 100000000"), "set_rate returns 100000000\n");
   std::regex row(R"( 100000000 .* ck_ker_sdmmc1\n)");
   EXPECT_TRUE(std::regex_search(session.run_ok("clk dump"), row));
   EXPECT_EQ(session.run_command("clk setfreq nothing 1"), "clock 'nothing' not found.\n");
@@ -49,8 +49,8 @@ TEST(Clocks, NobodyIsProbedUnasked) {
 
 TEST(Clocks, MistypedRatesAreRefused) {
   Session session = Session::booted();
-  EXPECT_TRUE(contains(session.run_command("clk setfreq flexgen_12 64M"), "Usage:"));
-  EXPECT_EQ(session.run_ok("clk setfreq flexgen_12 64000000"), "set_rate returns 64000000\n");
+  EXPECT_TRUE(contains(session.run_command("clk setfreq generator_19 64M"), "Usage:"));
+  EXPECT_EQ(session.run_ok("clk setfreq generator_19 64000000"), "set_rate returns 64000000\n");
 }
 
 // An earlier boot stage has switched them on and chosen 1.8 V. A mere look must not change that.
@@ -72,7 +72,7 @@ TEST(Supplies, StayAsTheyAreWhenLookedAt) {
 
 TEST(Supplies, AreSwitchedWithinTheirLimits) {
   Session session = Session::booted();
-  EXPECT_EQ(session.run_ok("regulator dev vddio1"), "dev: vddio1 @ regulator@0\n");
+  EXPECT_EQ(session.run_ok("regulator dev sdcard-io"), "dev: sdcard-io @ regulator@0\n");
   session.run_ok("regulator value 1800000");
   EXPECT_EQ(session.run_ok("regulator value"), "1800000 uV\n");
   EXPECT_EQ(session.run_command("regulator value 1000000"),
@@ -82,7 +82,7 @@ TEST(Supplies, AreSwitchedWithinTheirLimits) {
   EXPECT_EQ(session.run_ok("regulator value"), "1800000 uV\n");
   session.run_ok("regulator disable");
   EXPECT_FALSE(session.board().scmi->state.supplies[0].on);
-  EXPECT_TRUE(contains(session.run_ok("regulator status -a"), "vddio1               disabled      1800000"));
+  EXPECT_TRUE(contains(session.run_ok("regulator status -a"), "sdcard-io            disabled      1800000"));
 }
 
 // One supply behind each way to the server: a secure OS that is handed the message, one that finds it in shared memory,
@@ -131,7 +131,7 @@ TEST(Supplies, AreReachedByEveryWayToTheServer) {
 TEST(Supplies, AServerWithAFaultDoesNoHarm) {
   using simboard::ScmiFault;
   Session session = Session::booted();
-  session.run_ok("regulator dev vddio1");
+  session.run_ok("regulator dev sdcard-io");
   const struct {
     ScmiFault fault;
     const char *error;
