@@ -45,14 +45,30 @@ nand_ecclayout *default_layout(u32 oobsize) {
   }
 }
 
+// A page's number travels in three cycles, and a die is selected by the high bits of an address.
+bool has_addresses(const nand_chip &chip) {
+  constexpr u64 kMostPages = 1 << 24;
+  return std::has_single_bit(chip.chipsize) && chip.chipsize >> chip.page_shift <= kMostPages;
+}
+
+// The table of bad blocks has two bits for each block and lies in a single one, together with its marks. It chooses
+// among the last blocks of a die.
+bool has_room_for_table(const nand_chip &chip) {
+  constexpr u64 kMarks = 5, kBlocksToChooseFrom = 4;
+  u64 blocks = chip.chipsize >> chip.bbt_erase_shift;
+  return blocks >= kBlocksToChooseFrom && blocks / 4 + kMarks <= chip.mtd.erasesize;
+}
+
 // A chip can say anything about itself.
-bool is_possible(const mtd_info &mtd) {
-  bool has_shape = std::has_single_bit(mtd.writesize) && std::has_single_bit(mtd.erasesize) &&
-                   mtd.erasesize >= mtd.writesize && mtd.size >= mtd.erasesize && mtd.oobsize < mtd.writesize;
-  if (!has_shape)
+bool is_possible(const nand_chip &chip) {
+  const mtd_info &mtd = chip.mtd;
+  bool possible = std::has_single_bit(mtd.writesize) && std::has_single_bit(mtd.erasesize) &&
+                  mtd.erasesize >= mtd.writesize && mtd.oobsize < mtd.writesize && has_addresses(chip) &&
+                  has_room_for_table(chip);
+  if (!possible)
     log_err(UCLASS_MTD, "nand_base: a chip of %llu bytes with blocks of %u and pages of %u + %u is impossible\n",
             u64(mtd.size), mtd.erasesize, mtd.writesize, mtd.oobsize);
-  return has_shape;
+  return possible;
 }
 
 bool can_write_subpages(const nand_chip *chip) { return !(chip->options & NAND_OPT_NO_SUBPAGE_WRITE); }
@@ -210,7 +226,7 @@ int nand_scan_tail(mtd_info *mtd) {
   nand_chip *chip = mtd_to_nand(mtd);
   nand_ecc_ctrl &ecc = chip->ecc;
   bug_on(chip->bbt_options & NAND_BBT_OPT_NO_OOB_BBM && !(chip->bbt_options & NAND_BBT_OPT_ON_FLASH));
-  if (!is_possible(*mtd)) return -EINVAL;
+  if (!is_possible(*chip)) return -EINVAL;
   if (!page_access_is_complete(chip)) {
     log_err(UCLASS_MTD, "nand_base: Invalid ECC page accessors setup\n");
     return -EINVAL;

@@ -82,20 +82,29 @@ TEST(NandDetection, TakesJedecPagesAndOddNumbersOfBlocks) {
 // A chip could describe itself in a way that no address or buffer can follow.
 TEST(NandDetection, RefusesImpossibleGeometry) {
   const struct {
-    u32 page, spare;
-    bool refused_at_once;
-  } kCases[] = {{0, 64, true}, {3000, 64, true}, {2048, 80, false}, {2048, 100, false}};
-  for (auto &[page, spare, refused_at_once] : kCases) {
+    u32 page, spare, pages_per_block, blocks;
+    bool refused_at_once = false;
+  } kCases[] = {
+      {0, 64, 64, 1024, true},   {3000, 64, 64, 1024, true}, {2048, 80, 64, 1024},
+      {2048, 100, 64, 1024},     {2048, 64, 1, 8192},  // the table of bad blocks is larger than a block
+      {2048, 64, 1 << 10, 2},                          // and has too few to lie in
+      {2048, 64, 64, 1u << 31},                        // more pages than an address can name
+      {2048, 64, 1 << 20, 1024},
+  };
+  for (auto &[page, spare, pages_per_block, blocks, refused_at_once] : kCases) {
+    SCOPED_TRACE(testing::Message() << blocks << " blocks of " << pages_per_block << " x " << page << "+" << spare);
     Shape shape = simboard::raw_nand_shape("MT29F1G08ABAEA");
     auto described = shape;
     described.page = page;
     described.spare = spare;
+    described.pages_per_block = pages_per_block;
+    described.blocks = blocks;
     RawNandFlash flash{shape};
     flash.die().parameters() = simboard::parameter_pages(described);
     EXPECT_EQ(nand_scan_ident(flash.mtd(), 1, nullptr), refused_at_once ? -EINVAL : 0);
     if (refused_at_once) continue;
     flash.chip.ecc.mode = NAND_ECC_SOFT;
-    EXPECT_EQ(nand_scan_tail(flash.mtd()), -EINVAL) << spare;
+    EXPECT_EQ(nand_scan_tail(flash.mtd()), -EINVAL);
   }
 }
 
