@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <new>
+#include <optional>
 
 #include "common/dma/dma.h"
 #include "common/text/format.h"
@@ -19,25 +20,30 @@ namespace {
 
 ubifs_info *mounted_fs;
 
+// Of a device or a volume; nothing when "0x" has no digit behind it.
+std::optional<int> take_number(const char *&text) {
+  char *end;
+  ulong number = simple_strtoul(text, &end, 0);
+  text = end;
+  if (!is_hex_digit(end[-1])) return std::nullopt;
+  return int(std::min(number, 0x7ffffffful));
+}
+
 // "ubi:NAME", "ubi0:NAME", "ubi3" (a volume of device 0) or "ubi0_3"; an exclamation mark does for the colon.
 ubi_volume_desc *open_ubi(const char *name) {
   auto invalid = error_pointer<ubi_volume_desc>(-EINVAL);
   auto is_separator = [](char c) { return c == ':' || c == '!'; };
-  auto take_number = [](const char **text) {
-    char *end;
-    ulong number = simple_strtoul(*text, &end, 10);
-    *text = end;
-    return int(std::min(number, 0x7ffffffful));
-  };
   if (!name || strncmp(name, "ubi", 3)) return invalid;
   name += 3;
   int dev = 0;
   if (is_digit(*name)) {
-    dev = take_number(&name);
+    std::optional<int> number = take_number(name);
+    if (!number) return invalid;
+    dev = *number;
     if (!*name) return ubi_open_volume(0, dev, UBI_READONLY);
     if (*name == '_' && is_digit(name[1])) {
-      int vol = take_number(&++name);
-      return *name ? invalid : ubi_open_volume(dev, vol, UBI_READONLY);
+      number = take_number(++name);
+      return number && !*name ? ubi_open_volume(dev, *number, UBI_READONLY) : invalid;
     }
   }
   return is_separator(name[0]) && name[1] ? ubi_open_volume_nm(dev, name + 1, UBI_READONLY) : invalid;

@@ -99,11 +99,12 @@ TEST(Ubifs, PathsLinksHolesAndPartsOfFiles) {
 
 TEST(Ubifs, VolumeNamesAndSecondMounts) {
   UbifsVolume volume{{{"file", "x"}}, {}};
-  for (const char *name : {"ubi0:boot", "ubi0!boot", "ubi:boot", "ubi0", "ubi0_0", "ubi0x0_0"}) {
+  for (const char *name : {"ubi0:boot", "ubi0!boot", "ubi:boot", "ubi0", "ubi0_0", "ubi0x0_0", "ubi00_0x0"}) {
     EXPECT_EQ(cmd_ubifs_mount(name), 0) << name;
     EXPECT_EQ(volume.read("file"), "x");
   }
-  for (const char *name : {"", "ubi", "ubi0:", "ubi0_", "ubi0_1x", "ubix", "ubi:", "boot"}) {
+  for (const char *name :
+       {"", "ubi", "ubi0:", "ubi0_", "ubi0_1x", "ubi0_0x", "ubi0x", "ubi0x:boot", "ubi0_08", "ubix", "ubi:", "boot"}) {
     std::string expected = std::string{"Error reading superblock on volume '"} + name + "' errno=-22!\n";
     std::string output = message_of([&] { EXPECT_EQ(cmd_ubifs_mount(name), 1); });
     EXPECT_TRUE(output.ends_with(expected)) << output;
