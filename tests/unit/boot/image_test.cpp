@@ -90,6 +90,17 @@ TEST(LegacyImage, PartsStartAtFourByteBoundaries) {
   EXPECT_EQ(part(memory, 3), "");
 }
 
+// Behind the image lies what somebody else has put into memory.
+TEST(LegacyImage, APartThatEndsBehindTheImageIsNone) {
+  std::string image = LegacyImage{.type = 4}.with(several_files({"first", "second"}));
+  for (uint32_t size : {6, 7, 8, 9}) {
+    put_big_endian(image, kLegacyHeader + 4, size);
+    Memory memory{image + "a neighbour"};
+    EXPECT_EQ(part(memory, 0), size < 9 ? "first" : "");
+    EXPECT_EQ(part(memory, 1), size == 6 ? "second" : "") << size;
+  }
+}
+
 TEST(LegacyImage, DamageStaysInside) {
   const std::string good = LegacyImage{.type = 4}.with(several_files({"first", "second!!", std::string(300, 'x')}));
   with_damage(good, kLegacyHeader + 16, [](std::string &image) {

@@ -156,17 +156,25 @@ TEST_F(TftpTest, RefusesOptionsThatWereNotOffered) {
   }
 }
 
+// Not even a host that uses the server's port, or the server's other ports.
 TEST_F(TftpTest, OnlyTheServerThatAnsweredIsHeard) {
   serve(2000);
   const Host stranger{{2, 0, 0, 0, 0, 0x66}, ip(10, 0, 0, 66)};
+  int forged = 0;
   server.send = [&](unsigned from_port, Bytes message) {
     late = 100;
     answer(from_port, message);
-    if (message[3] == 1)
-      port().deliver(stranger.udp(kBoard, from_port, client_port, big16(3) + big16(2) + text("forged")));
+    if (message[3] != 1) return;
+    const Bytes last_block = big16(3) + big16(2) + text("forged");
+    for (auto &[host, port_of_host] : {std::pair{stranger, from_port}, {kServer, from_port + 1}}) {
+      next_arrival++;
+      port().deliver(host.udp(kBoard, port_of_host, client_port, last_block), next_arrival + late - clock_us);
+      forged++;
+    }
   };
   EXPECT_EQ(net_loop(TFTPGET), 2000);
   EXPECT_TRUE(file_arrived());
+  EXPECT_EQ(forged, 2);
 }
 
 TEST_F(TftpTest, ABlockThatAnswersNothingDoesNotLeadAstray) {

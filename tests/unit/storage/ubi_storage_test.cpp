@@ -5,8 +5,12 @@
 #include "drivers/mtd/ubi/ubi_flash.h"
 #include "env/env.h"
 #include "env/env_table.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
+
+env_location env_get_location(env_operation, int prio) { return prio ? ENVL_UNKNOWN : ENVL_UBI; }
+
 namespace {
 
 struct UbiStorage : UbiTest {
@@ -51,6 +55,20 @@ TEST_F(UbiStorage, APowerCutLeavesOldOrNewSettings) {
     ASSERT_EQ(save("later"), 0);
     EXPECT_EQ(loaded_version(), "later");
   }
+}
+
+// Otherwise the older copy could pass for the newer one some day, as the counter wraps.
+TEST_F(UbiStorage, AFailedSaveDoesNotCount) {
+  gd->env_has_init |= 1ul << ENVL_UBI;
+  ASSERT_EQ(save("1"), 0);
+  auto counter_of = [](const void *block) { return static_cast<const environment_s *>(block)->flags; };
+  const u8 stored = counter_of(read("qtarn_config").data());
+  flash.operations_left = 0;
+  EXPECT_EQ(env_save(), -ENODEV);
+  flash.operations_left = -1;
+  environment_s next;
+  ASSERT_EQ(env_export(&next), 0);
+  EXPECT_EQ(counter_of(&next), u8(stored + 1));
 }
 
 }  // namespace
