@@ -137,7 +137,7 @@ int bootdev_get_sibling_blk(udevice *dev, udevice **blkp) {
     snprintf(name, sizeof name, "%.*s.blk", int(stem.size()), stem.data());
     if ((error = device_find_child_by_name(parent, name, &blk))) return error;
   }
-  if ((error = device_probe(blk))) return error;
+  if ((error = blk_probe(blk))) return error;
   *blkp = blk;
   return 0;
 }

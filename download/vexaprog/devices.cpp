@@ -66,7 +66,7 @@ int sort_into_devices(vexaprog_data *data) {
 
 int open_card(vexaprog_dev_t *dev) {
   dev->mmc = find_mmc_device(dev->dev_id);
-  if (!dev->mmc || mmc_init(dev->mmc)) {
+  if (!dev->mmc || !init_mmc_device(dev->dev_id, false)) {
     vexaprog_error("mmc device %d not found", dev->dev_id);
     return -ENODEV;
   }

@@ -55,6 +55,9 @@ struct blk_ops {
   ulong (*write)(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer);
   ulong (*erase)(udevice *dev, lbaint_t start, lbaint_t blkcnt);
   int (*select_hwpart)(udevice *dev, int hwpart);
+  // For media that people exchange. 1: there is another one than before, and the descriptor tells its size. Transfers
+  // that come before this question reach only the medium of the last answer, or fail.
+  int (*check_medium)(udevice *dev);
 };
 
 // Transfers. Anything but `blkcnt` in return is a failure: a short count or a negative error.
@@ -72,13 +75,15 @@ int blk_select_hwpart(udevice *dev, int hwpart);
 int blk_dselect_hwpart(blk_desc *desc, int hwpart);
 int blk_select_hwpart_devnum(uclass_id id, int devnum, int hwpart);
 
-// Lookup by interface, by its class or by its name ("mmc", "usb"). `find` does not probe, the others do.
+// Lookup by interface, by its class or by its name ("mmc", "usb"). `find` does not probe, the others do, and take note
+// when the medium was exchanged: whoever looks a device up begins something new.
 const char *blk_get_uclass_name(uclass_id id);
 blk_desc *blk_get_devnum_by_uclass_idname(const char *uclass_idname, int devnum);
 blk_desc *blk_get_devnum_by_uclass_id(uclass_id id, int devnum);
 blk_desc *blk_get_dev(const char *ifname, int devnum);  // also selects hardware partition 0
 int blk_find_device(uclass_id id, int devnum, udevice **devp);
 int blk_get_device(uclass_id id, int devnum, udevice **devp);
+int blk_probe(udevice *dev);  // for who has found it already
 int blk_find_from_parent(udevice *parent, udevice **devp);
 int blk_get_from_parent(udevice *parent, udevice **devp);
 // Devices that fail to probe are skipped. At the end the device is null, the result the last failure or -ENODEV.

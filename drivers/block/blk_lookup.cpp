@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "drivers/block/partitions/part.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"
 
@@ -50,7 +51,7 @@ int probe_behind(const udevice *previous, uclass_id id, udevice **devp) {
   int failure = -ENODEV;
   udevice *dev;
   while (!find_behind(previous, &dev, [=](const blk_desc *desc) { return desc->uclass_id == id; })) {
-    int err = device_probe(dev);
+    int err = blk_probe(dev);
     if (!err) {
       *devp = dev;
       return 0;
@@ -63,6 +64,14 @@ int probe_behind(const udevice *previous, uclass_id id, udevice **devp) {
 }
 
 }  // namespace
+
+int blk_probe(udevice *dev) {
+  if (int err = device_probe(dev)) return err;
+  const auto *ops = driver_ops<blk_ops>(dev);
+  int changed = ops && ops->check_medium ? ops->check_medium(dev) : 0;
+  if (changed > 0) part_rescan(uclass_plat<blk_desc>(dev));
+  return std::min(changed, 0);
+}
 
 const char *blk_get_uclass_name(uclass_id id) {
   for (const auto &row : uclass_idname_str)
@@ -79,7 +88,7 @@ blk_desc *blk_get_devnum_by_uclass_idname(const char *uclass_idname, int devnum)
   int err = find_behind(nullptr, &dev, [=](const blk_desc *desc) {
     return desc->devnum == devnum && device_get_uclass_id(dev_get_parent(desc->bdev)) == parent_id;
   });
-  return err || device_probe(dev) ? nullptr : uclass_plat<blk_desc>(dev);
+  return err || blk_probe(dev) ? nullptr : uclass_plat<blk_desc>(dev);
 }
 
 blk_desc *blk_get_dev(const char *ifname, int devnum) {
@@ -94,7 +103,7 @@ int blk_find_device(uclass_id id, int devnum, udevice **devp) {
 
 int blk_get_device(uclass_id id, int devnum, udevice **devp) {
   if (int err = blk_find_device(id, devnum, devp)) return err;
-  return device_probe(*devp);
+  return blk_probe(*devp);
 }
 
 blk_desc *blk_get_devnum_by_uclass_id(uclass_id id, int devnum) {
@@ -112,7 +121,7 @@ int blk_find_from_parent(udevice *parent, udevice **devp) {
 
 int blk_get_from_parent(udevice *parent, udevice **devp) {
   if (int err = blk_find_from_parent(parent, devp)) return err;
-  return device_probe(*devp);
+  return blk_probe(*devp);
 }
 
 int blk_find_max_devnum(uclass_id id) {

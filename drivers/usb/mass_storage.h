@@ -41,6 +41,11 @@ enum scsi_opcode : u8 {
   SCSI_WRITE10 = 0x2a,
 };
 
-enum scsi_sense_key : u8 { SENSE_NO_SENSE = 0, SENSE_RECOVERED_ERROR = 1, SENSE_NOT_READY = 2 };
+enum scsi_sense_key : u8 {
+  SENSE_NO_SENSE = 0,
+  SENSE_RECOVERED_ERROR = 1,
+  SENSE_NOT_READY = 2,
+  SENSE_UNIT_ATTENTION = 6,
+};
 
 }  // namespace tarn

@@ -156,7 +156,7 @@ int find_card(int number, mmc **card) {
     log_err(UCLASS_MMC, "Couldn't find MMC device no. %d.\n", number);
     return -ENODEV;
   }
-  if (mmc_init(*card)) {
+  if (!init_mmc_device(number, false)) {
     log_err(UCLASS_MMC, "Couldn't init MMC device.\n");
     return -ENODEV;
   }

@@ -39,6 +39,13 @@ int create_device(udevice *disk, int part, const disk_partition &info) {
   return 0;
 }
 
+// For partitions that somebody keeps in use: where they were there may be something else now.
+void cut_off_partitions(udevice *disk) {
+  for (udevice &child : children(disk)) {
+    if (device_get_uclass_id(&child) == UCLASS_PARTITION) plat<disk_part>(&child)->gpt_part_info.size = 0;
+  }
+}
+
 }  // namespace
 
 int part_create_block_devices(udevice *blk_dev) {
@@ -65,7 +72,10 @@ int part_rescan(blk_desc *desc) {
   desc->sig_type = SIG_TYPE_NONE;
   part_init(desc);
   if (!device_active(desc->bdev)) return 0;
-  if (int err = part_remove_block_devices(desc->bdev)) return err;
+  if (int err = part_remove_block_devices(desc->bdev)) {
+    cut_off_partitions(desc->bdev);
+    return err;
+  }
   return desc->part_type == PART_TYPE_UNKNOWN ? 0 : part_create_block_devices(desc->bdev);
 }
 

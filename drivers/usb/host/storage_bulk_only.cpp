@@ -20,7 +20,7 @@ bool send_command(const scsi_cmd &command, us_data *us, u32 tag) {
       .dCBWTag = tag,
       .dCBWDataTransferLength = command.datalen,
       .bCBWFlags = command.in && command.datalen ? USB_DIR_IN : USB_DIR_OUT,
-      .bCBWLUN = lun_of(command),
+      .bCBWLUN = command.lun,
       .bCDBLength = scsi_cmd::kLength,
   };
   memcpy(cbw.CBWCDB, command.cmd, scsi_cmd::kLength);

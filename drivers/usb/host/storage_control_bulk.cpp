@@ -93,7 +93,8 @@ int usb_stor_CBI_get_status(const scsi_cmd &command, us_data *us, u8 (&status)[2
 
 enum class Outcome { kGood, kError, kNotReady, kOther };
 
-Outcome run_once(const scsi_cmd &command, us_data *us, scsi_sense *sense) {
+Outcome run_once(const scsi_cmd &command, us_data *us) {
+  scsi_sense *sense = &us->sense;
   bool has_status = us->protocol == US_PR_CBI;
   u8 status[2];
   int result = usb_stor_CB_comdat(command, us);
@@ -109,13 +110,15 @@ Outcome run_once(const scsi_cmd &command, us_data *us, scsi_sense *sense) {
     if (command.cmd[0] == SCSI_REQ_SENSE || command.cmd[0] == SCSI_INQUIRY) return Outcome::kGood;
   }
   *sense = {};
-  result = usb_stor_CB_comdat(make_request_sense(lun_of(command), sense), us);
-  if (result < 0 && !(us->pusb_dev->status & USB_ST_STALLED)) return Outcome::kError;
+  int asked = usb_stor_CB_comdat(make_request_sense(command.lun, sense), us);
+  if (asked < 0 && !(us->pusb_dev->status & USB_ST_STALLED)) return Outcome::kError;
   if (has_status && usb_stor_CBI_get_status(make_request_sense(0, sense), us, status) == USB_STOR_TRANSPORT_ERROR)
     return Outcome::kError;
+  // Blocks that were not moved stay so, even if the device knows no reason.
+  Outcome without_reason = result && must_be_complete(command) ? Outcome::kOther : Outcome::kGood;
   switch (sense->key()) {
-    case SENSE_NO_SENSE: return sense->code() || sense->qualifier() ? Outcome::kOther : Outcome::kGood;
-    case SENSE_RECOVERED_ERROR: return Outcome::kGood;
+    case SENSE_NO_SENSE: return sense->code() || sense->qualifier() ? Outcome::kOther : without_reason;
+    case SENSE_RECOVERED_ERROR: return without_reason;
     case SENSE_NOT_READY: return Outcome::kNotReady;
   }
   return Outcome::kOther;
@@ -125,10 +128,10 @@ Outcome run_once(const scsi_cmd &command, us_data *us, scsi_sense *sense) {
 
 int usb_stor_CB_transport(const scsi_cmd &command, us_data *us) {
   constexpr int kMostNotReady = 11, kMostOther = 6;
-  scsi_sense sense{};
+  const scsi_sense &sense = us->sense;
   for (int not_ready = 0, other = 0;;) {
     const char *note = "";
-    switch (run_once(command, us, &sense)) {
+    switch (run_once(command, us)) {
       case Outcome::kGood: return USB_STOR_TRANSPORT_GOOD;
       case Outcome::kError: return USB_STOR_TRANSPORT_ERROR;
       case Outcome::kNotReady:
@@ -137,6 +140,7 @@ int usb_stor_CB_transport(const scsi_cmd &command, us_data *us) {
         note = " (NOT READY)";
         break;
       case Outcome::kOther:
+        if (sense.medium_is_gone()) return USB_STOR_TRANSPORT_FAILED;  // it would not say so again
         if (other++ < kMostOther) continue;
         break;
     }

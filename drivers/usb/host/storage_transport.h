@@ -10,6 +10,7 @@ namespace tarn {
 struct scsi_cmd {
   static constexpr u8 kLength = 12;  // in every transport
   u8 cmd[16];
+  u8 lun;
   bool in;  // direction of the data
   void *data;
   u32 datalen;
@@ -22,6 +23,11 @@ struct scsi_sense {
   u8 key() const { return data[2] & 0xf; }
   u8 code() const { return data[12]; }
   u8 qualifier() const { return data[13]; }
+  // There is no medium, or perhaps another one.
+  bool medium_is_gone() const {
+    constexpr u8 kExchanged = 0x28, kNoMedium = 0x3a;
+    return (key() == SENSE_UNIT_ATTENTION && code() == kExchanged) || (key() == SENSE_NOT_READY && code() == kNoMedium);
+  }
 };
 
 enum usb_storage_result : int {
@@ -42,7 +48,9 @@ struct us_data {
   u8 irqmaxp, irqinterval;
   int (*transport_reset)(us_data *us);
   int (*transport)(const scsi_cmd &command, us_data *us);  // a usb_storage_result
+  scsi_sense sense;                                        // of the last command, when its transport has asked for it
   u16 max_xfer_blk;                                        // of 512 bytes, in one command
+  u16 exchanged;                                           // units that have another medium than we know, as bits
 };
 
 int usb_stor_BBB_transport(const scsi_cmd &command, us_data *us);
@@ -54,11 +62,11 @@ constexpr int kStorageTimeout = 500;  // in ms
 
 inline scsi_cmd make_request_sense(u8 lun, scsi_sense *sense) {
   return {.cmd = {SCSI_REQ_SENSE, u8(lun << 5), 0, 0, scsi_sense::kLength},
+          .lun = lun,
           .in = true,
           .data = sense,
           .datalen = scsi_sense::kLength};
 }
-inline u8 lun_of(const scsi_cmd &command) { return command.cmd[1] >> 5; }
 
 // Blocks that did not arrive are stale memory; other answers may be short.
 inline bool must_be_complete(const scsi_cmd &command) {

@@ -20,7 +20,11 @@ constexpr int kMostBlocks = 240, kBlock = 512;
 constinit int usb_max_devs = 0;  // units found since the stack was started
 
 scsi_cmd make_command(const blk_desc *desc, scsi_opcode opcode, void *data = nullptr, u32 length = 0) {
-  return {.cmd = {opcode, u8(desc->lun << 5)}, .in = opcode != SCSI_WRITE10, .data = data, .datalen = length};
+  return {.cmd = {opcode, u8(desc->lun << 5)},
+          .lun = desc->lun,
+          .in = opcode != SCSI_WRITE10,
+          .data = data,
+          .datalen = length};
 }
 
 template <class T>
@@ -95,13 +99,20 @@ bool usb_storage_probe(usb_device *udev, int ifnum, us_data *us) {
 
 // --- What is this unit? ---
 
+bool run(us_data *us, const scsi_cmd &command) {
+  us->sense = {};
+  return us->transport(command, us) == USB_STOR_TRANSPORT_GOOD;
+}
+
 bool try_command(us_data *us, const scsi_cmd &command, int attempts) {
   while (attempts-- && !us->silent)
-    if (us->transport(command, us) == USB_STOR_TRANSPORT_GOOD) return true;
+    if (run(us, command)) return true;
   return false;
 }
 
+// Why the last command has failed. A device tells it only once, and the older transports have asked already.
 scsi_sense usb_request_sense(us_data *us, u8 lun) {
+  if (us->sense.key()) return us->sense;
   scsi_sense sense{};
   us->transport(make_request_sense(lun, &sense), us);
   return sense;
@@ -131,12 +142,11 @@ int inquire(us_data *us, blk_desc *desc) {
 
 bool wait_until_ready(us_data *us, const blk_desc *desc) {
   constexpr int kMostAttempts = 11;
-  constexpr u8 kNoMedium = 0x3a;
   scsi_sense sense{};
   for (int attempt = 0; attempt < kMostAttempts && !us->silent; attempt++) {
-    if (us->transport(make_command(desc, SCSI_TST_U_RDY), us) == USB_STOR_TRANSPORT_GOOD) return us->ready = true;
+    if (run(us, make_command(desc, SCSI_TST_U_RDY))) return us->ready = true;
     sense = usb_request_sense(us, desc->lun);
-    if (sense.key() == SENSE_NOT_READY && sense.code() == kNoMedium) break;
+    if (sense.key() == SENSE_NOT_READY && sense.medium_is_gone()) break;
     mdelay(100);
   }
   printf("Device NOT ready\n   Request Sense returned %02X %02X %02X\n", sense.key(), sense.code(), sense.qualifier());
@@ -153,38 +163,41 @@ Capacity read_capacity(us_data *us, const blk_desc *desc) {
   for (int attempt = 0; attempt < 4 && !us->silent; attempt++) {
     Capacity capacity{};
     scsi_cmd command = make_command(desc, SCSI_RD_CAPAC, &capacity, sizeof capacity);
-    if (us->transport(command, us) == USB_STOR_TRANSPORT_GOOD && capacity.usable()) return capacity;
+    if (run(us, command) && capacity.usable()) return capacity;
   }
   printf("READ_CAP ERROR\n");
   us->ready = false;
   return {2880, kBlock};
 }
 
-bool usb_stor_get_info(us_data *us, blk_desc *desc) {
-  constexpr int kUnknown = 0x1f, kEnclosure = 0x0d;
-  int type = inquire(us, desc);
-  if (type < 0 || type == kUnknown || type == kEnclosure) return false;
-  if (!wait_until_ready(us, desc)) {
-    if (desc->removable) desc->type = u8(type);
-    return false;
-  }
+bool describe_medium(us_data *us, blk_desc *desc) {
+  if (!wait_until_ready(us, desc)) return false;
   Capacity capacity = read_capacity(us, desc);
   desc->lba = lbaint_t{capacity.last_block} + 1;
   desc->blksz = capacity.block_size;
   desc->log2blksz = std::countr_zero(u32{capacity.block_size});
-  desc->type = u8(type);
   return true;
+}
+
+bool usb_stor_get_info(us_data *us, blk_desc *desc) {
+  constexpr int kUnknown = 0x1f, kEnclosure = 0x0d;
+  int type = inquire(us, desc);
+  if (type < 0 || type == kUnknown || type == kEnclosure) return false;
+  bool ready = describe_medium(us, desc);
+  if (ready || desc->removable) desc->type = u8(type);
+  return ready;
 }
 
 // --- The disk and its units as devices ---
 
 int usb_get_max_lun(us_data *us) {
-  constexpr u8 kMostOfTransport = 15;
+  const u8 kMostOfTransport = us->protocol == US_PR_BULK ? 15 : 7;  // the others have three bits for it
   u8 highest = 0;
   int received =
       usb_control_msg(us->pusb_dev, usb_rcvctrlpipe(us->pusb_dev), US_BBB_GET_MAX_LUN,
                       USB_DIR_IN | USB_TYPE_CLASS | USB_RECIP_INTERFACE, 0, us->ifnum, &highest, 1, kStorageTimeout);
-  return received > 0 && highest <= kMostOfTransport ? highest : 0;
+  if (received <= 0 || highest > 15) return 0;
+  return std::min(highest, kMostOfTransport);
 }
 
 int create_unit(udevice *dev, us_data *us, int lun) {
@@ -218,6 +231,14 @@ int usb_mass_storage_probe(udevice *dev) {
 
 // --- Blocks ---
 
+// Notes whether the unit has said that its medium is no longer the one we know.
+bool medium_is_gone(us_data *us, const blk_desc *desc, const scsi_sense &sense) {
+  if (!sense.medium_is_gone()) return false;
+  us->exchanged |= 1u << desc->lun;
+  blkcache_invalidate(desc->uclass_id, desc->devnum);
+  return true;
+}
+
 bool move_chunk(us_data *us, const blk_desc *desc, scsi_opcode opcode, u32 start, u16 count, void *buffer) {
   constexpr int kMostAttempts = 3;
   scsi_cmd command = make_command(desc, opcode, buffer, u32(count * desc->blksz));
@@ -225,9 +246,9 @@ bool move_chunk(us_data *us, const blk_desc *desc, scsi_opcode opcode, u32 start
   put<be16>(command, 7, count);
   us->silent = false;
   for (int attempt = 0; attempt < kMostAttempts && !us->silent; attempt++) {
-    if (us->transport(command, us) == USB_STOR_TRANSPORT_GOOD) return true;
+    if (run(us, command)) return true;
     us->ready = false;
-    if (!us->silent) usb_request_sense(us, desc->lun);
+    if (!us->silent && medium_is_gone(us, desc, usb_request_sense(us, desc->lun))) return false;
   }
   return false;
 }
@@ -237,6 +258,7 @@ ulong move_blocks(udevice *dev, scsi_opcode opcode, lbaint_t start, lbaint_t cou
   if (!count || start >= kBeyondCommand || count > kBeyondCommand - start) return 0;
   const auto *desc = uclass_plat<blk_desc>(dev);
   auto *us = plat<us_data>(dev->parent);
+  if (us->exchanged & 1u << desc->lun) return 0;
   lbaint_t largest = std::clamp<lbaint_t>(us->max_xfer_blk * kBlock / desc->blksz, 1, kMostBlocks);
 
   usb_disable_asynch(true);
@@ -260,7 +282,23 @@ ulong usb_stor_write(udevice *dev, lbaint_t start, lbaint_t count, const void *b
   return move_blocks(dev, SCSI_WRITE10, start, count, static_cast<u8 *>(const_cast<void *>(buffer)));
 }
 
-constexpr blk_ops usb_storage_ops = {.read = usb_stor_read, .write = usb_stor_write};
+int usb_stor_check_medium(udevice *dev) {
+  auto *desc = uclass_plat<blk_desc>(dev);
+  auto *us = plat<us_data>(dev->parent);
+  const u16 unit = u16(1u << desc->lun);
+  if (!(us->exchanged & unit)) {
+    us->silent = false;
+    bool same = !desc->removable || run(us, make_command(desc, SCSI_TST_U_RDY)) || us->silent ||
+                !medium_is_gone(us, desc, usb_request_sense(us, desc->lun));
+    if (same) return 0;
+  }
+  if (!describe_medium(us, desc)) return -ENOMEDIUM;
+  us->exchanged &= ~unit;
+  return 1;
+}
+
+constexpr blk_ops usb_storage_ops = {
+    .read = usb_stor_read, .write = usb_stor_write, .check_medium = usb_stor_check_medium};
 constexpr udevice_id usb_mass_storage_ids[] = {{"usb-mass-storage"}, {}};
 constexpr usb_device_id mass_storage_id_table[] = {
     {.match_flags = USB_DEVICE_ID_MATCH_INT_CLASS, .bInterfaceClass = USB_CLASS_MASS_STORAGE},

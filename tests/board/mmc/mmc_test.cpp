@@ -146,6 +146,18 @@ TEST_F(MmcTest, CardsComeAndGo) {
   expect_output("mmc info", "Capacity: 4 GiB");
 }
 
+TEST_F(MmcTest, PartitionsAreThoseOfThePresentCard) {
+  auto two = insert_sd();
+  session.run_ok("mmc dev 0; gpt write mmc 0 'name=first,size=1M;name=second,size=-'");
+  insert_sd(64 * kMiB, 2);
+  session.run_ok("mmc rescan; gpt write mmc 0 'name=only,size=-'");
+  session.board().sd_slot().insert(nullptr);
+  expect_output("mmc info", "MMC: no card present\n");
+  session.board().sd_slot().insert(two);
+  session.run_ok("setenv dfu_alt_info 'data part 0 2'");
+  expect_output("dfu 0 mmc 0 list", "name: data");
+}
+
 TEST_F(MmcTest, ProtectedCardsSaySo) {
   auto card = insert_sd();
   card->faults().write_protected = true;

@@ -120,6 +120,7 @@ Answer PlayedDisk::control(const devrequest &setup, const Bytes &bytes) {
   if (setup.requesttype == 0x21 && setup.request == US_ADSC) {
     umass_bbb_cbw command{};
     std::copy_n(bytes.begin(), std::min<size_t>(bytes.size(), 12), command.CBWCDB);
+    command.bCBWLUN = command.CBWCDB[1] >> 5;
     run(command);
     return {};
   }
@@ -132,6 +133,23 @@ Answer PlayedDisk::control(const devrequest &setup, const Bytes &bytes) {
   return PlayedDevice::control(setup, bytes);
 }
 
+void PlayedDisk::exchange(const Bytes &card) {
+  data = card;
+  last_block = card.size() / block_size - 1;
+  exchanged_ = true;
+  // What was under way to the old card ends nowhere.
+  if (expected_ && write_into_ == &data) {
+    write_into_ = nullptr;
+    status_.bCSWStatus = CSWSTATUS_FAILED;
+  }
+}
+
+void PlayedDisk::fail(scsi_sense_key key, u8 code) {
+  status_.bCSWStatus = CSWSTATUS_FAILED;
+  sense_[2] = key;
+  sense_[12] = code;
+}
+
 void PlayedDisk::run(const umass_bbb_cbw &command) {
   const u8 *cdb = command.CBWCDB;
   u32 start = u32(cdb[2] << 24 | cdb[3] << 16 | cdb[4] << 8 | cdb[5]), count = u32(cdb[7] << 8 | cdb[8]);
@@ -140,7 +158,13 @@ void PlayedDisk::run(const umass_bbb_cbw &command) {
   answer_.clear();
   char text[40];
   snprintf(text, sizeof text, "%02x %u+%u", cdb[0], start, count);
-  bool inside = u64{start} + count <= last_block + 1 && (u64{start} + count) * block_size <= data.size();
+  const u8 unit = command.bCBWLUN;
+  const bool present = unit ? unit <= more.size() : medium;
+  const bool about_medium = cdb[0] != SCSI_INQUIRY && cdb[0] != SCSI_REQ_SENSE;
+  if (about_medium && !present) return fail(SENSE_NOT_READY, 0x3a);
+  if (about_medium && !unit && std::exchange(exchanged_, false)) return fail(SENSE_UNIT_ATTENTION, 0x28);
+  bool inside =
+      u64{start} + count <= last_block + 1 && present && (u64{start} + count) * block_size <= contents(unit).size();
   switch (cdb[0]) {
     case SCSI_INQUIRY:
       answer_ = Bytes(36, ' ');
@@ -148,13 +172,11 @@ void PlayedDisk::run(const umass_bbb_cbw &command) {
       answer_[1] = 0x80;
       memcpy(&answer_[8], "Maker   Stick           1.0 ", 28);
       return;
-    case SCSI_TST_U_RDY:
-      if (medium && !command.bCBWLUN) return;
-      status_.bCSWStatus = CSWSTATUS_FAILED;
-      sense_[2] = SENSE_NOT_READY;
-      sense_[12] = 0x3a;
+    case SCSI_TST_U_RDY: return;
+    case SCSI_REQ_SENSE:
+      answer_ = Bytes(sense_, sense_ + 18);
+      std::fill(std::begin(sense_), std::end(sense_), 0);
       return;
-    case SCSI_REQ_SENSE: answer_ = Bytes(sense_, sense_ + 18); return;
     case SCSI_RD_CAPAC: {
       be32 numbers[] = {u32(std::min<u64>(last_block, 0xffffffff)), block_size};
       answer_ = bytes_of(numbers);
@@ -165,8 +187,10 @@ void PlayedDisk::run(const umass_bbb_cbw &command) {
       commands.push_back(text);
       if (!inside) status_.bCSWStatus = CSWSTATUS_FAILED;
       else if (cdb[0] == SCSI_READ10)
-        answer_ = Bytes(&data[u64{start} * block_size], &data[u64{start} * block_size] + u64{count} * block_size);
+        answer_ = Bytes(&contents(unit)[u64{start} * block_size],
+                        &contents(unit)[u64{start} * block_size] + u64{count} * block_size);
       else {
+        write_into_ = &contents(unit);
         expected_ = size_t{count} * block_size;
         write_to_ = u64{start} * block_size;
       }
@@ -182,7 +206,7 @@ Answer PlayedDisk::bulk(u8 endpoint, bool in, const Bytes &bytes) {
   if (!in) {
     if (expected_) {
       size_t taken = std::min(expected_, bytes.size());
-      std::copy_n(bytes.begin(), taken, data.begin() + write_to_);
+      if (write_into_) std::copy_n(bytes.begin(), taken, write_into_->begin() + write_to_);
       write_to_ += taken;
       expected_ -= taken;
     } else if (bytes.size() == sizeof(umass_bbb_cbw)) {

@@ -66,6 +66,8 @@ class PlayedDisk : public PlayedDevice {
   Bytes data;
   bool medium = true;
   int units = 1;
+  std::vector<Bytes> more;           // contents of the units behind the first; the others are empty
+  void exchange(const Bytes &card);  // somebody puts another one into the first unit
   u8 ep_in = 1, ep_out = 2;
   std::vector<std::string> commands;           // "28 0+240"
   std::function<void(umass_bbb_csw &)> spoil;  // changes the status before it is sent
@@ -75,7 +77,11 @@ class PlayedDisk : public PlayedDevice {
 
  private:
   void run(const umass_bbb_cbw &command);
+  Bytes &contents(int unit) { return unit ? more[size_t(unit - 1)] : data; }
+  void fail(scsi_sense_key key, u8 code);
   Bytes answer_;  // still to be sent
+  Bytes *write_into_ = nullptr;
+  bool exchanged_ = false;
   size_t expected_ = 0;
   u64 write_to_ = 0;
   umass_bbb_csw status_{};

@@ -148,10 +148,19 @@ TEST_F(UsbHost, SpeaksTheOlderTransports) {
     Bytes blocks(1024, 0xee);
     EXPECT_EQ(blk_dwrite(desc, 7, 2, blocks.data()), 2u);
     EXPECT_EQ(part_of(*disk, 7, 2), blocks);
-    int bad = bus.transfers + 1;  // the data of the next command
-    bus.fault = [=](int transfer) { return transfer == bad ? Fault::kShort : Fault::kNone; };
-    EXPECT_EQ(read(0, 100, 20), part_of(*disk, 100, 20)) << "tried again";
-    bus.fault = nullptr;
+    // Where the device then knows of no fault, there was one all the same.
+    for (Fault fault : {Fault::kShort, Fault::kStall}) {
+      bool first = true;
+      bus.fault = [&](int) { return !disk->commands.empty() && std::exchange(first, false) ? fault : Fault::kNone; };
+      disk->commands.clear();
+      blkcache_invalidate(-1, 0);
+      EXPECT_EQ(read(0, 100, 20), part_of(*disk, 100, 20)) << "tried again";
+      EXPECT_EQ(disk->commands.size(), 2u);
+      bus.fault = nullptr;
+    }
+    disk->exchange(Bytes(disk->data.size(), 0xcc));
+    EXPECT_EQ(blk_dwrite(desc, 7, 2, blocks.data()), 0u) << "meant for another medium";
+    EXPECT_EQ(read(0, 7, 2), Bytes(1024, 0xcc));
     run({"usb", "stop"});
   }
 }
@@ -165,6 +174,20 @@ TEST_F(UsbHost, EmptySlotsOfAReaderAreNoDisks) {
   EXPECT_NE(output.find("Device NOT ready\n   Request Sense returned 02 3A 00\n"), std::string::npos);
   EXPECT_NE(output.find(" 2 Storage Device(s) found"), std::string::npos);
   EXPECT_EQ(read(1, 5, 5), part_of(*stick, 5, 5));
+}
+
+TEST_F(UsbHost, EachUnitHasItsOwnBlocks) {
+  auto bay = plug_disk(1);
+  bay->units = 12;
+  for (u8 unit = 1; unit < 12; unit++) bay->more.push_back(Bytes(bay->data.size(), unit));
+  const Bytes first = bay->data, block(512, 0xee);
+  run({"usb", "start"});
+  for (int unit = 1; unit < 12; unit++) {
+    EXPECT_EQ(read(unit, 5, 1), Bytes(512, u8(unit)));
+    EXPECT_EQ(blk_dwrite(blk_get_devnum_by_uclass_id(UCLASS_USB, unit), 7, 1, block.data()), 1u);
+    EXPECT_EQ(read(unit, 7, 1), block);
+  }
+  EXPECT_TRUE(bay->data == first);
 }
 
 TEST_F(UsbHost, PortsAreGivenTheTimeTheyNeed) {

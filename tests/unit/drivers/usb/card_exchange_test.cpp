@@ -1,0 +1,147 @@
+// A card reader whose card is exchanged at any moment, with file systems, partitions and the block cache above it.
+#include <filesystem>
+#include <fstream>
+#include <unistd.h>
+
+#include "driver_model.h"
+#include "drivers/block/partitions/part.h"
+#include "drivers/usb/host/usb_host.h"
+#include "drivers/usb/host/usb_storage.h"
+#include "fs/fat/fat.h"
+#include "platform.h"
+#include "played_bus.h"
+
+namespace tarn {
+namespace {
+
+// A card with one FAT volume, in which the file "name" tells which card it is.
+Bytes make_card(const std::string &name, int megabytes, int start) {
+  const std::string path = testing::TempDir() + "exchanged." + std::to_string(getpid());
+  const std::string volume = path + "@@" + std::to_string(start * 512);
+  std::ofstream{path + ".name"} << name;
+  const std::string command = "export PATH=$PATH:/usr/sbin; (truncate -s " + std::to_string(megabytes) + "M " + path +
+                              " && echo " + std::to_string(start) + ",6144,6 | sfdisk " + path +
+                              " && mkfs.vfat --offset " + std::to_string(start) + " " + path + " 3072 && mcopy -i " +
+                              volume + " " + path + ".name ::name) > /dev/null 2>&1";
+  EXPECT_EQ(system(command.c_str()), 0);
+  Bytes card(size_t(megabytes) << 20);
+  std::ifstream{path, std::ios::binary}.read(reinterpret_cast<char *>(card.data()), std::streamsize(card.size()));
+  std::filesystem::remove(path);
+  std::filesystem::remove(path + ".name");
+  return card;
+}
+
+class CardExchange : public DriverModelTest {
+ protected:
+  CardExchange() {
+    clock_step_us = 100;
+    start("bus { compatible = \"test,usb-bus\"; };");
+    bus.root.plug(1, reader);
+    reader->data = first;
+    reader->last_block = first.size() / 512 - 1;
+    EXPECT_EQ(usb_init(), 0);
+  }
+  ~CardExchange() override {
+    bus.fault = nullptr;
+    usb_stop();
+    clock_step_us = 1;
+  }
+
+  // Each of these stands for a command.
+  static bool select() {
+    blk_desc *desc;
+    disk_partition partition;
+    return blk_get_device_part_str("usb", "0:1", &desc, &partition, 1) == 1 && !fat_set_blk_dev(desc, &partition);
+  }
+  static std::string read(const std::string &file) {
+    std::string text(10'000, 0);
+    loff_t length = 0;
+    if (!select() || fat_read_file(file.c_str(), text.data(), 0, 0, &length)) return "";
+    text.resize(size_t(length));
+    return text;
+  }
+  static bool write(const std::string &file, std::string text) {
+    loff_t written = 0;
+    return select() && !file_fat_write(file.c_str(), text.data(), 0, loff_t(text.size()), &written) &&
+           written == loff_t(text.size());
+  }
+
+  const Bytes first = make_card("first", 4, 2048), second = make_card("second card", 8, 4096);
+  PlayedBus bus;
+  std::shared_ptr<PlayedDisk> reader = std::make_shared<PlayedDisk>();
+};
+
+TEST_F(CardExchange, NothingOfTheOldCardReachesTheNewOne) {
+  const std::string text(5000, 'x');
+  ASSERT_EQ(read("name"), "first");
+  int before = bus.transfers;
+  ASSERT_TRUE(write("name", text));
+  const int transfers = bus.transfers - before;
+  ASSERT_GT(transfers, 20);
+
+  int refused = 0;
+  for (int moment = 0; moment <= transfers; moment++) {
+    SCOPED_TRACE(testing::Message() << "exchanged before transfer " << moment);
+    reader->exchange(first);
+    ASSERT_EQ(read("name"), "first");
+    const int begin = bus.transfers;
+    bus.fault = [=, this](int transfer) {
+      if (transfer == begin + moment) reader->exchange(second);
+      return Fault::kNone;
+    };
+    bool written = write("name", text);
+    if (bus.transfers == begin + moment) reader->exchange(second);
+    bus.fault = nullptr;
+    // It may have been there from the beginning; otherwise it must be as it was.
+    if (!written || reader->data == second) {
+      refused += !written;
+      EXPECT_TRUE(reader->data == second);
+      EXPECT_EQ(read("name"), "second card");
+    } else {
+      EXPECT_LE(moment, 3);
+    }
+    EXPECT_TRUE(write("another", text));
+    EXPECT_EQ(read("another"), text);
+    EXPECT_EQ(read("name"), written && moment <= 3 ? text : "second card");
+    if (HasFailure()) return;
+  }
+  EXPECT_GT(refused, transfers / 2);
+}
+
+// Whoever keeps a descriptor or a partition's device gets no block of another card, and can write none to it.
+TEST_F(CardExchange, WhoLooksNothingUpIsRefused) {
+  blk_desc *desc = blk_get_devnum_by_uclass_id(UCLASS_USB, 0);
+  ASSERT_TRUE(desc);
+  udevice *partition = nullptr;
+  device_find_first_child_by_uclass(desc->bdev, UCLASS_PARTITION, &partition);
+  ASSERT_TRUE(partition);
+  Bytes block(512, 0xee);
+  EXPECT_EQ(disk_blk_read(partition, 0, 1, block.data()), 1u);
+  reader->exchange(second);
+  for (int i = 0; i < 4; i++) {
+    EXPECT_EQ(disk_blk_write(partition, 0, 1, block.data()), 0u);
+    EXPECT_EQ(disk_blk_read(partition, 0, 1, block.data()), 0u);
+    EXPECT_EQ(blk_dwrite(desc, 0, 1, block.data()), 0u);
+  }
+  EXPECT_TRUE(reader->data == second);
+
+  ASSERT_EQ(blk_get_devnum_by_uclass_id(UCLASS_USB, 0), desc);
+  EXPECT_EQ(desc->lba, second.size() / 512);
+  device_find_first_child_by_uclass(desc->bdev, UCLASS_PARTITION, &partition);
+  ASSERT_TRUE(partition);
+  EXPECT_EQ(plat<disk_part>(partition)->gpt_part_info.start, 4096u);
+}
+
+TEST_F(CardExchange, AnEmptyReaderWaitsForTheNextCard) {
+  ASSERT_EQ(read("name"), "first");
+  reader->medium = false;
+  EXPECT_EQ(read("name"), "") << "though all of it is in the cache";
+  EXPECT_FALSE(write("name", "new"));
+  reader->medium = true;
+  reader->data = second;  // it tells only once that something has happened, and has done so
+  reader->last_block = second.size() / 512 - 1;
+  EXPECT_EQ(read("name"), "second card");
+}
+
+}  // namespace
+}  // namespace tarn
