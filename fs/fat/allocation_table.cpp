@@ -80,7 +80,7 @@ int AllocationTable::forget_free_count() {
 
 std::expected<u32, int> AllocationTable::check_end(u32 value) const {
   // The mark of a bad sector ends a chain, too.
-  if (value >= end_mark(volume_.fat_bits) - 8) return 0;
+  if (value >= end_mark(volume_.fat_bits) - 8 || (value == kFreeCluster && is_for_reading())) return 0;
   log_err(LOGC_FS, "Invalid FAT entry: %#08x\n", value);
   return std::unexpected{-EIO};
 }

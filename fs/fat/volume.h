@@ -56,7 +56,9 @@ class AllocationTable {
     }
     return at(cluster - first_entry_);
   }
-  // The cluster that follows in a chain, 0 behind the last. A damaged chain is an error, which is reported.
+  // The cluster that follows in a chain, 0 behind the last. A damaged chain is an error, which is reported. Readers
+  // take a chain that leads to no cluster as ended; for a writer its last cluster would be free, and given to another
+  // file.
   std::expected<u32, int> next(u32 cluster) {
     auto value = get(cluster);
     return !value || volume_.is_cluster(*value) ? value : check_end(*value);
@@ -83,6 +85,7 @@ class AllocationTable {
     u32 pair = *reinterpret_cast<const le16 *>(&window_[index * 3 / 2]);
     return index & 1 ? pair >> 4 : pair & 0xfff;
   }
+  bool is_for_reading() const { return sectors_ == kReaderSectors; }
   int load(u32 cluster);
   std::expected<u32, int> check_end(u32 value) const;
   int forget_free_count();

@@ -259,6 +259,28 @@ TEST(FatSpace, NothingIsAppendedToAFileWithoutItsClusters) {
   EXPECT_EQ(card.read("short.txt"), "error -1");
 }
 
+// Some tools end chains so. Readers get what is there; to whoever writes, the last cluster would be a free one.
+TEST(FatSpace, ChainsThatEndWithZeroCanOnlyBeRead) {
+  FatCard card{"-F 32 -s 1", 2000};
+  const std::string contents = sample(1300, 1);
+  ASSERT_EQ(card.write("file", contents), 0);
+  const std::vector<u8> sound = card.disk.data;
+  for (u32 last : {2, 5}) {  // of the root directory and of the file
+    card.restore(sound);
+    const auto &boot = *reinterpret_cast<boot_sector *>(card.volume());
+    for (u32 copy = 0; copy < boot.fats; ++copy)
+      memset(card.volume() + (boot.reserved + copy * boot.fat32_length) * 512 + last * 4, 0, 4);
+    const std::vector<u8> before = card.disk.data;
+    EXPECT_TRUE(card.read("file") == contents);
+    EXPECT_EQ(card.files().size(), 1u);
+    EXPECT_EQ(card.write("file", "more", -1), -EIO);
+    EXPECT_NE(card.write("file", "other"), 0);
+    EXPECT_NE(fat_unlink("file"), 0);
+    if (last == 2) EXPECT_NE(card.write("new", "new"), 0);
+    EXPECT_TRUE(card.disk.data == before);
+  }
+}
+
 // Bytes of the structures are changed at random. Whatever then happens must end, with all memory accesses in bounds,
 // and reading must not write.
 TEST_P(SmallFatKinds, DamagedVolumesAreSurvived) {
