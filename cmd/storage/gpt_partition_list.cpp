@@ -62,9 +62,9 @@ bool store(std::string_view value, char (&out)[Size]) {
 }
 
 // A number of bytes as whole blocks.
-bool store_blocks(const blk_desc *desc, std::string_view value, lbaint_t *blocks) {
-  char text[64], *end;
-  if (!store(value, text) || !text[0]) return false;
+bool store_blocks(const blk_desc *desc, const char *text, lbaint_t *blocks) {
+  char *end;
+  if (!*text) return false;
   *blocks = ustrtoull(text, &end, 0) / desc->blksz;
   return !*end;
 }
@@ -72,11 +72,12 @@ bool store_blocks(const blk_desc *desc, std::string_view value, lbaint_t *blocks
 bool parse_partition(const blk_desc *desc, std::string_view pieces, bool last, disk_partition *partition) {
   auto name = find_value(pieces, "name"), size = find_value(pieces, "size"), start = find_value(pieces, "start");
   auto uuid = find_value(pieces, "uuid"), type = find_value(pieces, "type");
-  if (!name || !store(*name, partition->name) || !size) return false;
+  char number[64];
+  if (!name || !store(*name, partition->name) || !size || !store(*size, number)) return false;
   // Only the last partition can have "the rest".
-  bool rest = *size == "-";
-  if (rest ? !last : !store_blocks(desc, *size, &partition->size) || !partition->size) return false;
-  if (start && !store_blocks(desc, *start, &partition->start)) return false;
+  bool rest = !strcmp(number, "-");
+  if (rest ? !last : !store_blocks(desc, number, &partition->size) || !partition->size) return false;
+  if (start && (!store(*start, number) || !store_blocks(desc, number, &partition->start))) return false;
   if (type && !store(*type, partition->type_guid)) return false;
   if (has_piece(pieces, "bootable")) partition->bootable = PART_BOOTABLE;
   if (uuid) return store(*uuid, partition->uuid);

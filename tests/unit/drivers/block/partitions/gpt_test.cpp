@@ -62,6 +62,15 @@ TEST_F(Gpt, TablesAreWhatTheyShouldBe) {
             "182211111111-2222-3333-4444-5555555555550x2");
 }
 
+TEST_F(Gpt, VariablesCanStandForEveryValue) {
+  env_set("rest", "-");
+  env_set("place", "1M");
+  env_set("some", "512K");
+  ASSERT_EQ(run("gpt write mmc 0 'name=a,size=${some},start=${place};name=b,size=${rest}'"), 0) << output;
+  EXPECT_EQ(run("gpt verify mmc 0 'name=a,size=512K,start=1M;name=b,size=-'"), 0) << output;
+  EXPECT_EQ(run("gpt write mmc 0 'name=a,size=${rest};name=b,size=${some}'"), 1);
+}
+
 TEST_F(Gpt, ListsThatDoNotFitChangeNothing) {
   host("sgdisk --new=1:2048:4095 $disk");
   const std::vector<u8> before = disk.data;
