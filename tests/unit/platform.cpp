@@ -37,9 +37,20 @@ global_data *gd = &native_global_data;
 
 void *malloc(size_t bytes) { return ::malloc(bytes); }
 void *calloc(size_t count, size_t size) { return ::calloc(count, size); }
-void *memalign(size_t alignment, size_t bytes) { return ::memalign(alignment, bytes); }
+bool heap_is_low;
+alignas(4096) static u8 low_heap[1 << 20];  // no program here lies higher
+static size_t low_heap_used;
+void *memalign(size_t alignment, size_t bytes) {
+  if (!heap_is_low) return ::memalign(alignment, bytes);
+  size_t start = align_up(low_heap_used, alignment);
+  if (start + bytes > sizeof low_heap) return nullptr;
+  low_heap_used = start + bytes;
+  return low_heap + start;
+}
 void *realloc(void *block, size_t bytes) { return ::realloc(block, bytes); }
-void free(void *block) { ::free(block); }
+void free(void *block) {
+  if (block < low_heap || block >= low_heap + sizeof low_heap) ::free(block);
+}
 char *strdup(const char *text) { return text ? ::strdup(text) : nullptr; }
 char *strndup(const char *text, size_t length) { return ::strndup(text, length); }
 
@@ -74,6 +85,9 @@ struct FreshConsole : testing::EmptyTestEventListener {
     console_input.clear();
     on_idle_console = nullptr;
     on_cache_maintenance = nullptr;
+    on_clock = nullptr;
+    heap_is_low = false;
+    low_heap_used = 0;
     clear_ctrlc();
   }
 };
@@ -91,7 +105,11 @@ void invalidate_dcache_range(ulong start, ulong stop) {
 void invalidate_icache_all() {}
 
 ulong get_tbclk() { return 1'000'000; }
-unsigned long long get_ticks() { return clock_us += clock_step_us; }
+void (*on_clock)();
+unsigned long long get_ticks() {
+  if (on_clock) on_clock();
+  return clock_us += clock_step_us;
+}
 
 ulong timer_get_boot_us() { return ++clock_us; }
 

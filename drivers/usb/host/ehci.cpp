@@ -20,8 +20,6 @@ struct generic_ehci {
   usb_host_supplies supplies;
 };
 
-u32 address_of(const void *record) { return u32(reinterpret_cast<ulong>(record)); }
-
 template <class Change>
 void for_each_port(const ehci_ctrl *ctrl, Change change) {
   for (u32 i = 0; i < ctrl->ports(); i++) {
@@ -58,22 +56,27 @@ bool reset_controller(const ehci_ctrl *ctrl) {
 void set_up_async_list(ehci_ctrl *ctrl) {
   QH &head = ctrl->qh_list;
   head = {};
-  head.link = address_of(&head) | kEhciQueueHead;
+  head.link = ehci_address(&head) | kEhciQueueHead;
   head.characteristics = QH::list_head | QH::speed(2);
   head.overlay.next = head.overlay.alternate = kEhciTerminate;
   head.overlay.token = u32{EhciToken::halted};
   clean_for_device(&head, sizeof head);
-  ctrl->hcor.write(Regs::async_list, address_of(&head));
+  ctrl->hcor.write(Regs::async_list, ehci_address(&head));
 }
 
-// Every frame begins with the same queue.
+// Every frame begins with the same queue head, which carries no data.
 bool set_up_periodic_list(ehci_ctrl *ctrl) {
   auto list = dma_buffer<le32>(kFrames, 4096);
   if (!list) return false;
-  for (int i = 0; i < kFrames; i++) list[i] = address_of(&ctrl->interrupt) | kEhciQueueHead;
+  for (int i = 0; i < kFrames; i++) list[i] = ehci_address(&ctrl->interrupt) | kEhciQueueHead;
   clean_for_device(list.get(), kFrames * sizeof(le32));
   ctrl->periodic_list = list.release();
-  ctrl->hcor.write(Regs::periodic_list, address_of(ctrl->periodic_list));
+  QH &head = ctrl->interrupt;
+  head = {};
+  head.link = head.overlay.next = head.overlay.alternate = kEhciTerminate;
+  head.overlay.token = u32{EhciToken::halted};
+  clean_for_device(&head, sizeof head);
+  ctrl->hcor.write(Regs::periodic_list, ehci_address(ctrl->periodic_list));
   return true;
 }
 
@@ -125,6 +128,9 @@ constexpr dm_usb_ops ehci_usb_ops = {
     .control = ehci_submit_control_msg,
     .bulk = ehci_submit_bulk_msg,
     .interrupt = ehci_submit_int_msg,
+    .create_int_queue = ehci_create_int_queue,
+    .poll_int_queue = ehci_poll_int_queue,
+    .destroy_int_queue = ehci_destroy_int_queue,
     .get_max_xfer_size = ehci_get_max_xfer_size,
     .lock_async = ehci_lock_async,
 };

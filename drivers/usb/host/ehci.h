@@ -74,11 +74,12 @@ static_assert(sizeof(QH) == 128);
 struct ehci_ctrl {
   QH qh_list;       // head of the asynchronous list; it carries no data
   QH transfer;      // the endpoint of the transfer under way
-  QH interrupt;     // the same for an interrupt transfer; every frame begins with it
+  QH interrupt;     // every frame begins with it; behind it are the endpoints of interrupt transfers
   Mmio hccr, hcor;  // capability and operational registers
   int rootdev;      // address of the root hub; 0 until it has one
   u16 portreset;    // ports that have finished a reset, as bits
   le32 *periodic_list;
+  struct ehci_int_queue *queues;  // of interrupt transfers
   bool async_locked;
 
   u32 ports() const { return hccr.get(EhciCapability::ports); }
@@ -97,7 +98,18 @@ int ehci_submit_async(ehci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *bu
 int ehci_lock_async(udevice *bus, bool lock);
 int ehci_submit_root(ehci_ctrl *ctrl, usb_device *udev, void *buffer, int length, const devrequest &setup);
 
+int_queue *ehci_create_int_queue(udevice *bus, usb_device *udev, usb_pipe pipe, int count, int element_size,
+                                 void *buffer, int interval);
+void *ehci_poll_int_queue(udevice *bus, usb_device *udev, int_queue *queue);
+int ehci_destroy_int_queue(udevice *bus, usb_device *udev, int_queue *queue);
 int ehci_submit_int_msg(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length, int interval,
                         bool nonblock);
+
+// Parts of every transfer.
+inline u32 ehci_address(const void *record) { return u32(reinterpret_cast<ulong>(record)); }
+inline u32 ehci_packet_size(const usb_device *udev, usb_pipe pipe) { return usb_maxpacket(udev, pipe) & 0x7ff; }
+void ehci_set_buffer(qTD *td, u32 address);
+void ehci_fill(QH *qh, const usb_device *udev, usb_pipe pipe, const qTD *first);
+ulong ehci_status_of(u32 token);
 
 }  // namespace tarn

@@ -1,6 +1,4 @@
-// Transfers: a queue head, behind which the descriptors of one transfer wait. For control and bulk transfers it is in
-// the asynchronous list; for an interrupt transfer every frame begins with it, so that the interval asked for is
-// undercut.
+// Control and bulk transfers: a queue head in the asynchronous list, behind which the descriptors of one transfer wait.
 #include <algorithm>
 
 #include "common/text/format.h"
@@ -12,15 +10,6 @@ namespace tarn {
 namespace {
 
 using Regs = EhciRegisters;
-
-u32 address_of(const void *record) { return u32(reinterpret_cast<ulong>(record)); }
-u32 packet_size(const usb_device *udev, usb_pipe pipe) { return usb_maxpacket(udev, pipe) & 0x7ff; }
-
-void set_buffer(qTD *td, u32 address) {
-  td->buffer[0] = address;
-  u32 page = align_down(address, qTD::kPage);
-  for (int i = 1; i < qTD::kPages; i++) td->buffer[i] = page + i * qTD::kPage;
-}
 
 // How many bytes from an address on the pages of one descriptor cover.
 u32 covered_from(u32 address) { return qTD::kPages * qTD::kPage - address % qTD::kPage; }
@@ -62,10 +51,10 @@ class Chain {
     qTD *end = &tds_[count_];
     end->next = end->alternate = kEhciTerminate;
     for (int i = 0; i < count_; i++) {
-      tds_[i].next = address_of(&tds_[i + 1]);
-      tds_[i].alternate = address_of(control_ ? &tds_[count_ - 1] : end);
+      tds_[i].next = ehci_address(&tds_[i + 1]);
+      tds_[i].alternate = ehci_address(control_ ? &tds_[count_ - 1] : end);
     }
-    if (control_) tds_[count_ - 1].alternate = address_of(end);
+    if (control_) tds_[count_ - 1].alternate = ehci_address(end);
     tds_[count_ - 1].token = tds_[count_ - 1].token | EhciToken::interrupt;
     clean_for_device(tds_.get(), (count_ + 1) * sizeof(qTD));
   }
@@ -99,7 +88,7 @@ class Chain {
  private:
   void add(u32 address, u32 bytes, EhciPid pid, u32 toggle) {
     qTD &td = tds_[count_++];
-    if (bytes) set_buffer(&td, address);
+    if (bytes) ehci_set_buffer(&td, address);
     td.token = EhciToken::active | EhciToken::retries(3) | EhciToken::pid(pid) | EhciToken::bytes(bytes) | toggle;
   }
 
@@ -114,24 +103,11 @@ void address_endpoint(QH *qh, const usb_device *udev, usb_pipe pipe) {
   bool high = udev->speed == USB_SPEED_HIGH;
   u32 speed = high ? 2 : udev->speed == USB_SPEED_LOW ? 1 : 0;
   bool slow_control = !high && pipe.type() == PIPE_CONTROL;
-  qh->characteristics = QH::slow_control(slow_control) | QH::packet(packet_size(udev, pipe)) | QH::speed(speed) |
+  qh->characteristics = QH::slow_control(slow_control) | QH::packet(ehci_packet_size(udev, pipe)) | QH::speed(speed) |
                         QH::endpoint(pipe.endpoint()) | QH::address(pipe.device());
   u8 hub = 0, port = 0;
   if (!high) usb_find_usb2_hub_address_port(udev, &hub, &port);
   qh->capabilities = QH::multiplier(1) | QH::hub(hub) | QH::port(port);
-}
-
-ulong status_of(u32 token) {
-  constexpr u32 kHalted = EhciToken::halted, kBabble = EhciToken::babble;
-  u32 errors = token & EhciToken::errors.mask() & ~EhciToken::active;
-  switch (errors) {
-    case 0: return 0;
-    case kHalted: return USB_ST_STALLED;
-    case EhciToken::buffer_error: return USB_ST_BUF_ERR;
-    case kBabble:
-    case kBabble | kHalted: return USB_ST_BABBLE_DET;
-  }
-  return USB_ST_CRC_ERR | (errors & kHalted ? ulong{USB_ST_STALLED} : 0);
 }
 
 bool ehci_enable_async(Mmio regs) {
@@ -152,31 +128,13 @@ bool stop_async(Mmio regs) {
 
 bool ehci_disable_async(const ehci_ctrl *ctrl) { return ctrl->async_locked || stop_async(ctrl->hcor); }
 
-bool switch_periodic(Mmio regs, bool on) {
-  regs.set(Regs::periodic_enable, on);
-  if (ehci_handshake(regs, Regs::status, Regs::periodic_on, on ? u32(Regs::periodic_on) : 0, 100000)) return true;
-  printf("EHCI failed: timeout when %s periodic list\n", on ? "enabling" : "disabling");
-  return false;
-}
-
-void fill(QH *qhp, const usb_device *udev, usb_pipe pipe, const qTD *first) {
-  QH &qh = *qhp;
-  qh = {};
-  address_endpoint(&qh, udev, pipe);
-  qh.overlay.next = address_of(first);
-  qh.overlay.alternate = kEhciTerminate;
-  // Endpoints go on with the toggle that they had; only a control transfer begins anew.
-  if (pipe.type() == PIPE_CONTROL) qh.characteristics = qh.characteristics | QH::toggle_from_qtd;
-  else qh.overlay.token = EhciToken::toggle(usb_gettoggle(udev, pipe));
-}
-
 void link(ehci_ctrl *ctrl, const usb_device *udev, usb_pipe pipe, const qTD *first) {
   QH &qh = ctrl->transfer;
-  fill(&qh, udev, pipe, first);
-  qh.link = address_of(&ctrl->qh_list) | kEhciQueueHead;
+  ehci_fill(&qh, udev, pipe, first);
+  qh.link = ehci_address(&ctrl->qh_list) | kEhciQueueHead;
   qh.characteristics = qh.characteristics | QH::nak_reload(8);
   clean_for_device(&qh, sizeof qh);
-  ctrl->qh_list.link = address_of(&qh) | kEhciQueueHead;
+  ctrl->qh_list.link = ehci_address(&qh) | kEhciQueueHead;
   clean_for_device(&ctrl->qh_list, sizeof ctrl->qh_list);
 }
 
@@ -184,7 +142,7 @@ void link(ehci_ctrl *ctrl, const usb_device *udev, usb_pipe pipe, const qTD *fir
 bool unlink(ehci_ctrl *ctrl, bool *answered) {
   Mmio regs = ctrl->hcor;
   refresh_from_device(&ctrl->qh_list, sizeof ctrl->qh_list);
-  ctrl->qh_list.link = address_of(&ctrl->qh_list) | kEhciQueueHead;
+  ctrl->qh_list.link = ehci_address(&ctrl->qh_list) | kEhciQueueHead;
   clean_for_device(&ctrl->qh_list, sizeof ctrl->qh_list);
   regs.set(Regs::doorbell, true);
   *answered = ehci_handshake(regs, Regs::status, Regs::async_advance, Regs::async_advance, 10000);
@@ -215,6 +173,7 @@ bool run(ehci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, Chain *chain, bool *d
   bool running = ehci_enable_async(regs), answered;
   *done = running && wait_for(chain, pipe);
   if (!unlink(ctrl, &answered)) chain->abandon();
+  refresh_from_device(&ctrl->transfer, sizeof ctrl->transfer);
   return running && answered;
 }
 
@@ -223,10 +182,9 @@ DmaTransfer map(usb_pipe pipe, void *buffer, u32 size) {
                    : DmaTransfer::to_device(buffer, size, kFirst4GiB);
 }
 
-int report(usb_device *udev, usb_pipe pipe, QH *qh, const Chain &chain, u32 size, DmaTransfer *data) {
-  refresh_from_device(qh, sizeof *qh);
-  if (pipe.type() != PIPE_CONTROL) usb_settoggle(udev, pipe, EhciToken::toggle.in(qh->overlay.token));
-  udev->status = status_of(chain.result());
+int report(usb_device *udev, usb_pipe pipe, const QH &qh, const Chain &chain, u32 size, DmaTransfer *data) {
+  if (pipe.type() != PIPE_CONTROL) usb_settoggle(udev, pipe, EhciToken::toggle.in(qh.overlay.token));
+  udev->status = ehci_status_of(chain.result());
   udev->act_len = int(size - std::min(size, chain.bytes_left()));
   data->finish(udev->act_len);
   return 0;
@@ -234,9 +192,39 @@ int report(usb_device *udev, usb_pipe pipe, QH *qh, const Chain &chain, u32 size
 
 }  // namespace
 
+void ehci_set_buffer(qTD *td, u32 address) {
+  td->buffer[0] = address;
+  u32 page = align_down(address, qTD::kPage);
+  for (int i = 1; i < qTD::kPages; i++) td->buffer[i] = page + i * qTD::kPage;
+}
+
+ulong ehci_status_of(u32 token) {
+  constexpr u32 kHalted = EhciToken::halted, kBabble = EhciToken::babble;
+  u32 errors = token & EhciToken::errors.mask() & ~EhciToken::active;
+  switch (errors) {
+    case 0: return 0;
+    case kHalted: return USB_ST_STALLED;
+    case EhciToken::buffer_error: return USB_ST_BUF_ERR;
+    case kBabble:
+    case kBabble | kHalted: return USB_ST_BABBLE_DET;
+  }
+  return USB_ST_CRC_ERR | (errors & kHalted ? ulong{USB_ST_STALLED} : 0);
+}
+
+void ehci_fill(QH *qhp, const usb_device *udev, usb_pipe pipe, const qTD *first) {
+  QH &qh = *qhp;
+  qh = {};
+  address_endpoint(&qh, udev, pipe);
+  qh.overlay.next = ehci_address(first);
+  qh.overlay.alternate = kEhciTerminate;
+  // Endpoints go on with the toggle that they had; only a control transfer begins anew.
+  if (pipe.type() == PIPE_CONTROL) qh.characteristics = qh.characteristics | QH::toggle_from_qtd;
+  else qh.overlay.token = EhciToken::toggle(usb_gettoggle(udev, pipe));
+}
+
 int ehci_submit_async(ehci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer, int length,
                       const devrequest *setup) {
-  u32 packet = packet_size(udev, pipe), size = u32(length);
+  u32 packet = ehci_packet_size(udev, pipe), size = u32(length);
   if (!packet || length < 0) return -EINVAL;
   DmaTransfer setup_packet = DmaTransfer::to_device(setup, setup ? sizeof *setup : 0, kFirst4GiB);
   DmaTransfer data = map(pipe, buffer, size);
@@ -257,36 +245,7 @@ int ehci_submit_async(ehci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *bu
     udev->act_len = 0;
     return -1;
   }
-  return report(udev, pipe, &ctrl->transfer, chain, size, &data);
-}
-
-int ehci_submit_int_msg(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length, int, bool) {
-  u32 packet = packet_size(udev, pipe);
-  if (pipe.type() != PIPE_INTERRUPT || length < 0) return -1;
-  if (u32(length) > packet || !packet) {
-    printf("%s: xfers requiring several transactions are not supported.\n", "_ehci_create_int_queue");
-    return -1;
-  }
-  DmaTransfer data = map(pipe, buffer, u32(length));
-  Chain chain{length, packet, false};
-  if (!data || !chain) return -1;
-  chain.add_data(u32(data.address()), u32(length), pipe.in(), packet);
-  chain.close();
-
-  auto *ctrl = priv<ehci_ctrl>(bus);
-  QH &qh = ctrl->interrupt;
-  fill(&qh, udev, pipe, chain.first());
-  qh.link = kEhciTerminate;
-  qh.capabilities =
-      qh.capabilities | QH::interrupt_mask(1) | QH::completion_mask(udev->speed == USB_SPEED_HIGH ? 0 : 0x1c);
-  clean_for_device(&qh, sizeof qh);
-  bool done = switch_periodic(ctrl->hcor, true) && wait_for(&chain, pipe);
-  if (!done) printf("Timeout poll on interrupt endpoint\n");
-  if (!switch_periodic(ctrl->hcor, false)) {
-    chain.abandon();
-    return -ETIMEDOUT;
-  }
-  return done ? report(udev, pipe, &qh, chain, u32(length), &data) : -ETIMEDOUT;
+  return report(udev, pipe, ctrl->transfer, chain, size, &data);
 }
 
 int ehci_lock_async(udevice *bus, bool lock) {

@@ -47,7 +47,7 @@ void start(const ohci *ctrl) {
   Mmio regs = ctrl->regs;
   regs.write(Regs::control_head, 0);
   regs.write(Regs::bulk_head, 0);
-  regs.write(Regs::hcca, u32(reinterpret_cast<ulong>(ctrl->hcca)));
+  regs.write(Regs::hcca, ohci_address(ctrl->hcca));
   regs.write(Regs::periodic_start, 10799);
   regs.write(Regs::frame_interval, 0x27782edf);
   regs.write(Regs::low_speed_threshold, 1576);
@@ -71,10 +71,6 @@ int ohci_submit_bulk_msg(udevice *bus, usb_device *udev, usb_pipe pipe, void *bu
   return ohci_submit_transfer(priv<ohci>(bus), udev, pipe, buffer, length, nullptr);
 }
 
-int ohci_submit_int_msg(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length, int, bool) {
-  return ohci_submit_transfer(priv<ohci>(bus), udev, pipe, buffer, length, nullptr);
-}
-
 int ohci_usb_probe(udevice *dev) {
   auto *host = priv<generic_ohci>(dev);
   if (int err = usb_host_power_up(dev, &host->supplies)) return err;
@@ -92,6 +88,9 @@ constexpr dm_usb_ops ohci_usb_ops = {
     .control = ohci_submit_control_msg,
     .bulk = ohci_submit_bulk_msg,
     .interrupt = ohci_submit_int_msg,
+    .create_int_queue = ohci_create_int_queue,
+    .poll_int_queue = ohci_poll_int_queue,
+    .destroy_int_queue = ohci_destroy_int_queue,
 };
 constexpr udevice_id ohci_usb_ids[] = {{"generic-ohci"}, {}};
 
@@ -105,7 +104,9 @@ int ohci_register(udevice *dev, ulong base) {
   auto hcca = dma_zeroed<ohci_hcca>(1, sizeof(ohci_hcca));
   if (!hcca) return -ENOMEM;
   if (hc_reset(ctrl->regs)) return -EIO;
-  for (le32 &frame : hcca->int_table) frame = u32(reinterpret_cast<ulong>(&ctrl->ed));
+  ctrl->interrupt = {.info = ohci_ed::skip(true)};
+  clean_for_device(&ctrl->interrupt, sizeof ctrl->interrupt);
+  for (le32 &frame : hcca->int_table) frame = ohci_address(&ctrl->interrupt);
   clean_for_device(hcca.get(), sizeof(ohci_hcca));
   ctrl->hcca = hcca.release();
   start(ctrl);
@@ -116,7 +117,7 @@ int ohci_deregister(udevice *dev) {
   auto *ctrl = priv<ohci>(dev);
   if (hc_reset(ctrl->regs)) return -EIO;
   dma_free(ctrl->hcca, sizeof(ohci_hcca));
-  refresh_from_device(&ctrl->ed, sizeof ctrl->ed);
+  refresh_from_device(&ctrl->ed, 2 * sizeof ctrl->ed);
   ctrl->hcca = nullptr;
   return 0;
 }

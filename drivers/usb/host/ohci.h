@@ -33,7 +33,7 @@ struct alignas(kCacheLine) ohci_ed {
   static constexpr Reg32 info_word{0x0}, head_word{0x8};
   static constexpr Field address{info_word, 6, 0}, endpoint{info_word, 10, 7}, direction{info_word, 12, 11},
       packet{info_word, 26, 16};
-  static constexpr Bit low_speed{info_word, 13};
+  static constexpr Bit low_speed{info_word, 13}, skip{info_word, 14};
   static constexpr Bit halted{head_word, 0}, toggle{head_word, 1};
   static constexpr u32 link = ~0xfu;
   le32 info, tail, head, next;
@@ -59,11 +59,13 @@ struct ohci_hcca {
 static_assert(sizeof(ohci_hcca) == 256);
 
 struct ohci {
-  ohci_ed ed;  // the endpoint of the transfer under way
+  ohci_ed ed;         // the endpoint of the transfer under way
+  ohci_ed interrupt;  // every frame begins with it; behind it are the endpoints of interrupt transfers
   Mmio regs;
   ohci_hcca *hcca;
-  int rootdev;    // address of the root hub; 0 until it has one
-  bool disabled;  // it has failed and must be started again
+  struct ohci_int_queue *queues;  // of interrupt transfers
+  int rootdev;                    // address of the root hub; 0 until it has one
+  bool disabled;                  // it has failed and must be started again
 };
 
 int ohci_register(udevice *dev, ulong base);
@@ -71,5 +73,20 @@ int ohci_deregister(udevice *dev);
 int ohci_submit_transfer(ohci *ctrl, usb_device *udev, usb_pipe pipe, void *buffer, int length,
                          const devrequest *setup);
 int ohci_submit_root(ohci *ctrl, usb_device *udev, void *buffer, int length, const devrequest &setup);
+int_queue *ohci_create_int_queue(udevice *bus, usb_device *udev, usb_pipe pipe, int count, int element_size,
+                                 void *buffer, int interval);
+void *ohci_poll_int_queue(udevice *bus, usb_device *udev, int_queue *queue);
+int ohci_destroy_int_queue(udevice *bus, usb_device *udev, int_queue *queue);
+int ohci_submit_int_msg(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length, int interval,
+                        bool nonblock);
+
+// Parts of every transfer.
+inline u32 ohci_address(const void *record) { return u32(reinterpret_cast<ulong>(record)); }
+inline u32 ohci_packet_size(const usb_device *udev, usb_pipe pipe) { return usb_maxpacket(udev, pipe) & 0x7ff; }
+void ohci_fill(ohci_ed *ed, const usb_device *udev, usb_pipe pipe, u32 first, u32 end);
+void ohci_fill(ohci_td *td, OhciPid pid, u32 toggle, u32 address, u32 bytes);
+ulong ohci_status_of(u32 code);  // prints what went wrong
+// A list stands still afterwards, or else the whole controller.
+void ohci_stop_list(ohci *ctrl, const Bit<u32> &enable);
 
 }  // namespace tarn

@@ -1,5 +1,5 @@
-// Transfers of an OHCI controller. Its lists only run while there is something to do, and hold a single endpoint: once
-// they have stopped, no record is the controller's any more.
+// Control and bulk transfers of an OHCI controller. Their lists only run while there is something to do, and hold a
+// single endpoint: once they have stopped, no record is the controller's any more.
 #include <algorithm>
 
 #include "common/text/format.h"
@@ -14,8 +14,6 @@ namespace {
 using Regs = OhciRegisters;
 
 constexpr u32 kPage = 4096;
-
-u32 address_of(const void *record) { return u32(reinterpret_cast<ulong>(record)); }
 
 // How the controller tells the end of a transfer descriptor.
 enum ConditionCode : u32 { kNoError = 0, kDataUnderrun = 9, kNotAccessed = 14 };
@@ -95,13 +93,13 @@ class Chain {
   void add_status(bool in) { add(0, 0, in ? kOhciIn : kOhciOut, ohci_td::data1); }
 
   void close() {
-    for (int i = 0; i < count_; i++) tds_[i].next = address_of(&tds_[i + 1]);
+    for (int i = 0; i < count_; i++) tds_[i].next = ohci_address(&tds_[i + 1]);
     clean_for_device(tds_.get(), (count_ + 1) * sizeof(ohci_td));
   }
 
-  u32 first() const { return address_of(&tds_[0]); }
-  u32 last() const { return address_of(&tds_[count_ - 1]); }
-  u32 end() const { return address_of(&tds_[count_]); }
+  u32 first() const { return ohci_address(&tds_[0]); }
+  u32 last() const { return ohci_address(&tds_[count_ - 1]); }
+  u32 end() const { return ohci_address(&tds_[count_]); }
 
   void refresh() const { refresh_from_device(tds_.get(), count_ * sizeof(ohci_td)); }
 
@@ -124,13 +122,7 @@ class Chain {
   }
 
  private:
-  void add(u32 address, u32 bytes, OhciPid pid, u32 toggle) {
-    constexpr u32 kNoInterrupt = 7;
-    ohci_td &td = tds_[count_++];
-    td.info = ohci_td::code(0xf) | ohci_td::toggle(toggle) | ohci_td::no_interrupt(kNoInterrupt) | ohci_td::pid(pid);
-    td.current = bytes ? address : 0;
-    td.end = bytes ? address + bytes - 1 : 0;
-  }
+  void add(u32 address, u32 bytes, OhciPid pid, u32 toggle) { ohci_fill(&tds_[count_++], pid, toggle, address, bytes); }
 
   bool control_;
   HeapPtr<ohci_td> tds_;
@@ -148,22 +140,9 @@ struct List {
 };
 
 List list_of(usb_pipe pipe) {
-  switch (pipe.type()) {
-    case PIPE_CONTROL: return {Regs::control_enable, Regs::control_head, Regs::control_current, Regs::control_filled};
-    case PIPE_BULK: return {Regs::bulk_enable, Regs::bulk_head, Regs::bulk_current, Regs::bulk_filled};
-    default: return {Regs::periodic_enable, {}, {}, 0};  // the frames' table leads there
-  }
-}
-
-void fill(ohci_ed *ed, const usb_device *udev, usb_pipe pipe, const Chain &chain, u32 packet) {
-  constexpr OhciPid kFromDescriptor = kOhciSetup;
-  u32 direction = pipe.type() == PIPE_CONTROL ? kFromDescriptor : pipe.in() ? kOhciIn : kOhciOut;
-  ed->info = ohci_ed::address(pipe.device()) | ohci_ed::endpoint(pipe.endpoint()) | ohci_ed::direction(direction) |
-             ohci_ed::low_speed(udev->speed == USB_SPEED_LOW) | ohci_ed::packet(packet);
-  ed->head = chain.first() | ohci_ed::toggle(pipe.type() != PIPE_CONTROL && usb_gettoggle(udev, pipe));
-  ed->tail = chain.end();
-  ed->next = 0;
-  clean_for_device(ed, sizeof *ed);
+  if (pipe.type() == PIPE_CONTROL)
+    return {Regs::control_enable, Regs::control_head, Regs::control_current, Regs::control_filled};
+  return {Regs::bulk_enable, Regs::bulk_head, Regs::bulk_current, Regs::bulk_filled};
 }
 
 bool has_stopped(const ohci_ed *ed) {
@@ -190,31 +169,55 @@ bool run(ohci *ctrl, usb_pipe pipe) {
   Mmio regs = ctrl->regs;
   List list = list_of(pipe);
   ulong start = get_timer(0), limit = pipe.type() == PIPE_BULK ? 5000 : 1000;
-  if (list.filled) {
-    regs.write(list.head, address_of(&ctrl->ed));
-    regs.write(list.current, 0);
-  }
+  regs.write(list.head, ohci_address(&ctrl->ed));
+  regs.write(list.current, 0);
   regs.set(list.enable, true);
-  if (list.filled) regs.write(Regs::command, list.filled);
+  regs.write(Regs::command, list.filled);
   bool stopped;
   while (!(stopped = has_stopped(&ctrl->ed)) && !has_failed(ctrl) && get_timer(start) <= limit) {
     schedule();
     udelay(20);
   }
-  regs.set(list.enable, false);
-  // Without a new frame the controller stands still, or has gone astray: it must not come back to this transfer.
-  if (!wait_for_frame(regs) || ctrl->disabled) {
-    regs.write(Regs::control, 0);
-    ctrl->disabled = true;
-  }
+  ohci_stop_list(ctrl, list.enable);
   return stopped;
 }
 
 }  // namespace
 
+void ohci_fill(ohci_ed *ed, const usb_device *udev, usb_pipe pipe, u32 first, u32 end) {
+  constexpr OhciPid kFromDescriptor = kOhciSetup;
+  u32 direction = pipe.type() == PIPE_CONTROL ? kFromDescriptor : pipe.in() ? kOhciIn : kOhciOut;
+  ed->info = ohci_ed::address(pipe.device()) | ohci_ed::endpoint(pipe.endpoint()) | ohci_ed::direction(direction) |
+             ohci_ed::low_speed(udev->speed == USB_SPEED_LOW) | ohci_ed::packet(ohci_packet_size(udev, pipe));
+  ed->head = first | ohci_ed::toggle(pipe.type() != PIPE_CONTROL && usb_gettoggle(udev, pipe));
+  ed->tail = end;
+  ed->next = 0;
+  clean_for_device(ed, sizeof *ed);
+}
+
+void ohci_fill(ohci_td *td, OhciPid pid, u32 toggle, u32 address, u32 bytes) {
+  constexpr u32 kNoInterrupt = 7;
+  td->info = ohci_td::code(0xf) | ohci_td::toggle(toggle) | ohci_td::no_interrupt(kNoInterrupt) | ohci_td::pid(pid);
+  td->current = bytes ? address : 0;
+  td->end = bytes ? address + bytes - 1 : 0;
+}
+
+ulong ohci_status_of(u32 code) {
+  if (code) printf("ERROR: USB-error: %s (%x)\n", kConditions[code].text, code);
+  return kConditions[code].status;
+}
+
+void ohci_stop_list(ohci *ctrl, const Bit<u32> &enable) {
+  ctrl->regs.set(enable, false);
+  // Without a new frame the controller stands still, or has gone astray: it must not come back to what was in the list.
+  if (wait_for_frame(ctrl->regs) && !ctrl->disabled) return;
+  ctrl->regs.write(Regs::control, 0);
+  ctrl->disabled = true;
+}
+
 int ohci_submit_transfer(ohci *ctrl, usb_device *udev, usb_pipe pipe, void *buffer, int length,
                          const devrequest *setup) {
-  u32 packet = usb_maxpacket(udev, pipe) & 0x7ff, size = u32(length);
+  u32 packet = ohci_packet_size(udev, pipe), size = u32(length);
   if (!packet || length < 0) {
     printf("ERROR: submit_common_message: pipesize for pipe %lx is zero\n", ulong{pipe.word});
     return -1;
@@ -233,7 +236,7 @@ int ohci_submit_transfer(ohci *ctrl, usb_device *udev, usb_pipe pipe, void *buff
   if (setup) chain.add_status(!size || !pipe.in());
   chain.close();
 
-  fill(&ctrl->ed, udev, pipe, chain, packet);
+  ohci_fill(&ctrl->ed, udev, pipe, chain.first(), chain.end());
   bool done = run(ctrl, pipe);
   chain.refresh();
   u32 code = chain.result();
@@ -246,15 +249,14 @@ int ohci_submit_transfer(ohci *ctrl, usb_device *udev, usb_pipe pipe, void *buff
     code = chain.status_result();
   }
   if (!done) {
-    if (pipe.type() != PIPE_INTERRUPT) printf("ERROR: CTL:TIMEOUT \n");
+    printf("ERROR: CTL:TIMEOUT \n");
     udev->status = USB_ST_CRC_ERR;
     udev->act_len = 0;
     return 0;
   }
   if (pipe.type() != PIPE_CONTROL) usb_settoggle(udev, pipe, ohci_ed::toggle.in(ctrl->ed.head));
   if (code == kDataUnderrun) code = kNoError;
-  if (code) printf("ERROR: USB-error: %s (%x)\n", kConditions[code].text, code);
-  udev->status = kConditions[code].status;
+  udev->status = ohci_status_of(code);
   udev->act_len = int(std::min(chain.received(), size));
   data.finish(udev->act_len);
   return 0;

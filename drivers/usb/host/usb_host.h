@@ -112,6 +112,8 @@ int usb_string(usb_device *udev, int index, char *buf, size_t size);  // as ASCI
 int usb_set_interface(usb_device *udev, int interface, int alternate);
 int usb_clear_halt(usb_device *udev, usb_pipe pipe);
 
+struct int_queue;
+
 // What a host controller does; only the first three slots must be filled.
 struct dm_usb_ops {
   // Also answers the requests to the controller's root hub, which looks like any other hub.
@@ -119,6 +121,11 @@ struct dm_usb_ops {
   int (*bulk)(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length);
   int (*interrupt)(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length, int interval,
                    bool nonblock);
+  // Several interrupt transfers at once, each into its piece of the buffer. They are polled in their order.
+  int_queue *(*create_int_queue)(udevice *bus, usb_device *udev, usb_pipe pipe, int count, int element_size,
+                                 void *buffer, int interval);
+  void *(*poll_int_queue)(udevice *bus, usb_device *udev, int_queue *queue);  // null: the next one is still under way
+  int (*destroy_int_queue)(udevice *bus, usb_device *udev, int_queue *queue);
   int (*alloc_device)(udevice *bus, usb_device *udev);  // before it gets its address
   int (*reset_root_port)(udevice *bus, usb_device *udev);
   int (*update_hub_device)(udevice *bus, usb_device *udev);  // the device is a hub
