@@ -76,7 +76,12 @@ void release_resources(dwc3_glue_data *glue) {
 int enable_clocks(udevice *dev, dwc3_glue_data *glue) {
   int error = clk_get_bulk(dev, &glue->clks);
   if (error == -ENOSYS || error == -ENOENT) return 0;
-  return error ? error : clk_enable_bulk(&glue->clks);
+  if (!error) error = clk_enable_bulk(&glue->clks);
+  if (error) {
+    free(glue->clks.clks);  // none of them is on
+    glue->clks = {};
+  }
+  return error;
 }
 
 int deassert_resets(udevice *dev, dwc3_glue_data *glue) {
