@@ -3,6 +3,6 @@
 
 namespace tarn {
 
-UCLASS_DRIVER(firmware) = {.name = "firmware", .id = UCLASS_FIRMWARE};
+UCLASS_DRIVER(firmware) = {.name = "firmware", .id = UCLASS_FIRMWARE, .post_bind = dm_scan_fdt_dev};
 
 }  // namespace tarn

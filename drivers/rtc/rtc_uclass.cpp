@@ -44,6 +44,11 @@ int dm_rtc_write(udevice *dev, uint reg, const void *buf, uint len) {
   return 0;
 }
 
-UCLASS_DRIVER(rtc) = {.name = "rtc", .id = UCLASS_RTC, .post_bind = dm_scan_fdt_dev};
+UCLASS_DRIVER(rtc) = {
+    .name = "rtc",
+    .id = UCLASS_RTC,
+    .post_bind = dm_scan_fdt_dev,
+    .flags = UCF_SEQ_ALIAS,
+};
 
 }  // namespace tarn

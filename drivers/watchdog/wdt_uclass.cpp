@@ -78,6 +78,7 @@ UCLASS_DRIVER(wdt) = {
     .id = UCLASS_WDT,
     .pre_probe = wdt_pre_probe,
     .per_device_auto = sizeof(wdt_priv),
+    .flags = UCF_SEQ_ALIAS,
 };
 
 }  // namespace tarn

@@ -55,6 +55,15 @@ TEST_F(DateCommand, SetsWhatIsGiven) {
   }
 }
 
+TEST_F(DateCommand, ClocksAndWatchdogsHaveTheNumbersOfTheirAliases) {
+  start(R"(aliases { rtc0 = &second; watchdog3 = &dog; };
+    one { compatible = "test,rtc"; }; second: two { compatible = "test,rtc"; }; dog: dog { compatible = "arm,smc-wdt"; };)");
+  udevice *clock, *watchdog;
+  ASSERT_EQ(uclass_find_device_by_seq(UCLASS_RTC, 0, &clock), 0);
+  EXPECT_STREQ(clock->name, "two");
+  EXPECT_EQ(uclass_find_device_by_seq(UCLASS_WDT, 3, &watchdog), 0);
+}
+
 }  // namespace
 
 }  // namespace tarn

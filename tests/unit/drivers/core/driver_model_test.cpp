@@ -50,6 +50,7 @@ int probe_with_children(udevice *dev) {
 constexpr udevice_id widget_ids[] = {{"test,widget", 7}, {"test,gadget", 8}, {}};
 constexpr udevice_id picky_ids[] = {{"test,picky"}, {}};
 constexpr udevice_id bus_ids[] = {{"test,bus"}, {}};
+constexpr udevice_id firmware_ids[] = {{"test,firmware"}, {}};
 
 }  // namespace
 
@@ -70,6 +71,7 @@ DRIVER(test_widget) = {.name = "test_widget",
 DRIVER(test_os_prepare) = {.name = "test_os_prepare", .id = UCLASS_TEST, .remove = remove, .flags = DRVF_OS_PREPARE};
 DRIVER(test_picky) = {
     .name = "test_picky", .id = UCLASS_TEST, .of_match = picky_ids, .bind = [](udevice *) { return -ENODEV; }};
+DRIVER(test_firmware) = {.name = "test_firmware", .id = UCLASS_FIRMWARE, .of_match = firmware_ids};
 DRIVER(test_bus) = {.name = "test_bus",
                     .id = UCLASS_TEST_BUS,
                     .of_match = bus_ids,
@@ -262,11 +264,12 @@ TEST_F(DriverModel, BusesBindWhatIsBelowThem) {
   start(R"(
     soc { compatible = "simple-bus"; ranges = <0 0x40000000 0x1000>; a { compatible = "test,widget"; }; };
     group { compatible = "simple-mfd"; b { compatible = "test,widget"; }; };
+    interface { compatible = "test,firmware"; c { compatible = "test,widget"; }; };
   )");
   struct {
     u64 base, size, target;
   } window;
-  ASSERT_TRUE(bound("a") && bound("b"));
+  ASSERT_TRUE(bound("a") && bound("b") && bound("c"));
   memcpy(&window, bound("a")->parent->uclass_plat_, sizeof window);
   EXPECT_EQ(window.target, 0x40000000u);
   EXPECT_EQ(window.size, 0x1000u);
