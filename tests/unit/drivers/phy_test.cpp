@@ -25,11 +25,21 @@ constexpr phy_ops noting_ops = {.init = note<'i'>, .exit = note<'e'>, .power_on 
 constexpr udevice_id noting_ids[] = {{"test,phy"}, {}};
 
 int reset_line;
+int set_line(const reset_ctl *reset, int level) {
+  if (!reset->id) reset_line = level;
+  return 0;
+}
 constexpr reset_ops line_ops = {
-    .rst_assert = [](reset_ctl *) { return reset_line = 1, 0; },
-    .rst_deassert = [](reset_ctl *) { return reset_line = 0, 0; },
+    .rst_assert = [](reset_ctl *reset) { return set_line(reset, 1); },
+    .rst_deassert = [](reset_ctl *reset) { return set_line(reset, 0); },
 };
 constexpr udevice_id line_ids[] = {{"test,phy-reset"}, {}};
+
+bool supply_on;
+constexpr dm_regulator_ops supply_ops = {
+    .set_enable = [](udevice *, bool on) { return supply_on = on, 0; },
+};
+constexpr udevice_id supply_ids[] = {{"test,phy-supply"}, {}};
 
 alignas(8) u32 registers[0x3000 / 4];
 
@@ -39,7 +49,7 @@ std::string usb2_tree(const std::string &properties, int rate = 24'000'000) {
     syscfg: syscfg@%lx { compatible = "syscon"; reg = <%#lx 0x3000>; };
     clock: clock { compatible = "fixed-clock"; #clock-cells = <0>; clock-frequency = <%d>; };
     line: line { compatible = "test,phy-reset"; #reset-cells = <1>; };
-    supply: supply { compatible = "regulator-fixed"; regulator-name = "vdd33"; };
+    supply: supply { compatible = "test,phy-supply"; regulator-name = "vdd33"; };
     port: port { compatible = "zq,vexor25-usb2phy"; zq,syscfg = <&syscfg 0x2800>; clocks = <&clock>; resets = <&line 0>;
       vdd33-supply = <&supply>; #phy-cells = <0>; #clock-cells = <0>; %s };
     user { phys = <&port>; };)",
@@ -107,6 +117,21 @@ TEST_F(Phys, OfTheUsbPortsTakeTheirReferenceClock) {
   EXPECT_EQ(reset_line, 1);
 }
 
+TEST_F(Phys, OfTheUsbPortsStayOnUntilTheLastUserHasGone) {
+  start(usb2_tree("") + R"(neighbour: neighbour { compatible = "zq,vexor25-usb2phy"; zq,syscfg = <&syscfg 0x2400>;
+      clocks = <&clock>; resets = <&line 1>; vdd33-supply = <&supply>; #phy-cells = <0>; #clock-cells = <0>; };
+    next { phys = <&neighbour>; };)");
+  phy one = get("/user"), same = get("/user"), neighbour = get("/next");
+  for (phy *each : {&one, &same, &neighbour}) EXPECT_EQ(generic_phy_init(each), 0);
+  EXPECT_EQ(generic_phy_exit(&one), 0);
+  EXPECT_EQ(reset_line, 0);
+  EXPECT_EQ(generic_phy_exit(&same), 0);
+  EXPECT_EQ(reset_line, 1);
+  EXPECT_TRUE(supply_on) << "it feeds both";
+  EXPECT_EQ(generic_phy_exit(&neighbour), 0);
+  EXPECT_FALSE(supply_on);
+}
+
 TEST_F(Phys, RefuseAnotherClockAndBadTuning) {
   start(usb2_tree("zq,sqrx-tune = <1>; zq,pll-ppath-tune = <16>;", 25'000'000));
   phy port = get("/user");
@@ -120,6 +145,8 @@ TEST_F(Phys, RefuseAnotherClockAndBadTuning) {
 }  // namespace
 
 DRIVER(noting_phy) = {.name = "noting_phy", .id = UCLASS_PHY, .of_match = noting_ids, .ops = &noting_ops};
+DRIVER(test_phy_supply) = {
+    .name = "test_phy_supply", .id = UCLASS_REGULATOR, .of_match = supply_ids, .ops = &supply_ops};
 DRIVER(test_phy_reset) = {.name = "test_phy_reset", .id = UCLASS_RESET, .of_match = line_ids, .ops = &line_ops};
 
 }  // namespace tarn
