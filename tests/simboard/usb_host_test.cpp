@@ -84,6 +84,15 @@ TEST_F(UsbHostTest, HighSpeedStickAndHubOnTheCompanion) {
   EXPECT_EQ(word(kStatus + 8) & 0xff, 0u);
   EXPECT_EQ(word(kAnswer), 0x02000112u);
   EXPECT_FALSE(board_.rules.report()) << *board_.rules.report();
+
+  EXPECT_TRUE(board_.usb_host.left_undone());
+  write(command, 0);
+  pass(2 * kMillisecond);
+  EXPECT_FALSE(board_.usb_host.left_undone());
+  write(4, 2 << 6);
+  EXPECT_TRUE(board_.usb_host.left_undone()) << "the companion";
+  write(4, 0);
+  EXPECT_FALSE(board_.usb_host.left_undone());
 }
 
 TEST_F(UsbHostTest, NeedsItsTransceiver) {

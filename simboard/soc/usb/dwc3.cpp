@@ -37,6 +37,11 @@ void Dwc3::restore(const std::any &saved) {
   if (computer_) computer_->restart();
 }
 
+const char *Dwc3::left_undone() const {
+  bool runs = is_host() ? host_.runs(UsbController::kXhci) : bool(reg(kDeviceControl) & kRun);
+  return runs ? "it still transfers from and to memory" : nullptr;
+}
+
 // What the soft reset of the device's side leaves alone are the global registers.
 void Dwc3::reset_device() {
   std::erase_if(state.registers, [](auto &entry) { return entry.first >= kEventAddressLow; });

@@ -69,6 +69,7 @@ class Dwc3 : public StatefulPeripheral<Dwc3State>, private UsbDeviceEnd {
   void write(uint32_t offset, unsigned width, uint32_t value) override;
   void reset(Reset kind) override;
   void reset_line() override { reset(Reset::kSystem); }
+  const char *left_undone() const override;
   void restore(const std::any &saved) override;
 
  private:

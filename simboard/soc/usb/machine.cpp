@@ -66,6 +66,14 @@ void UsbMachine::write(UsbController controller, uint32_t offset, unsigned width
   clock_.alarm_changed();
 }
 
+bool UsbMachine::runs(UsbController controller) {
+  if (!emulator_) return false;
+  const unsigned place = slot(controller);
+  if (controller == UsbController::kOhci) return (emulator_->read(place, 4, 4) >> 6 & 3) == 2;
+  const uint32_t status = (emulator_->read(place, 0, 4) & 0xff) + 4;
+  return !(emulator_->read(place, status, 4) >> (controller == UsbController::kEhci ? 12 : 0) & 1);
+}
+
 UsbMachine::Plugged UsbMachine::plug_in(UsbDisk disk) {
   if (!std::filesystem::exists(disk.image)) throw std::runtime_error("cannot read " + disk.image.string());
   plugged_.push_back({next_++, std::move(disk)});

@@ -43,6 +43,9 @@ class UsbMachine {
   uint32_t read(UsbController controller, uint32_t offset, unsigned width);
   void write(UsbController controller, uint32_t offset, unsigned width, uint32_t value);
 
+  // Whether the controller goes along its lists in memory by itself.
+  bool runs(UsbController controller);
+
   // Lets the controllers catch up with the board's time; returns when to do so again.
   Nanoseconds attend();
   void stop();

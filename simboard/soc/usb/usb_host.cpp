@@ -30,4 +30,9 @@ void UsbHost::write(uint32_t offset, unsigned width, uint32_t value) {
   else machine_.write(UsbController::kEhci, offset - kEhci, width, value);
 }
 
+const char *UsbHost::left_undone() const {
+  bool runs = machine_.runs(UsbController::kEhci) || machine_.runs(UsbController::kOhci);
+  return runs ? "a controller still works on its lists in memory" : nullptr;
+}
+
 }  // namespace tarn::simboard

@@ -17,6 +17,7 @@ class UsbHost : public Peripheral {
 
   uint32_t read(uint32_t offset, unsigned width) override;
   void write(uint32_t offset, unsigned width, uint32_t value) override;
+  const char *left_undone() const override;
   // The controllers' state is in another process. They return from a saved state as from a reset.
   void reset(Reset) override { machine_.stop(); }
   void reset_line() override { machine_.stop(); }
