@@ -1,10 +1,11 @@
 #include "kermit.h"
 
 #include <algorithm>
+#include <span>
 #include <string_view>
 
-#include "arch/init.h"
 #include "common/console/console.h"
+#include "received_data.h"
 
 namespace tarn {
 
@@ -44,7 +45,7 @@ class Packet {
  public:
   u8 type() const { return type_; }
   int sequence() const { return sequence_; }
-  const u8 *data() const { return data_; }
+  u8 *data() { return data_; }
   int size() const { return size_; }
 
   // What follows the mark. Nothing of it counts until the whole packet has proved good: a damaged sequence number
@@ -87,7 +88,7 @@ class Packet {
 
 class Receiver {
  public:
-  explicit Receiver(ulong address) : start_{address}, now_{.address = address}, before_{now_} {}
+  explicit Receiver(ulong address) : start_{address}, address_{address} {}
 
   size_t run() {
     while (wait_for_mark()) {
@@ -95,29 +96,23 @@ class Receiver {
         reply('N', expected_);
         continue;
       }
-      begin_packet();
-      if (packet_.type() == 'D' && !store()) {
-        // The sender shows this text to its user and stops.
-        reply('E', packet_.sequence(), std::string_view{"Cannot overwrite reserved area"});
-        return 0;
-      }
+      // A packet comes again when the reply was lost.
+      bool is_new = packet_.sequence() != last_;
+      last_ = packet_.sequence();
+      expected_ = (last_ + 1) & 0x3f;
+      if (packet_.type() == 'D' && is_new && !store()) return 0;
       if (packet_.type() == 'S') {
         sender_.take(packet_.data(), packet_.size());
         acknowledge_parameters();
       } else {
         reply('Y', packet_.sequence());
       }
-      if (packet_.type() == 'B') return now_.address - start_;
+      if (packet_.type() == 'B') return address_ - start_;
     }
     return 0;
   }
 
  private:
-  struct Position {
-    ulong address;
-    bool quoted;  // the previous character was the quote
-  };
-
   static bool wait_for_mark() {
     while (true) {
       int c = getchar();
@@ -126,27 +121,32 @@ class Receiver {
     }
   }
 
-  // A packet that comes again, because the reply was lost, is stored over its first copy.
-  void begin_packet() {
-    if (packet_.sequence() == last_) now_ = before_;
-    else before_ = now_;
-    last_ = packet_.sequence();
-    expected_ = (last_ + 1) & 0x3f;
-  }
-
-  // False when the memory belongs to somebody else.
-  bool store() {
-    if (!may_receive_data(now_.address, packet_.size())) return false;
-    for (int i = 0; i < packet_.size(); ++i) {
-      u8 c = packet_.data()[i];
-      if (!now_.quoted && c == sender_.quote) {
-        now_.quoted = true;
+  // In place: it only becomes shorter.
+  std::span<const u8> decode_data() {
+    u8 *end = packet_.data();
+    for (u8 c : std::span{packet_.data(), size_t(packet_.size())}) {
+      if (!quoted_ && c == sender_.quote) {
+        quoted_ = true;
         continue;
       }
-      *reinterpret_cast<u8 *>(now_.address++) = now_.quoted ? unquote(c) : c;
-      now_.quoted = false;
+      *end++ = quoted_ ? unquote(c) : c;
+      quoted_ = false;
     }
-    return true;
+    return {packet_.data(), end};
+  }
+
+  bool store() {
+    std::span data = decode_data();
+    int error = store_received(address_, data);
+    if (!error) {
+      address_ += data.size();
+      return true;
+    }
+    // The sender shows this text to its user and stops.
+    std::string_view reason = error < 0 ? "Cannot overwrite reserved area" : "Cannot write to the flash memory";
+    reply('E', packet_.sequence(), reason);
+    report_refused(error, address_, data.size());
+    return false;
   }
 
   void acknowledge_parameters() {
@@ -178,8 +178,8 @@ class Receiver {
     putc(sender_.end_of_line);
   }
 
-  ulong start_;
-  Position now_, before_;
+  ulong start_, address_;
+  bool quoted_ = false;  // the previous character was the quote
   int last_ = -1, expected_ = 0;
   SenderParameters sender_;
   Packet packet_;

@@ -17,7 +17,9 @@
 #include "drivers/serial/serial.h"
 #include "env/env.h"
 #include "kermit.h"
+#include "lib/error_codes.h"
 #include "memory_map/lmb.h"
+#include "received_data.h"
 #include "s_record.h"
 #include "shell/command.h"
 #include "xyz_modem.h"
@@ -34,10 +36,6 @@ void drain_input() {
     if (tstc()) getchar();
     mdelay(1);
   }
-}
-
-void report_reserved(ulong address, ulong length) {
-  printf("\nCannot overwrite reserved area (%08lx..%08lx)\n", address, address + length);
 }
 
 // --- S-Records ---
@@ -65,7 +63,7 @@ bool store_record(lmb &map, ulong address, const u8 *data, int length) {
     return !error;
   }
   if (!lmb_alloc_addr(&map, address, length)) {
-    report_reserved(address, length);
+    report_refused(-EACCES, address, ulong(length));
     return false;
   }
   memcpy(reinterpret_cast<void *>(address), data, length);
@@ -159,19 +157,10 @@ bool receive_xyz_modem(ulong address, xyzModem_mode mode) {
   ulong size = 0;
   while (int length = xyzModem_stream_read(block, sizeof block, &error)) {
     ulong target = address + size;
-    if (addr2info(target)) {
-      if (int flash_error = flash_write(block, target, length)) {
-        xyzModem_stream_terminate(true, getcxmodem);
-        printf("\n");
-        flash_perror(flash_error);
-        return false;
-      }
-    } else if (!may_receive_data(target, length)) {
+    if (int refused = store_received(target, {reinterpret_cast<const u8 *>(block), size_t(length)})) {
       xyzModem_stream_terminate(true, getcxmodem);
-      report_reserved(target, length);
+      report_refused(refused, target, ulong(length));
       return false;
-    } else {
-      memcpy(reinterpret_cast<void *>(target), block, length);
     }
     size += length;
   }
@@ -208,7 +197,7 @@ int load_binary(int argc, char *const argv[], const char *protocol, bool (*recei
   if (!rate) rate = console_rate;
 
   if (!may_receive_data(address, 1)) {
-    report_reserved(address, 1);
+    report_refused(-EACCES, address, 1);
     return 1;
   }
   if (rate != console_rate) switch_baudrate(rate, "ENTER", '\r');

@@ -76,6 +76,26 @@ void transfer(const Protocol &protocol, size_t size, const DisturbedCable::Distu
   expect_received(session, content);
 }
 
+// A flash memory takes no plain stores, and only bytes that were erased.
+TEST(KermitTest, AFileForFlashMemoryIsProgrammedOrRefused) {
+  Session session = Session::booted({.hyperflash = true});
+  auto send = [&](const std::string &content, const char *outcome) {
+    TemporaryFile file{content};
+    session.type("loadb 60800000\n");
+    session.expect("bps...\r\n");
+    session.run_host_program({"sh", "-c", kKermit.sender, "sh", file.path(), "{tty}"});
+    session.run_for(2 * kSecond);
+    session.type("echo outcome=$?.\n");
+    session.expect(outcome);
+  };
+  const std::string content = file_content(5001);
+  send(content, "outcome=0.");
+  send(std::string(100, '\xff'), "outcome=1.");
+  Bytes stored(content.size());
+  session.board().octal1.hyperflash()->image().read(0x800000, stored);
+  EXPECT_TRUE(std::ranges::equal(stored, std::as_bytes(std::span{content})));
+}
+
 class DownloadTest : public testing::TestWithParam<Protocol> {};
 
 TEST_P(DownloadTest, FilesOfEverySizeArrive) {
