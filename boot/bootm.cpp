@@ -261,7 +261,7 @@ int report_decompression_failure(const image_info &os, ulong load_end, int error
 void reserve_os(bootm_headers *boot, ulong load_end) {
   const image_info &os = boot->os;
   ulong length = load_end - os.load, size = 0;
-  if (os.os == IH_OS_LINUX && os.arch == IH_ARCH_ARM64 && length >= 64) size = booti_memory_size(os.load);
+  if (os.os == IH_OS_LINUX && os.arch != IH_ARCH_ARM && length >= 64) size = booti_memory_size(os.load);
   if (size <= length || size > bootm_room_at(boot, os.load) || lmb_reserve(&boot->lmb, os.load, size) < 0)
     lmb_reserve(&boot->lmb, os.load, length);
 }

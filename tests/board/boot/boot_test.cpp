@@ -330,15 +330,27 @@ TEST_F(Boot, TheRamdiskSparesAKernelThatOverwroteItsImage) {
   expect_ramdisk(handed_over_tree(), ramdisk());
 }
 
-TEST_F(Boot, NothingIsPutWhereTheKernelClearsMemory) {
+struct KernelThatClearsMemory : Boot {
+  KernelThatClearsMemory() {
+    put_little_endian(image, 16, 8 * kMiB);  // ends where ramdisk and tree would end
+  }
+  void expect_sparing(const std::string &container, const std::string &command) {
+    session.write_memory(kTree + 2 * kMiB, container);
+    start(command);
+    expect_proper_entry(kKernel);
+    EXPECT_LT(entry.x0, kKernel);
+    EXPECT_LT(tree_number(handed_over_tree(), "linux,initrd-start"), kKernel);
+  }
   std::string image = kernel();
-  const uint32_t size = 8 * kMiB;  // ends where ramdisk and tree would end
-  put_little_endian(image, 16, size);
-  session.write_memory(kTree + 2 * kMiB, legacy_kernel(image, 0, kKernel));
-  start("bootm 95a00000 95c00000:48000 95800000");
-  expect_proper_entry(kKernel);
-  EXPECT_LT(entry.x0, kKernel);
-  EXPECT_LT(tree_number(handed_over_tree(), "linux,initrd-start"), kKernel);
+};
+
+TEST_F(KernelThatClearsMemory, IsSparedBehindALegacyHeader) {
+  expect_sparing(legacy_kernel(image, 0, kKernel), "bootm 95a00000 95c00000:48000 95800000");
+}
+
+TEST_F(KernelThatClearsMemory, IsSparedInAnAndroidImage) {
+  AndroidImage android{.kernel = image, .ramdisk = ramdisk(), .trees = tree(), .kernel_address = kKernel};
+  expect_sparing(android.bytes(), "bootm 95a00000");
 }
 
 TEST_F(Boot, TheRamdiskSparesTheTree) {
