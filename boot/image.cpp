@@ -14,6 +14,7 @@
 #include "lib/calendar.h"
 #include "lib/error_codes.h"
 #include "lib/text/text.h"
+#include "memory_map/mapped_flash.h"
 
 namespace tarn {
 namespace {
@@ -167,7 +168,7 @@ int genimg_get_phase_id(const char *name) { return get_table_entry_id(qimage_pha
 
 bool image_fits_memory(const void *image, u64 size) {
   u64 start = ulong(image), end = gd->ram_base + gd->ram_size;
-  return (start >= end || size <= end - start) && ram_exists(start, size);
+  return (start >= end || size <= end - start) && image_memory_exists(start, size);
 }
 
 int image_check_hcrc(const legacy_img_hdr *hdr) {

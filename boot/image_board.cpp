@@ -18,6 +18,7 @@
 #include "env/env.h"
 #include "env/env_attributes.h"
 #include "lib/error_codes.h"
+#include "memory_map/mapped_flash.h"
 
 namespace tarn {
 
@@ -78,7 +79,7 @@ int ramdisk_at(bootm_headers *images, ulong address, const char *selection, cons
         return -EINVAL;
       }
       ramdisk = {address, hextoul(size + 1, nullptr)};
-      if (!ram_exists(ramdisk.start, ramdisk.length)) {
+      if (!image_memory_exists(ramdisk.start, ramdisk.length)) {
         puts("The ramdisk reaches beyond the memory\n");
         return -EINVAL;
       }
@@ -197,7 +198,7 @@ int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initr
     *initrd_start = *initrd_end = 0;
     return 0;
   }
-  if (limit == kDoNotRelocate) {
+  if (limit == kDoNotRelocate && !is_in_mapped_flash(rd_data)) {
     *initrd_start = rd_data;
     *initrd_end = rd_data + rd_len;
     lmb_reserve(lmb, rd_data, rd_len);
@@ -205,7 +206,8 @@ int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initr
   }
 
   constexpr ulong kPage = 4 * KiB;
-  ulong start = limit ? lmb_alloc_base(lmb, rd_len, kPage, limit) : lmb_alloc(lmb, rd_len, kPage);
+  bool anywhere = !limit || limit == kDoNotRelocate;
+  ulong start = !anywhere ? lmb_alloc_base(lmb, rd_len, kPage, limit) : lmb_alloc(lmb, rd_len, kPage);
   if (!start) {
     puts("ramdisk - allocation error\n");
     return -1;

@@ -21,6 +21,7 @@
 #include "env/env.h"
 #include "lib/error_codes.h"
 #include "memory_map/lmb.h"
+#include "memory_map/mapped_flash.h"
 
 namespace tarn {
 namespace {
@@ -216,7 +217,7 @@ int boot_get_fdt(int flag, int argc, char *const argv[], u8 arch, bootm_headers 
   }
   if (choice.failed) return 1;
   if (choice.tree) {
-    if (fdt_check_tree(choice.tree)) return fdt_error("image is not a fdt"), 1;
+    if (fdt_check_readable_tree(choice.tree)) return fdt_error("image is not a fdt"), 1;
     *treep = choice.tree;
     *sizep = fdt_totalsize(choice.tree);
   }
@@ -235,15 +236,15 @@ int boot_relocate_fdt(lmb *lmb, char **treep, ulong *sizep) {
     printf("device tree - allocation error\n");
     return 1;
   }
-  if (limit == ~0ul) {
+  if (limit == ~0ul && !is_in_mapped_flash(ulong(tree))) {
     lmb_reserve(lmb, ulong(tree), size);
     dram_make_usable(ulong(tree), size);
     fdt_set_totalsize(tree, u32(size));
     printf("   Using Device Tree in place at %p, end %p\n", tree, tree + size - 1);
   } else {
-    phys_addr_t place = !fdt_high ? allocate_low(lmb, size)
-                        : limit   ? lmb_alloc_base(lmb, size, kPage, limit)
-                                  : lmb_alloc(lmb, size, kPage);
+    phys_addr_t place = !fdt_high || limit == ~0ul ? allocate_low(lmb, size)
+                        : limit                    ? lmb_alloc_base(lmb, size, kPage, limit)
+                                                   : lmb_alloc(lmb, size, kPage);
     if (!place) {
       printf(limit ? "Failed using fdt_high value for Device Tree" : "device tree - allocation error\n");
       return 1;

@@ -42,7 +42,8 @@ int fdt_increase_size(void *fdt, int add_len);
 int fdt_overlay_apply_verbose(void *fdt, void *fdto);
 // Trees from outside get the full check before anything works on them: 0, or a libfdt code.
 int fdt_check_tree(const void *fdt);
-int fdt_valid(void **blobp);  // the same, with a message; a bad tree becomes null
+int fdt_check_readable_tree(const void *fdt);  // it may lie in flash memory, too, and is not going to be changed there
+int fdt_valid(void **blobp);                   // the same, with a message; a bad tree becomes null
 
 // Bus addresses to CPU addresses; all ones when a bus does not pass the address on.
 u64 fdt_translate_address(const void *blob, int node_offset, const be32 *in_addr);

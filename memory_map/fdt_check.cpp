@@ -1,17 +1,21 @@
 // A tree whose address a user or an image gave is looked at only where there is memory.
 #include <libfdt.h>
 
-#include "arch/init.h"
 #include "common/text/format.h"
 #include "devicetree/fdt_support.h"
+#include "memory_map/mapped_flash.h"
 
 namespace tarn {
 
-int fdt_check_tree(const void *fdt) {
-  if (!ram_exists(ulong(fdt), sizeof(fdt_header))) return -FDT_ERR_TRUNCATED;
+int fdt_check_readable_tree(const void *fdt) {
+  if (!image_memory_exists(ulong(fdt), sizeof(fdt_header))) return -FDT_ERR_TRUNCATED;
   if (int error = fdt_check_header(fdt)) return error;
   ulong size = fdt_totalsize(fdt);
-  return ram_exists(ulong(fdt), size) ? fdt_check_full(fdt, size) : -FDT_ERR_TRUNCATED;
+  return image_memory_exists(ulong(fdt), size) ? fdt_check_full(fdt, size) : -FDT_ERR_TRUNCATED;
+}
+
+int fdt_check_tree(const void *fdt) {
+  return is_in_mapped_flash(ulong(fdt)) ? -FDT_ERR_TRUNCATED : fdt_check_readable_tree(fdt);
 }
 
 int fdt_valid(void **blobp) {
@@ -20,7 +24,7 @@ int fdt_valid(void **blobp) {
     printf("The address of the fdt is invalid (NULL).\n");
     return 0;
   }
-  int error = fdt_check_tree(blob);
+  int error = fdt_check_readable_tree(blob);
   if (!error) return 1;
   printf("libfdt fdt_check_header(): %s", fdt_strerror(error));
   if (error == -FDT_ERR_BADVERSION) {

@@ -17,6 +17,7 @@
 #include "env/env.h"
 #include "fdt_print.h"
 #include "fdt_values.h"
+#include "memory_map/mapped_flash.h"
 #include "shell/command.h"
 
 namespace tarn {
@@ -24,6 +25,13 @@ namespace tarn {
 namespace {
 
 void *as_tree(const char *address) { return reinterpret_cast<void *>(hextoul(address, nullptr)); }
+
+// Flash memory can be read like RAM, but not written.
+bool can_be_changed(const void *tree) {
+  if (!is_in_mapped_flash(ulong(tree))) return true;
+  printf("The device tree lies in flash memory; \"fdt move\" takes it out\n");
+  return false;
+}
 
 int show_address(bool control) {
   void *tree = control ? gd->fdt_blob : working_fdt;
@@ -58,6 +66,8 @@ int do_address(Arguments args) {
   ulong length = hextoul(args[1], nullptr);
   if (length < fdt_totalsize(tree)) {
     if (!quiet) printf("New length %d < existing length %d, ignoring\n", int(length), int(fdt_totalsize(tree)));
+  } else if (!can_be_changed(tree)) {
+    return CMD_RET_FAILURE;
   } else if (ulong size = fdt_totalsize(tree); !check_target(ulong(tree) + size, length - size)) {
     return CMD_RET_FAILURE;
   } else if (int error = fdt_open_into(tree, tree, int(length)); error && !quiet) {
@@ -242,6 +252,7 @@ int do_reservations(Arguments args) {
   if (args.empty()) return CMD_RET_USAGE;
   char action = args[0][0];
   if (action == 'p') return print_reservations();
+  if (!can_be_changed(working_fdt)) return CMD_RET_FAILURE;
   if (action == 'a' && args.size() > 2) {
     int error =
         fdt_add_mem_rsv(working_fdt, simple_strtoull(args[1], nullptr, 16), simple_strtoull(args[2], nullptr, 16));
@@ -279,7 +290,7 @@ int do_check_signature(Arguments args) {
 int do_apply(Arguments args) {
   if (args.size() != 1) return CMD_RET_USAGE;
   void *overlay = as_tree(args[0]);
-  if (!fdt_valid(&overlay)) return CMD_RET_FAILURE;
+  if (!fdt_valid(&overlay) || !can_be_changed(overlay)) return CMD_RET_FAILURE;
   return fdt_overlay_apply_verbose(working_fdt, overlay) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
@@ -295,27 +306,27 @@ int do_resize(Arguments args) {
 struct SubCommand {
   const char *prefix;
   int (*run)(Arguments args);
-  bool needs_tree = true;
+  enum { kNeedsNoTree, kReadsTree, kChangesTree } use = kReadsTree;
 };
 constexpr SubCommand kSubCommands[] = {
-    {"ad", do_address, false},
-    {"mo", do_move, false},
-    {"sys", do_system_setup},
-    {"mk", do_make_node},
-    {"se", do_set},
+    {"ad", do_address, SubCommand::kNeedsNoTree},
+    {"mo", do_move, SubCommand::kNeedsNoTree},
+    {"sys", do_system_setup, SubCommand::kChangesTree},
+    {"mk", do_make_node, SubCommand::kChangesTree},
+    {"se", do_set, SubCommand::kChangesTree},
     {"g", do_get},
     {"p", do_print},
     {"l", do_list},
-    {"rm", do_remove},
+    {"rm", do_remove, SubCommand::kChangesTree},
     {"h", do_header},
-    {"boo", do_boot_cpu},
-    {"me", do_memory},
+    {"boo", do_boot_cpu, SubCommand::kChangesTree},
+    {"me", do_memory, SubCommand::kChangesTree},
     {"rs", do_reservations},
-    {"boa", do_board_setup},
-    {"cho", do_chosen},
+    {"boa", do_board_setup, SubCommand::kChangesTree},
+    {"cho", do_chosen, SubCommand::kChangesTree},
     {"che", do_check_signature},
-    {"ap", do_apply},
-    {"re", do_resize},
+    {"ap", do_apply, SubCommand::kChangesTree},
+    {"re", do_resize, SubCommand::kChangesTree},
 };
 
 int do_fdt(const cmd_tbl *, int, int argc, char *const argv[]) {
@@ -324,7 +335,8 @@ int do_fdt(const cmd_tbl *, int, int argc, char *const argv[]) {
     return !strncmp(argv[1], entry.prefix, strlen(entry.prefix));
   });
   bool known = command != std::end(kSubCommands);
-  if (!working_fdt && (!known || command->needs_tree)) {
+  const bool needs_tree = !known || command->use != SubCommand::kNeedsNoTree;
+  if (!working_fdt && needs_tree) {
     puts(
         "No FDT memory address configured. Please configure\n"
         "the FDT address via \"fdt addr <address>\" command.\n"
@@ -333,8 +345,10 @@ int do_fdt(const cmd_tbl *, int, int argc, char *const argv[]) {
   }
   // What lies there may have changed since it was chosen.
   void *tree = working_fdt;
-  if (known && command->needs_tree && !fdt_valid(&tree)) return CMD_RET_FAILURE;
-  return known ? command->run({argv + 2, size_t(argc - 2)}) : CMD_RET_USAGE;
+  if (!known) return CMD_RET_USAGE;
+  if (needs_tree && !fdt_valid(&tree)) return CMD_RET_FAILURE;
+  if (command->use == SubCommand::kChangesTree && !can_be_changed(tree)) return CMD_RET_FAILURE;
+  return command->run({argv + 2, size_t(argc - 2)});
 }
 
 constexpr char kHelp[] =

@@ -66,7 +66,7 @@ efi_status_t efi_install_fdt(void *fdt) {
     if (efi_get_configuration_table(efi_guid_fdt)) return EFI_SUCCESS;
     if (efi_status_t status = choose_tree(&fdt)) return status;
   }
-  if (fdt_check_tree(fdt)) {
+  if (fdt_check_readable_tree(fdt)) {
     log_err(LOGC_EFI, "ERROR: invalid device tree\n");
     return EFI_LOAD_ERROR;
   }

@@ -8,6 +8,7 @@
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"
+#include "memory_map/mapped_flash.h"
 
 namespace tarn {
 namespace {
@@ -96,6 +97,7 @@ ulong flash_init() {
   flash_info_t *info = &flash_info[0];
   if (!info->dev) return 0;
   identify(info);
+  if (flash_is_known(info)) set_mapped_flash(info->start[0], info->size);
   flash_protect_default();
   cfi_mtd_init();
   return info->size;

@@ -65,7 +65,7 @@ struct Entry {
 
 class Boot : public testing::Test {
  protected:
-  Boot() : session{Session::booted()} {
+  explicit Boot(BoardOptions options = {}) : session{Session::booted(std::move(options))} {
     session.write_memory(kTree, tree());
     session.write_memory(kRamdisk, ramdisk());
   }
@@ -351,6 +351,34 @@ TEST_F(KernelThatClearsMemory, IsSparedBehindALegacyHeader) {
 TEST_F(KernelThatClearsMemory, IsSparedInAnAndroidImage) {
   AndroidImage android{.kernel = image, .ramdisk = ramdisk(), .trees = tree(), .kernel_address = kKernel};
   expect_sparing(android.bytes(), "bootm 95a00000");
+}
+
+struct BootFromFlash : Boot {
+  BootFromFlash() : Boot{{.hyperflash = true}} {}
+  void put(uint64_t offset, const std::string &bytes) {
+    session.board().octal1.hyperflash()->image().write(offset, std::as_bytes(std::span(bytes)));
+  }
+};
+
+// It is read like RAM, but a kernel can't use what lies there, even when it is told not to move it.
+TEST_F(BootFromFlash, ImagesAreUsedWhereTheyLie) {
+  put(0x800000, several_file_kernel());
+  session.run_ok("setenv fdt_high ffffffffffffffff; setenv initrd_high ffffffffffffffff; iminfo 60800000");
+  start("bootm 60800000");
+  expect_proper_entry(kElsewhere);
+  expect_ramdisk(handed_over_tree(), ramdisk());
+  EXPECT_GE(entry.x0, 0x80000000u);
+}
+
+TEST_F(BootFromFlash, ScriptsAndTreesAreReadButNotChanged) {
+  put(0x800000, LegacyImage{.type = 6}.with(several_files({"echo from flash\n"})));
+  EXPECT_EQ(session.run_ok("source 60800000"), "## Executing script at 60800000\nfrom flash\n");
+  put(0x900000, tree());
+  session.run_ok("fdt addr 60900000");
+  EXPECT_EQ(session.run_ok("fdt print / model"), "model = \"a board for tests\"\n");
+  for (const char *command : {"fdt set / model x", "fdt rsvmem add 0 1", "fdt addr 60900000 4000"})
+    EXPECT_NE(session.run_command(command).find("lies in flash memory"), std::string::npos) << command;
+  session.run_ok("fdt move 60900000 90000000 4000; fdt set / model x");
 }
 
 TEST_F(Boot, TheRamdiskSparesTheTree) {

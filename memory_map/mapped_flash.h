@@ -1,0 +1,15 @@
+// Flash memory that the processor reads like RAM. Images and device trees may lie there, but who wants to change one
+// has to move it first.
+#pragma once
+
+#include "arch/init.h"
+
+namespace tarn {
+
+void set_mapped_flash(phys_addr_t start, phys_size_t size);  // by its driver
+bool is_in_mapped_flash(phys_addr_t start, phys_size_t size = 1);
+inline bool image_memory_exists(phys_addr_t start, phys_size_t size) {
+  return ram_exists(start, size) || is_in_mapped_flash(start, size);
+}
+
+}  // namespace tarn
