@@ -122,6 +122,16 @@ bool has_name(const Node &node, std::string_view wanted) {
   return !next || (next == '@' && wanted.find('@') == wanted.npos);
 }
 
+// libfdt walks to the node twice.
+int find_parent(const void *blob, int offset) {
+  int ancestors[kDeepest], depth = 0;
+  for (int node = 0; node >= 0 && node <= offset && depth < kDeepest; node = fdt_next_node(blob, node, &depth)) {
+    if (node == offset) return depth ? ancestors[depth - 1] : -FDT_ERR_NOTFOUND;
+    ancestors[depth] = node;
+  }
+  return fdt_parent_offset(blob, offset);
+}
+
 }  // namespace
 
 void map_flat_tree(const void *blob) {
@@ -154,7 +164,7 @@ int flat_path(const void *blob, const char *path) {
 
 int flat_parent(const void *blob, int offset) {
   const Node *node = find(blob, offset);
-  return node ? node->parent : fdt_parent_offset(blob, offset);
+  return node ? node->parent : find_parent(blob, offset);
 }
 
 int flat_node_by_phandle(const void *blob, u32 phandle) {

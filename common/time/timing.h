@@ -1,6 +1,7 @@
 // Elapsed time and delays, on top of the processor's tick counter.
 #pragma once
 
+#include "arch/arm/cpu/armv8/cpu.h"
 #include "lib/types.h"
 
 namespace tarn {
@@ -21,9 +22,9 @@ void __udelay(ulong microseconds);
 // True as soon as `condition` holds, false when it does not within the time.
 template <class Condition>
 bool wait_until(Condition condition, ulong timeout_microseconds) {
-  ulong start = get_timer_us(0);
+  u64 end = get_ticks() + usec_to_tick(timeout_microseconds);
   while (!condition()) {
-    if (get_timer_us(start) > timeout_microseconds) return condition();
+    if (get_ticks() > end) return condition();
   }
   return true;
 }
