@@ -13,6 +13,7 @@
 #include "boot/fit/fit.h"
 #include "boot/start_image.h"
 #include "common/console/console.h"
+#include "common/events/event.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "common/time/bootstage.h"
@@ -355,6 +356,7 @@ boot_os_fn *bootm_os_get_boot_func(int os) {
 
 ulong bootm_disable_interrupts() {
   ulong were_enabled = disable_interrupts();
+  event_notify_null(EVT_SYSTEM_STARTS);
   usb_stop();  // no controller may write into memory that the OS is loaded to
   return were_enabled;
 }

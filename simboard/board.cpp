@@ -131,8 +131,8 @@ Board::Board(BoardOptions options)
         rules.violation(peripheral->name, std::string("its clock is switched off although ") + work);
   };
   rng.has_kernel_clock = [this] { return supply.firmware_clock_runs("rng"); };
-  cpu.set_leaving([this] {
-    caches.check_written_back();
+  cpu.set_leaving([this](bool with_caches_on) {
+    if (!with_caches_on) caches.check_written_back();
     for (Peripheral *peripheral : peripherals_)
       if (const char *rest = peripheral->left_undone())
         rules.violation(peripheral->name, std::string("an operating system is entered although ") + rest);

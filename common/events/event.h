@@ -29,6 +29,7 @@ enum event_t : int {
   EVT_FILE_LOADED,     // event_file_loaded
   EVT_DHCP_REPLY,      // event_dhcp_reply
   EVT_MEMORY_CLAIMED,  // event_memory_claimed
+  EVT_SYSTEM_STARTS,   // an operating system is about to get the devices: nobody may hold on to one
   EVT_COUNT,
 };
 

@@ -131,12 +131,15 @@ int device_probe(udevice *dev) {
 
 int device_chld_remove(udevice *dev, const driver *drv, uint flags) {
   if (!dev) return -EINVAL;
+  // An operating system comes whether or not a device refuses, so its siblings stop all the same.
+  const bool goes_on = flags & DM_REMOVE_ACTIVE_ALL;
   int result = 0;
   for (udevice &child : children(dev)) {
     if (drv && child.driver != drv) continue;
     int err = device_remove(&child, flags);
-    if (err == -EPROBE_DEFER) result = err;
-    else if (err && err != -EKEYREJECTED) return err;
+    if (!err || err == -EKEYREJECTED) continue;
+    if (err != -EPROBE_DEFER && !goes_on) return err;
+    if (!result || result == -EPROBE_DEFER) result = err;
   }
   return result;
 }

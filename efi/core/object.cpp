@@ -20,10 +20,8 @@ void drop_harmless_openings(efi_handler *handler) {
   for (auto &item : openings(handler)) {
     if (item.info.attributes == EFI_OPEN_PROTOCOL_BY_HANDLE_PROTOCOL ||
         item.info.attributes == EFI_OPEN_PROTOCOL_GET_PROTOCOL ||
-        item.info.attributes == EFI_OPEN_PROTOCOL_TEST_PROTOCOL) {
-      list_del(&item.link);
-      free(&item);
-    }
+        item.info.attributes == EFI_OPEN_PROTOCOL_TEST_PROTOCOL)
+      drop_opening(&item);
   }
 }
 
@@ -33,6 +31,11 @@ void release_handler(efi_handler *handler) {
 }
 
 }  // namespace
+
+void drop_opening(efi_open_protocol_info_item *opening) {
+  list_del(&opening->link);
+  free(opening);
+}
 
 efi_status_t efi_create_handle(efi_handle_t *handle) {
   auto object = HeapPtr<efi_object>::zeroed();

@@ -42,6 +42,7 @@ inline auto protocols_of(efi_handle_t handle) { return list_range<&efi_handler::
 inline auto openings(efi_handler *handler) {
   return list_range<&efi_open_protocol_info_item::link>(&handler->open_infos);
 }
+void drop_opening(efi_open_protocol_info_item *opening);  // without asking those who hold it
 // The firmware's own handle, with the protocols that exist once.
 extern efi_handle_t efi_root;
 

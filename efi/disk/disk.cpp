@@ -138,6 +138,25 @@ int add_disk(udevice *dev) {
 // The disks of applications have handles already.
 bool belongs_to_application(const udevice *dev) { return uclass_plat<blk_desc>(dev)->uclass_id == UCLASS_EFI_LOADER; }
 
+bool is_loaders_disk(const efi_object &handle) {
+  if (!handle.dev) return false;
+  const uclass_id id = device_get_uclass_id(handle.dev);
+  return id == UCLASS_PARTITION || (id == UCLASS_BLK && !belongs_to_application(handle.dev));
+}
+
+// What a program left open would keep the devices at work while a system already owns the memory. The program isn't
+// asked: it may no longer be there.
+int release_disks(void *, event *) {
+  for (efi_object &handle : all_handles()) {
+    if (!is_loaders_disk(handle)) continue;
+    for (efi_handler &handler : protocols_of(&handle)) {
+      for (auto &item : openings(&handler)) drop_opening(&item);
+    }
+  }
+  return 0;
+}
+EVENT_LISTENER(EVT_SYSTEM_STARTS, release_disks);
+
 }  // namespace
 
 // The partitions of a disk are active before it is itself, those of a new table come alone. So do those of an

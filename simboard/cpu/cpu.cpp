@@ -216,7 +216,7 @@ void Cpu::block_attention(uint64_t address) {
   if (profiling_) profile_[address] += block_size_ >> 2;
   if (!trace_.empty()) trace_[traced_++ % trace_.size()] = address;
   if (left_loader(address)) {
-    if (leaving_) leaving_();
+    if (leaving_) leaving_(false);
     if (watch_handover_ && !ended_) handover_ = stop_requested_ = true;
   }
   if (clock_.state.instructions >= next_periodic_) {
@@ -271,11 +271,11 @@ void Cpu::fetch(uint64_t address, uint64_t size) {
   }
 }
 
-// A system that starts as a UEFI application is entered with the MMU on, and turns it off by itself, but not the
-// instruction cache. The loader's exception vectors tell that it is not the loader who does so.
+// A system that starts as a UEFI application is entered with the MMU on, and turns it off by itself. The loader's
+// exception vectors tell that it is not the loader who does so.
 bool Cpu::system_takes_over(uint64_t control) const {
   constexpr uint64_t kLargestLoader = 4 << 20;
-  if (!(sctlr() & kMmuOn) || control & kMmuOn || !(control & kInstructionCacheOn)) return false;
+  if (!(sctlr() & kMmuOn) || control & kMmuOn) return false;
   uint64_t vectors = read_system_register({uint8_t(exception_level() == 2 ? 4 : 0), 12, 0, 0});
   return block_ - vectors + kLargestLoader >= 2 * kLargestLoader;
 }
@@ -337,10 +337,13 @@ void Cpu::watch_alignment(bool wanted) {
 uint32_t Cpu::on_msr(uc_engine *uc, uc_arm64_reg, const uc_arm64_cp_reg *reg, void *self) {
   Cpu &cpu = *static_cast<Cpu *>(self);
   bool is_control = reg->crn == 1 && reg->crm == 0 && reg->op2 == 0;
-  if (cpu.watch_handover_ && is_control && cpu.system_takes_over(reg->val)) {
-    cpu.handover_ = true;
-    cpu.stop_requested_ = true;
-    uc_emu_stop(uc);
+  if (is_control && cpu.system_takes_over(reg->val)) {
+    cpu.mmu_was_on_ = false;  // it has left the loader, and nobody leaves it twice
+    if (cpu.leaving_) cpu.leaving_(true);
+    if (cpu.watch_handover_ && !cpu.ended_) {
+      cpu.handover_ = cpu.stop_requested_ = true;
+      uc_emu_stop(uc);
+    }
   }
   if (is_control && cpu.caches_ && reg->op1 == kLevelOp1[cpu.exception_level()]) {
     bool on = reg->val & kDataCacheOn;

@@ -101,8 +101,9 @@ class Cpu {
   // By neither processor nor device: what the instruction cache holds of it doesn't count.
   void forget_instructions(uint64_t address, uint64_t length);
 
-  // Called where the firmware leaves itself for an operating system; see `left_loader`.
-  void set_leaving(std::function<void()> leaving) { leaving_ = std::move(leaving); }
+  // Called where the firmware leaves itself for an operating system: see `left_loader`, and `system_takes_over` for one
+  // that is entered with the caches on and maintains them itself.
+  void set_leaving(std::function<void(bool with_caches_on)> leaving) { leaving_ = std::move(leaving); }
   // Stop there.
   void stop_at_handover(bool wanted) { watch_handover_ = wanted; }
   // A core that marks written pages in the translation tables by itself.
@@ -212,7 +213,8 @@ class Cpu {
   uint64_t traced_ = 0;
   bool profiling_ = false;
   std::unordered_map<uint64_t, uint64_t> profile_;
-  std::function<void()> periodic_check_, leaving_;
+  std::function<void()> periodic_check_;
+  std::function<void(bool)> leaving_;
 
   // What the instruction cache holds, by the address of the line.
   using Line = std::array<std::byte, 64>;

@@ -11,6 +11,14 @@ std::string read_program(const std::string &name) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
+std::string bootefi(Session &session, const std::string &name) {
+  std::string program = read_program(name);
+  session.write_memory(0x90000000, program);
+  char command[60];
+  std::snprintf(command, sizeof command, "bootefi 90000000:%zx", program.size());
+  return command;
+}
+
 TEST(Bootefi, TheExampleTellsWhereItIs) {
   Session session = Session::booted();
   session.run_ok("setenv bootargs some options");
@@ -54,15 +62,24 @@ TEST(Bootefi, RefusalsSayWhy) {
 
 TEST(RuntimeServices, GoOnWhenNothingElseOfTheLoaderIsLeft) {
   Session session = Session::booted();
-  std::string program = read_program("after_the_loader.efi");
-  session.write_memory(0x90000000, program);
-  char command[60];
-  std::snprintf(command, sizeof command, "bootefi 90000000:%zx\n", program.size());
-  session.type(command);
+  session.type(bootefi(session, "after_the_loader.efi") + "\n");
   std::string output = session.read_until("and a reset\r\n");
   EXPECT_EQ(output.find("FAILED"), output.npos) << output;
   EXPECT_NE(output.find("variables at new addresses: ok"), output.npos) << output;
   session.expect("Hit any key");
+}
+
+TEST(ExitBootServices, StopsEveryDeviceWhateverAProgramHolds) {
+  SystemPartition card;
+  card.run("truncate -s 16M stick");
+  Session session = Session::booted();
+  card.insert_into(session);
+  session.board().usb.plug_in({.image = card.folder + "/stick"});
+  session.run_ok("usb start");
+  session.type(bootefi(session, "holds_everything.efi") + "\n");
+  EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff);  // the board refuses a system while a device is at work
+  session.board().usb.unplug_all();
+  EXPECT_EQ(session.transcript().find("Unable to delete"), std::string::npos) << session.transcript();
 }
 
 }  // namespace

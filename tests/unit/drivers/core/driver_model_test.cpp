@@ -170,6 +170,20 @@ TEST_F(DriverModel, SelectiveRemovalReachesGrandchildren) {
   EXPECT_TRUE(device_active(a) && device_active(dm_root()) && !device_active(deep));
 }
 
+TEST_F(DriverModel, ADeviceThatRefusesKeepsNoOtherAliveBeforeASystemStarts) {
+  start(kTwoBuses);
+  udevice *first, *second, *a = bound("a");
+  ASSERT_EQ(device_bind_driver(a, "test_os_prepare", "first", &first), 0);
+  ASSERT_EQ(device_bind_driver(a, "test_os_prepare", "second", &second), 0);
+  ASSERT_EQ(device_probe(first) | device_probe(second), 0);
+  answers["remove first"] = -EIO;
+  EXPECT_EQ(device_remove(a, DM_REMOVE_NORMAL), -EIO);
+  EXPECT_TRUE(device_active(second)) << "somebody may want to go on with the rest";
+  EXPECT_EQ(device_remove(dm_root(), DM_REMOVE_ACTIVE_ALL), -EIO);
+  EXPECT_FALSE(device_active(second));
+  answers.clear();  // the tree is taken down after the test
+}
+
 TEST_F(DriverModel, ChoosesTheDriverOfTheFirstUsableCompatible) {
   start(R"(
     declined { compatible = "test,unknown", "test,picky", "test,gadget"; };
