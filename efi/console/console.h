@@ -5,12 +5,16 @@
 
 namespace tarn {
 
+class GivenUpMemory;
+
 extern efi_simple_text_output_protocol efi_con_out;
 extern efi_simple_text_input_protocol efi_con_in;
 extern efi_simple_text_input_ex_protocol efi_con_in_ex;
 
 // During start-up: the protocols on the firmware's handle.
 efi_status_t efi_console_register();
+// Programs that wait for keys and are gone.
+void efi_forget_keys(const GivenUpMemory &memory);
 // Asks the terminal for its size, once, when the first program or menu is about to need it: what a user types in the
 // meantime may get lost.
 void efi_setup_console_size();

@@ -9,6 +9,7 @@
 #include "efi/core/event.h"
 #include "efi/core/object.h"
 #include "efi/device_path/device_path.h"
+#include "efi/memory/given_up.h"
 #include "lib/containers/list.h"
 
 namespace tarn {
@@ -191,6 +192,12 @@ void efi_cin_check() {
     notify_applications();
   }
   if (key_available) efi_signal_event(efi_con_in.wait_for_key);
+}
+
+void efi_forget_keys(const GivenUpMemory &memory) {
+  for (efi_cin_notify_function &entry : list_range<&efi_cin_notify_function::link>(&cin_notify_functions))
+    if (memory.holds(reinterpret_cast<const void *>(entry.function))) entry.removed = true;
+  free_removed();
 }
 
 efi_status_t efi_console_register() {

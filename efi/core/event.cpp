@@ -6,6 +6,7 @@
 #include "common/time/timing.h"
 #include "efi/core/bracket.h"
 #include "efi/core/protocol_notify.h"
+#include "efi/memory/given_up.h"
 #include "efi/memory/memory.h"
 #include "efi/runtime/section.h"
 
@@ -69,6 +70,14 @@ bool timer_fires(efi_event &event, u64 now) {
   if (event.trigger_type == EFI_TIMER_RELATIVE) event.trigger_type = EFI_TIMER_STOP;
   else event.trigger_next += event.trigger_time;
   return true;
+}
+
+// Of a kind that can't be made without a function.
+efi_event *find_silenced() {
+  for (efi_event &event : all_events()) {
+    if (event.type & (EVT_NOTIFY_WAIT | EVT_NOTIFY_SIGNAL) && !event.notify_function) return &event;
+  }
+  return nullptr;
 }
 
 }  // namespace
@@ -172,6 +181,16 @@ void efi_timer_check() {
   }
   efi_process_event_queue();
   schedule();
+}
+
+// Closing an event signals others, as it frees memory: so first all are silenced.
+void efi_close_events(const GivenUpMemory &memory) {
+  for (efi_event &event : all_events()) {
+    if (!memory.holds(reinterpret_cast<const void *>(event.notify_function))) continue;
+    if (is_queued(&event)) leave_queue(&event);
+    event.notify_function = nullptr;
+  }
+  while (efi_event *silenced = find_silenced()) efi_close_event(silenced);
 }
 
 void efi_drop_boot_events() {

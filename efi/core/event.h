@@ -7,6 +7,8 @@
 
 namespace tarn {
 
+class GivenUpMemory;
+
 struct efi_event {
   list_head link;
   list_head queue_link;  // null pointers while it isn't queued
@@ -40,6 +42,8 @@ void efi_queue_event(efi_event *event);
 void efi_process_event_queue();
 // Fires the timers that are due. Long operations that an application waits for call it.
 void efi_timer_check();
+// Those whose notification function is gone.
+void efi_close_events(const GivenUpMemory &memory);
 // When the boot services end: only what an operating system's change of addresses signals remains.
 void efi_drop_boot_events();
 

@@ -3,6 +3,7 @@
 #include "common/text/format.h"
 #include "efi/device_path/device_path.h"
 #include "efi/image/image.h"
+#include "efi/image/leftovers.h"
 #include "efi/memory/pool_owner.h"
 #include "efi/runtime/runtime.h"
 
@@ -41,19 +42,6 @@ efi_status_t release(efi_loaded_image_obj *image) {
   return status;
 }
 
-// Closing runs no code of others, but may remove more than one record: so the search begins anew each time.
-bool close_one_opening(efi_handle_t agent) {
-  for (efi_object &object : all_handles()) {
-    for (efi_handler &handler : protocols_of(&object)) {
-      for (auto &item : openings(&handler)) {
-        if (item.info.agent_handle != agent) continue;
-        return efi_close_protocol(&object, &handler.guid, agent, item.info.controller_handle) == EFI_SUCCESS;
-      }
-    }
-  }
-  return false;
-}
-
 }  // namespace
 
 efi_status_t efi_setup_loaded_image(efi_device_path *device_path, const efi_device_path *file_path,
@@ -81,10 +69,10 @@ efi_status_t efi_setup_loaded_image(efi_device_path *device_path, const efi_devi
 
 // The handle goes first: a driver that is sent away from it may live in the image.
 efi_status_t efi_delete_image(efi_loaded_image_obj *image, efi_loaded_image *info) {
-  while (close_one_opening(&image->header)) {
-  }
+  close_openings_of(&image->header);
   if (efi_status_t status = release(image)) return status;
-  if (info->image_base) efi_free_pages(reinterpret_cast<u64>(info->image_base), efi_size_in_pages(info->image_size));
+  if (info->image_base && forget_leftovers(info->image_base, info->image_size) == EFI_SUCCESS)
+    efi_free_pages(reinterpret_cast<u64>(info->image_base), efi_size_in_pages(info->image_size));
   free(info);
   return EFI_SUCCESS;
 }
@@ -92,7 +80,7 @@ efi_status_t efi_delete_image(efi_loaded_image_obj *image, efi_loaded_image *inf
 void efi_print_image_infos(void *pc) {
   for (efi_object &object : all_handles()) {
     auto *info = efi_interface<efi_loaded_image>(&object, efi_guid_loaded_image);
-    if (!info) continue;
+    if (!info || !info->image_size) continue;  // the self-test has no image
     auto *base = static_cast<char *>(info->image_base), *last = base + info->image_size - 1;
     printf("UEFI image");
     printf(" [0x%p:0x%p]", base, last);

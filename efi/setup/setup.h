@@ -5,11 +5,14 @@
 
 namespace tarn {
 
+class GivenUpMemory;
+
 int efi_init_early();
 // Everything else, at the first use of UEFI. The first result is kept.
 efi_status_t efi_init_obj_list();
 
 efi_status_t efi_install_configuration_table(const efi_guid_t *guid, void *table);
+void efi_forget_configuration_tables(const GivenUpMemory &memory);
 void *efi_get_configuration_table(const efi_guid_t &guid);  // null when not installed
 
 // A device tree for an operating system: its reservations enter the memory map, and the seed that a random number

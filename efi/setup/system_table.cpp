@@ -7,6 +7,7 @@
 #include "efi/core/boot_services.h"
 #include "efi/core/event.h"
 #include "efi/core/object.h"
+#include "efi/memory/given_up.h"
 #include "efi/memory/memory.h"
 #include "efi/runtime/runtime.h"
 #include "efi/setup/members.h"
@@ -58,6 +59,12 @@ efi_status_t efi_install_configuration_table(const efi_guid_t *guid, void *table
   efi_update_table_header_crc32(&systab.hdr);
   efi_signal_event_group(group);
   return EFI_SUCCESS;
+}
+
+void efi_forget_configuration_tables(const GivenUpMemory &memory) {
+  for (size_t i = systab.nr_tables; i--;) {
+    if (memory.holds(systab.tables[i].table)) efi_install_configuration_table(&systab.tables[i].guid, nullptr);
+  }
 }
 
 void *efi_get_configuration_table(const efi_guid_t &guid) {

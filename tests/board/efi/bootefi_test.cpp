@@ -82,5 +82,21 @@ TEST(ExitBootServices, StopsEveryDeviceWhateverAProgramHolds) {
   EXPECT_EQ(session.transcript().find("Unable to delete"), std::string::npos) << session.transcript();
 }
 
+// Its events, keys, protocols and tables go with the program: nothing may call or read what has taken its place.
+TEST(Bootefi, NothingOfAProgramIsLeftWhenItEnds) {
+  SystemPartition card;
+  Session session = Session::booted();
+  card.insert_into(session);
+  std::string output = session.run_ok(bootefi(session, "leaves_everything.efi"));
+  unsigned long start, size;
+  size_t place = output.find("lay at ");
+  ASSERT_TRUE(place != output.npos && std::sscanf(&output[place], "lay at %lx %lx", &start, &size) == 2) << output;
+  session.write_memory(start, std::string(size, '\xff'));
+  output = session.run_ok("part list efi 0; efidebug tables; efidebug dh; bootefi hello");
+  EXPECT_EQ(output.find("964e5b21"), output.npos) << output;
+  session.type(bootefi(session, "holds_everything.efi") + "\n");
+  EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff) << session.transcript();
+}
+
 }  // namespace
 }  // namespace tarn
