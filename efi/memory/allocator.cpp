@@ -1,7 +1,9 @@
 // Pages and pool blocks for applications and for what is handed to them. A pool block is whole pages with a header.
+#include <algorithm>
 #include <bit>
 #include <cstring>
 
+#include "arch/global_data.h"
 #include "arch/init.h"
 #include "common/console/log.h"
 #include "common/text/format.h"
@@ -28,13 +30,12 @@ efi_pool_allocation *header_of(void *buffer) {
   return reinterpret_cast<efi_pool_allocation *>(static_cast<char *>(buffer) - offsetof(efi_pool_allocation, data));
 }
 
-// 0 when there is no such place.
+// 0 when there is no such place. What lies higher than the loader is beyond the reach of devices.
 u64 choose_place(int type, u64 length, u64 wanted) {
-  switch (type) {
-    case EFI_ALLOCATE_ANY_PAGES: return efi_find_free_memory(length, UINT64_MAX);
-    case EFI_ALLOCATE_MAX_ADDRESS: return efi_find_free_memory(length, wanted);
-    default: return wanted;
-  }
+  if (type == EFI_ALLOCATE_ADDRESS) return wanted;
+  const u64 limit = type == EFI_ALLOCATE_MAX_ADDRESS ? wanted : UINT64_MAX;
+  const u64 low = efi_find_free_memory(length, std::min<u64>(limit, gd->ram_top));
+  return low ? low : efi_find_free_memory(length, limit);
 }
 
 }  // namespace

@@ -2,11 +2,14 @@
 #include "arch/global_data.h"
 #include "efi/memory/memory.h"
 #include "efi/runtime/section.h"
+#include "efi/setup/setup.h"
 
 namespace tarn {
 
 int efi_memory_init() {
-  efi_add_memory_map(gd->ram_base, gd->ram_top - gd->ram_base, EFI_CONVENTIONAL_MEMORY);
+  // An operating system gets all RAM, also where the loader itself must not be. There others may have settled.
+  efi_add_memory_map(gd->ram_base, gd->ram_size, EFI_CONVENTIONAL_MEMORY);
+  efi_carve_out_dt_rsv(gd->fdt_blob);
 
   constexpr u64 kStackRoom = 16 * MiB;
   u64 loader = align_down(gd->start_addr_sp - kStackRoom, EFI_PAGE_SIZE);

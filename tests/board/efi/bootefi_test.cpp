@@ -43,6 +43,14 @@ TEST(Bootefi, AProgramKnowsTheFileThatItCameFrom) {
   session.run_ok("bootefi 90000000:1800");
 }
 
+TEST(Bootefi, OperatingSystemsGetAllMemory) {
+  Session session = Session::booted({.ram = 4096ull << 20});
+  std::string map = session.run_ok("efidebug memmap"), top = "-0000000180000000";
+  EXPECT_NE(map.find(top), map.npos) << map;
+  session.run_ok("bootefi hello");
+  EXPECT_NE(session.run_ok("efidebug memmap").find(top), map.npos) << "the loader stays below";
+}
+
 TEST(Bootefi, RefusalsSayWhy) {
   Session session = Session::booted();
   const std::pair<const char *, const char *> cases[] = {
