@@ -11,6 +11,7 @@
 #include "efi/efi_loader.h"
 #include "efi/image/image.h"
 #include "efi/memory/pool_owner.h"
+#include "efi/network/network.h"
 #include "efi/variable/variable.h"
 #include "shell/command.h"
 
@@ -30,6 +31,7 @@ int do_efi_test_bootmgr(const cmd_tbl *, int, int, char *const[]) {
   printf("efi_start_image() returned: %ld\n", efi_error_number(status));
   efi_restore_gd();
   efi_initrd_deregister();
+  efi_net_end_use();
   return CMD_RET_SUCCESS;
 }
 

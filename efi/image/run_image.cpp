@@ -13,6 +13,7 @@
 #include "efi/image/boot_source.h"
 #include "efi/image/image.h"
 #include "efi/memory/pool_owner.h"
+#include "efi/network/network.h"
 #include "efi/setup/setup.h"
 #include "env/env.h"
 
@@ -116,6 +117,7 @@ efi_status_t do_bootefi_exec(efi_handle_t handle, void *load_options) {
   switch_to_non_secure_mode();
   efi_status_t status = start_under_watchdog(handle);
   if (efi_initrd_deregister() != EFI_SUCCESS) log_err(LOGC_EFI, "Failed to remove loadfile2 for initrd\n");
+  efi_net_end_use();
   efi_set_watchdog(0);
   return status;
 }

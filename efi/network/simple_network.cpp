@@ -306,6 +306,10 @@ efi_status_t efi_net_register() {
   return register_events(netobj);
 }
 
+void efi_net_end_use() {
+  if (netobj) efi_net_stop(&netobj->net);
+}
+
 void efi_net_set_dhcp_ack(const void *pkt, int len) {
   if (!dhcp_ack) dhcp_ack = HeapPtr<efi_pxe_packet>::zeroed().release();
   if (!dhcp_ack) return;

@@ -6,6 +6,7 @@
 #include "efi/api/device_path.h"
 #include "efi/api/driver_binding.h"
 #include "efi/api/image.h"
+#include "efi/api/network.h"
 #include "efi/api/system_table.h"
 
 using namespace tarn;
@@ -103,6 +104,13 @@ bool offer_driver(efi_handle_t image) {
   return !boot->install_multiple_protocol_interfaces(&handle, &efi_guid_driver_binding_protocol, &binding, nullptr);
 }
 
+bool start_network() {
+  void *interface;
+  if (boot->locate_protocol(&efi_net_guid, nullptr, &interface)) return false;
+  auto *network = static_cast<efi_simple_network *>(interface);
+  return !network->start(network) && !network->initialize(network, 0, 0);
+}
+
 void print_number(efi_simple_text_output_protocol *out, u64 number) {
   char16_t text[] = u"0000000000000000 ";
   for (int i = 16; i--; number >>= 4) text[i] = u"0123456789abcdef"[number & 15];
@@ -116,7 +124,7 @@ extern "C" efi_status_t efi_main(efi_handle_t image, efi_system_table *system) {
   void *info;
   if (!wait_for_everything(system)) return EFI_ERROR_BIT | 1;
   if (!offer_disk()) return EFI_ERROR_BIT | 2;
-  if (!offer_initrd() || !offer_driver(image)) return EFI_ERROR_BIT | 3;
+  if (!start_network() || !offer_initrd() || !offer_driver(image)) return EFI_ERROR_BIT | 3;
   static u64 table = 1;
   if (boot->install_configuration_table(&efi_block_io_guid, &table)) return EFI_ERROR_BIT | 4;
   if (boot->handle_protocol(image, &efi_guid_loaded_image, &info)) return EFI_ERROR_BIT | 5;
