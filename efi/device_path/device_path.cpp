@@ -15,7 +15,10 @@ constexpr size_t kEndSize = sizeof(efi_device_path);
 const efi_device_path *behind(const efi_device_path *node) {
   return reinterpret_cast<const efi_device_path *>(reinterpret_cast<const u8 *>(node) + node->length);
 }
-bool is_last(const efi_device_path *node) { return efi_dp_is(node, DEVICE_PATH_TYPE_END, DEVICE_PATH_SUB_TYPE_END); }
+// Behind an end of unknown kind, too, nobody knows what follows.
+bool is_last(const efi_device_path *node) {
+  return efi_dp_is_end(node) && node->sub_type != DEVICE_PATH_SUB_TYPE_INSTANCE_END;
+}
 
 efi_device_path *join(const efi_device_path *dp1, const efi_device_path *dp2, const efi_device_path *separator) {
   if (!dp1 && !dp2) return efi_dp_dup(&kEndNode);

@@ -93,6 +93,12 @@ TEST_F(DevicePaths, InstancesComeOneByOne) {
   Path two{efi_dp_get_next_instance(&rest, &size)};
   EXPECT_EQ(text(two.get()), "/SD(1)");
   EXPECT_EQ(rest, nullptr);
+
+  Bytes odd = node(3, 26, {1}) + Bytes{0x7f, 0, 4, 0};  // an end of neither kind
+  rest = const_cast<efi_device_path *>(as_path(odd));
+  Path only{efi_dp_get_next_instance(&rest, &size)};
+  EXPECT_EQ(size, odd.size());
+  EXPECT_EQ(rest, nullptr);
 }
 
 TEST_F(DevicePaths, OutsideDataIsMeasuredFirst) {
