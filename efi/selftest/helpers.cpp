@@ -3,6 +3,8 @@
 
 namespace tarn {
 
+int efi_st_nothing_to_do() { return 0; }
+
 void efi_st_notify(efi_event *, void *context) {
   if (context) ++*static_cast<u32 *>(context);
 }

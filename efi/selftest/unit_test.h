@@ -67,6 +67,8 @@ void efi_st_todo(Report report, ...);  // a known gap, which is no failure
 
 // --- Helpers ---
 
+// A step that only shows in the log.
+int efi_st_nothing_to_do();
 // Counts in the u32 that the context points to.
 void efi_st_notify(efi_event *event, void *context);
 char16_t efi_st_get_key();

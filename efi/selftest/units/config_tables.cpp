@@ -70,6 +70,6 @@ int execute() {
 
 }  // namespace
 
-EFI_UNIT_TEST(configtables) = {.name = "configuration tables", .execute = execute};
+EFI_UNIT_TEST(configtables) = {.name = "configuration tables", .setup = efi_st_nothing_to_do, .execute = execute};
 
 }  // namespace tarn

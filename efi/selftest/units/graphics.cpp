@@ -163,7 +163,8 @@ int tear_down_bitblt() {
 
 }  // namespace
 
-EFI_UNIT_TEST(gop) = {.name = "graphical output", .setup = locate_gop, .execute = execute_gop};
+EFI_UNIT_TEST(gop) = {
+    .name = "graphical output", .setup = locate_gop, .execute = execute_gop, .teardown = efi_st_nothing_to_do};
 EFI_UNIT_TEST(bitblt) = {.name = "block image transfer",
                          .setup = set_up_bitblt,
                          .execute = execute_bitblt,

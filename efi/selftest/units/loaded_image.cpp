@@ -36,6 +36,6 @@ int execute() {
 
 }  // namespace
 
-EFI_UNIT_TEST(loadedimage) = {.name = "loaded image", .execute = execute};
+EFI_UNIT_TEST(loadedimage) = {.name = "loaded image", .setup = efi_st_nothing_to_do, .execute = execute};
 
 }  // namespace tarn

@@ -128,6 +128,7 @@ int execute() {
 
 }  // namespace
 
-EFI_UNIT_TEST(protserv) = {.name = "manage protocols", .setup = set_up, .execute = execute};
+EFI_UNIT_TEST(protserv) = {
+    .name = "manage protocols", .setup = set_up, .execute = execute, .teardown = efi_st_nothing_to_do};
 
 }  // namespace tarn

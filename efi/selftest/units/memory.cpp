@@ -73,6 +73,6 @@ int execute_mem() {
 }  // namespace
 
 EFI_UNIT_TEST(memory) = {.name = "memory", .setup = set_up, .execute = execute_memory};
-EFI_UNIT_TEST(mem) = {.name = "mem", .execute = execute_mem};
+EFI_UNIT_TEST(mem) = {.name = "mem", .setup = efi_st_nothing_to_do, .execute = execute_mem};
 
 }  // namespace tarn

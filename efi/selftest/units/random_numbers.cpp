@@ -31,6 +31,6 @@ int execute() {
 
 }  // namespace
 
-EFI_UNIT_TEST(rng) = {.name = "random number generator", .execute = execute};
+EFI_UNIT_TEST(rng) = {.name = "random number generator", .setup = efi_st_nothing_to_do, .execute = execute};
 
 }  // namespace tarn

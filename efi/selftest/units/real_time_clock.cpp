@@ -28,6 +28,6 @@ int execute() {
 
 }  // namespace
 
-EFI_UNIT_TEST(rtc) = {.name = "real time clock", .execute = execute};
+EFI_UNIT_TEST(rtc) = {.name = "real time clock", .setup = efi_st_nothing_to_do, .execute = execute};
 
 }  // namespace tarn

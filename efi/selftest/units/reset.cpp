@@ -12,8 +12,11 @@ int execute() {
 
 }  // namespace
 
-EFI_UNIT_TEST(reset) = {.name = "reset system", .execute = execute, .on_request = true};
-EFI_UNIT_TEST(resetrt) = {
-    .name = "reset system runtime", .phase = EFI_SETUP_BEFORE_BOOTTIME_EXIT, .execute = execute, .on_request = true};
+EFI_UNIT_TEST(reset) = {.name = "reset system", .setup = efi_st_nothing_to_do, .execute = execute, .on_request = true};
+EFI_UNIT_TEST(resetrt) = {.name = "reset system runtime",
+                          .phase = EFI_SETUP_BEFORE_BOOTTIME_EXIT,
+                          .setup = efi_st_nothing_to_do,
+                          .execute = execute,
+                          .on_request = true};
 
 }  // namespace tarn

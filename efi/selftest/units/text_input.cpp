@@ -89,7 +89,8 @@ int tear_down_ex() {
 
 }  // namespace
 
-EFI_UNIT_TEST(textinput) = {.name = "text input", .execute = execute, .on_request = true};
+EFI_UNIT_TEST(textinput) = {
+    .name = "text input", .setup = efi_st_nothing_to_do, .execute = execute, .on_request = true};
 EFI_UNIT_TEST(textinputex) = {.name = "extended text input",
                               .setup = set_up_ex,
                               .execute = execute_ex,

@@ -126,8 +126,10 @@ int execute_at_runtime() {
 
 }  // namespace
 
-EFI_UNIT_TEST(variables) = {.name = "variables", .execute = execute};
-EFI_UNIT_TEST(variables_run) = {
-    .name = "variables at runtime", .phase = EFI_SETUP_BEFORE_BOOTTIME_EXIT, .execute = execute_at_runtime};
+EFI_UNIT_TEST(variables) = {.name = "variables", .setup = efi_st_nothing_to_do, .execute = execute};
+EFI_UNIT_TEST(variables_run) = {.name = "variables at runtime",
+                                .phase = EFI_SETUP_BEFORE_BOOTTIME_EXIT,
+                                .setup = efi_st_nothing_to_do,
+                                .execute = execute_at_runtime};
 
 }  // namespace tarn

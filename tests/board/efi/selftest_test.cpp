@@ -29,6 +29,13 @@ TEST(SelfTest, AllUnitsPass) {
   std::string output = plain(session.read_until("Press any key...", 300 * kSecond));
   EXPECT_NE(output.find("Number of tests to execute: 41\n"), std::string::npos);
   EXPECT_NE(output.find("Summary: 0 failures\n"), std::string::npos) << output;
+  // Steps that have nothing to do are told of, too.
+  const std::pair<const char *, int> steps[] = {{"\nSetting up '", 32}, {"\nTearing down '", 16}};
+  for (auto [text, expected] : steps) {
+    int count = 0;
+    for (size_t at = 0; (at = output.find(text, at)) != output.npos; ++at) ++count;
+    EXPECT_EQ(count, 2 * expected) << text;  // before it and afterwards
+  }
   session.type("x");
   EXPECT_EQ(session.run_to_end(), Session::End::kReset);
 }
@@ -86,6 +93,8 @@ TEST(SelfTest, UnitsForPeopleAndBrokenBoards) {
   session.type("setenv efi_selftest exception; bootefi selftest\n");
   session.expect("EFI application triggers exception.");
   session.expect("Synchronous Abort");
+  std::string images = session.read_until("bug.efi'");  // the self-test itself has no memory that could be named
+  EXPECT_EQ(images.find("UEFI image"), images.rfind("UEFI image")) << images;
 }
 
 // One service of the firmware is replaced by one that does nothing but return a value, and the unit has to notice.
