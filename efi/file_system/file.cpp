@@ -10,7 +10,6 @@
 #include "efi/device_path/device_path.h"
 #include "efi/disk/disk.h"
 #include "efi/file_system/file_system.h"
-#include "efi/file_system/path.h"
 
 namespace tarn {
 namespace {
@@ -43,7 +42,7 @@ bool is_directory(const file_system &fs, const char *path) {
 bool exists(const file_system &fs, const char *path) { return !*path || (fs.select() && fs_exists(path)); }
 
 efi_file_handle *file_open(file_handle *parent, const char16_t *name, u64 open_mode, u64 attributes) {
-  auto file = new_handle_for(parent->fs, resolve_path(parent->path.get(), name));
+  auto file = new_handle_for(parent->fs, resolve_path(parent->path.get(), name, parent->fs->names));
   if (!file) return nullptr;
   file->open_mode = open_mode;
   const char *path = file->path.get();
@@ -155,7 +154,10 @@ constexpr efi_file_handle efi_file_handle_protocol = {
 
 efi_status_t efi_open_volume(efi_simple_file_system_protocol *self, efi_file_handle **root) {
   if (!self || !root) return EFI_INVALID_PARAMETER;
-  auto file = new_handle_for(reinterpret_cast<file_system *>(self), HeapPtr<char>::zeroed());
+  auto *fs = reinterpret_cast<file_system *>(self);
+  fs->names = fs->select() && fs_get_type() == FS_TYPE_FAT ? NameForm::latin1 : NameForm::utf8;
+  fs_close();
+  auto file = new_handle_for(fs, HeapPtr<char>::zeroed());
   if (file) file->isdir = true;
   *root = file ? &file.release()->base : nullptr;
   return *root ? EFI_SUCCESS : EFI_OUT_OF_RESOURCES;

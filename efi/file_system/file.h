@@ -5,6 +5,7 @@
 #include "drivers/block/partitions/part.h"
 #include "efi/api/device_path.h"
 #include "efi/api/file_system.h"
+#include "efi/file_system/path.h"
 #include "fs/fs.h"
 
 namespace tarn {
@@ -14,6 +15,7 @@ struct file_system {
   efi_device_path *dp;
   blk_desc *desc;
   int part;  // below 1: the whole disk
+  NameForm names;
 
   // Before every operation: the selection serves only one.
   bool select() const { return !fs_set_blk_dev_with_part(desc, part); }

@@ -3,7 +3,6 @@
 
 #include "common/text/charset.h"
 #include "efi/file_system/file.h"
-#include "efi/file_system/path.h"
 
 namespace tarn {
 namespace {
@@ -20,7 +19,7 @@ bool take_room(size_t needed, size_t *buffer_size, void *buffer) {
 
 efi_status_t file_information(file_handle *file, size_t *buffer_size, void *buffer) {
   const char *name = path_basename(file->path.get());
-  size_t needed = sizeof(efi_file_info) + 2 * (utf8_utf16_strnlen(name, SIZE_MAX) + 1);
+  size_t needed = sizeof(efi_file_info) + 2 * (utf16_length(name, file->fs->names) + 1);
   if (!take_room(needed, buffer_size, buffer)) return EFI_BUFFER_TOO_SMALL;
   loff_t size = 0;  // directories have none
   if (!file->isdir && file->size(&size) != EFI_SUCCESS) return EFI_DEVICE_ERROR;
@@ -28,8 +27,7 @@ efi_status_t file_information(file_handle *file, size_t *buffer_size, void *buff
   info->size = needed;
   info->file_size = info->physical_size = u64(size);
   info->attribute = file->isdir ? EFI_FILE_DIRECTORY : 0;
-  char16_t *destination = info->file_name;
-  utf8_utf16_strcpy(&destination, name);
+  to_utf16(info->file_name, name, file->fs->names);
   return EFI_SUCCESS;
 }
 
@@ -69,7 +67,7 @@ efi_status_t efi_file_setinfo(efi_file_handle *self, const efi_guid_t *info_type
   auto name = HeapPtr<char>::zeroed(utf16_utf8_strnlen(info->file_name, SIZE_MAX) + 1);
   if (!name) return EFI_OUT_OF_RESOURCES;
   char *end = name.get();
-  utf16_utf8_strcpy(&end, info->file_name);
+  from_utf16(&end, info->file_name, file->fs->names);
   bool directory = info->attribute & EFI_FILE_DIRECTORY;
   if (directory != file->isdir || strcmp(name.get(), path_basename(file->path.get()))) return EFI_ACCESS_DENIED;
   loff_t size = 0;

@@ -8,8 +8,27 @@
 
 namespace tarn {
 
+size_t utf16_length(const char *name, NameForm form) {
+  return form == NameForm::latin1 ? strlen(name) : utf8_utf16_strnlen(name, SIZE_MAX);
+}
+
+void to_utf16(char16_t *to, const char *name, NameForm form) {
+  if (form == NameForm::latin1) *std::transform(name, name + strlen(name), to, [](char c) { return u8(c); }) = 0;
+  else utf8_utf16_strcpy(&to, name);
+}
+
+void from_utf16(char **end, const char16_t *name, NameForm form) {
+  const char16_t *name_end = name + u16_strlen(name);
+  if (form == NameForm::utf8 || std::any_of(name, name_end, [](char16_t c) { return c > 0xff; })) {
+    utf16_utf8_strcpy(end, name);
+  } else {
+    *end = std::transform(name, name_end, *end, [](char16_t c) { return char(c); });
+    **end = 0;
+  }
+}
+
 // Component by component, so that names which merely begin with dots stay.
-HeapPtr<char> resolve_path(const char *parent, const char16_t *name) {
+HeapPtr<char> resolve_path(const char *parent, const char16_t *name, NameForm form) {
   if (*name == '\\') parent = "";
   size_t parent_length = strlen(parent), name_length = utf16_utf8_strnlen(name, SIZE_MAX);
   auto given = HeapPtr<char>::zeroed(parent_length + 1 + name_length + 1);
@@ -18,7 +37,7 @@ HeapPtr<char> resolve_path(const char *parent, const char16_t *name) {
   char *end = given.get() + parent_length;
   memcpy(given.get(), parent, parent_length);
   *end++ = '/';
-  utf16_utf8_strcpy(&end, name);
+  from_utf16(&end, name, form);
   std::replace(given.get(), end, '\\', '/');
 
   size_t length = 0;

@@ -51,7 +51,7 @@ efi_status_t dir_read(file_handle *directory, size_t *buffer_size, void *buffer)
     *buffer_size = 0;
     return EFI_SUCCESS;
   }
-  size_t needed = sizeof(efi_file_info) + 2 * (utf8_utf16_strnlen(entry->name, SIZE_MAX) + 1);
+  size_t needed = sizeof(efi_file_info) + 2 * (utf16_length(entry->name, directory->fs->names) + 1);
   if (*buffer_size < needed) {
     *buffer_size = needed;
     return EFI_BUFFER_TOO_SMALL;
@@ -67,8 +67,7 @@ efi_status_t dir_read(file_handle *directory, size_t *buffer_size, void *buffer)
   info->create_time = rtc2efi(entry->create_time);
   info->last_access_time = rtc2efi(entry->access_time);
   info->modification_time = rtc2efi(entry->change_time);
-  char16_t *name = info->file_name;
-  utf8_utf16_strcpy(&name, entry->name);
+  to_utf16(info->file_name, entry->name, directory->fs->names);
   directory->offset++;
   return EFI_SUCCESS;
 }
@@ -94,6 +93,23 @@ efi_status_t add_tail(file_handle *file, const void *buffer, size_t size, TailKe
   return EFI_SUCCESS;
 }
 
+// The file systems leave no holes.
+efi_status_t fill_up_to(file_handle *file, loff_t position) {
+  constexpr loff_t kPiece = 64 * KiB;
+  loff_t size, done;
+  if (file->size(&size) != EFI_SUCCESS) return EFI_DEVICE_ERROR;
+  if (size >= position) return EFI_SUCCESS;
+  auto zeros = dma_buffer<std::byte>(kPiece);
+  if (!zeros) return EFI_OUT_OF_RESOURCES;
+  memset(zeros.get(), 0, kPiece);
+  for (; size < position; size += done) {
+    if (!file->fs->select() || fs_write(file->path.get(), reinterpret_cast<ulong>(zeros.get()), size,
+                                        std::min(kPiece, position - size), &done))
+      return EFI_DEVICE_ERROR;
+  }
+  return EFI_SUCCESS;
+}
+
 }  // namespace
 
 efi_status_t file_handle::size(loff_t *size) const {
@@ -113,6 +129,7 @@ efi_status_t efi_file_write_int(efi_file_handle *self, size_t *buffer_size, cons
   if (!file->writable()) return EFI_ACCESS_DENIED;
   if (!*buffer_size) return EFI_SUCCESS;
   if (*buffer_size > size_t(INT64_MAX - file->offset)) return EFI_DEVICE_ERROR;
+  if (efi_status_t status = fill_up_to(file, file->offset)) return status;
   TailKept all = {{}, *buffer_size};
   if (efi_status_t status = add_tail(file, buffer, *buffer_size, &all)) return status;
   const void *source = all.data ? all.data.get() : buffer;

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "fs/fat/names.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
@@ -212,9 +213,11 @@ std::expected<dir_entry, int> resolve_path(const Volume &volume, AllocationTable
     path.remove_prefix(name.size());
     if (is_root(volume, record) && (name == "." || name == "..")) continue;
     DirectoryEntry entry;
-    if (int error = find_entry(volume, table, record, name, Match::approximately, entry)) {
-      return std::unexpected{error};
-    }
+    int error = find_entry(volume, table, record, name, Match::approximately, entry);
+    // As the name was changed when the file was made.
+    if (error == -ENOENT && trimmed_name(name) != name)
+      error = find_entry(volume, table, record, trimmed_name(name), Match::approximately, entry);
+    if (error) return std::unexpected{error};
     record = entry.record;
   }
 }

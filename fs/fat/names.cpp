@@ -71,14 +71,17 @@ class Tails {
 
 }  // namespace
 
+std::string_view trimmed_name(std::string_view name) {
+  name.remove_prefix(std::min(name.find_first_not_of(' '), name.size()));
+  return name == "." || name == ".." ? name : name.substr(0, name.find_last_not_of(" .") + 1);
+}
+
 PathParts split_path(std::string_view path) {
   path = path.substr(0, path.find_last_not_of(kSeparators) + 1);
   size_t separator = path.find_last_of(kSeparators);
   bool in_root = separator == path.npos;
   PathParts parts{path.substr(0, in_root ? 0 : separator), path.substr(in_root ? 0 : separator + 1)};
-  std::string_view &name = parts.name;
-  name.remove_prefix(std::min(name.find_first_not_of(' '), name.size()));
-  if (name != "." && name != "..") name = name.substr(0, name.find_last_not_of(" .") + 1);
+  parts.name = trimmed_name(parts.name);
   return parts;
 }
 

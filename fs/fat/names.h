@@ -7,9 +7,12 @@ namespace tarn {
 
 struct PathParts {
   std::string_view directory;  // may be empty: the root
-  std::string_view name;       // without the blanks and dots that no name ends with
+  std::string_view name;       // trimmed
 };
 PathParts split_path(std::string_view path);
+
+// Without the blanks and dots that no new name has at its ends.
+std::string_view trimmed_name(std::string_view name);
 
 // Prints a message when it cannot be the name of a file.
 bool is_legal_name(std::string_view name);

@@ -122,7 +122,7 @@ int fat_readdir(fs_dir_stream *dirs, fs_dirent **dentp) {
 
   fs_dirent &out = stream->dirent;
   const dir_entry &record = entry.record;
-  strlcpy(out.name, entry.name(), sizeof out.name);
+  strlcpy(out.name, entry.approximate ? entry.short_name : entry.name(), sizeof out.name);
   out.attr = record.attr;
   fat2rtc(record.cdate, record.ctime, &out.create_time);
   fat2rtc(record.date, record.time, &out.change_time);

@@ -63,6 +63,7 @@ int fat_unlink(const char *filename) {
   if (target.entry.is_directory()) {
     if (int error = check_empty(target)) return error;
   }
+  if (target.is_protected()) return -EACCES;
   u32 start = target.start();
   if (start) {
     if (int error = check_chain(target.volume, target.table, start)) return error;

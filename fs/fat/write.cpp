@@ -212,6 +212,7 @@ int write_file(const char *filename, loff_t pos, const void *buffer, loff_t size
   int missing = target.find();
   if (missing && missing != -ENOENT) return missing;
   if (!missing && target.entry.is_directory()) return -EISDIR;
+  if (!missing && target.is_protected()) return -EACCES;
 
   loff_t old_size = missing ? 0 : loff_t{target.entry.record.size};
   if (pos == -1 && !missing) pos = old_size;

@@ -68,6 +68,34 @@ bool delete_file() {
   return file && file->delete_(file) == EFI_SUCCESS && !open(root, u"old.txt", kRead);
 }
 
+// A listed name leads to its file, whatever its letters.
+bool delete_foreign_names() {
+  efi_file_handle *folder = open(root, u"foreign", kRead);
+  for (int deleted = 0; folder;) {
+    alignas(8) u8 buffer[512];
+    size_t size = sizeof buffer;
+    if (folder->read(folder, &size, buffer)) return false;
+    if (!size) return deleted == 2;
+    auto *info = reinterpret_cast<efi_file_info *>(buffer);
+    if (info->attribute & EFI_FILE_DIRECTORY) continue;
+    efi_file_handle *file = open(folder, info->file_name, kWrite);
+    if (!file || file->delete_(file) != EFI_SUCCESS) return false;
+    ++deleted;
+  }
+  return false;
+}
+
+bool respect_marks() {
+  efi_file_handle *file = open(root, u"locked.txt", kWrite);
+  return file && !write(file, "x", 1) && file->delete_(file) != EFI_SUCCESS;
+}
+
+// Blanks and dots at its end aren't part of a name.
+bool write_behind_the_end() {
+  efi_file_handle *file = open(root, u"\u00dcbung. . ", kCreate);
+  return file && write(file, "ab", 2) && !file->setpos(file, 100000) && write(file, "c", 1) && !file->close(file);
+}
+
 bool refuse_what_is_not_there() {
   return !open(root, u"..\\a.txt", kRead) && !open(root, u"missing\\file.txt", kCreate) &&
          !open(root, u"missing.txt", kWrite);
@@ -88,6 +116,12 @@ bool list() {
   }
 }
 
+// Counts those that do.
+template <auto... steps>
+bool pass_all(efi_status_t &number) {
+  return ((steps() && ++number) && ...);
+}
+
 }  // namespace
 
 extern "C" efi_status_t efi_main(efi_handle_t image, efi_system_table *system_table) {
@@ -96,11 +130,9 @@ extern "C" efi_status_t efi_main(efi_handle_t image, efi_system_table *system_ta
   auto *volume =
       open_protocol<efi_simple_file_system_protocol>(info->device_handle, efi_simple_file_system_protocol_guid);
   if (!volume || volume->open_volume(volume, &root)) return EFI_ERROR_BIT | 1;
-  bool (*steps[])() = {write_large_file, read_it_back, delete_file, refuse_what_is_not_there, list};
   efi_status_t number = EFI_ERROR_BIT | 2;
-  for (auto *step : steps) {
-    if (!step()) return number;
-    ++number;
-  }
-  return root->close(root);
+  return pass_all<write_large_file, read_it_back, delete_file, delete_foreign_names, respect_marks,
+                  write_behind_the_end, refuse_what_is_not_there, list>(number)
+             ? root->close(root)
+             : number;
 }

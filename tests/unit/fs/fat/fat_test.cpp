@@ -1,4 +1,5 @@
 // FAT volumes made and checked by the tools of the host.
+#include <algorithm>
 #include <functional>
 #include <random>
 
@@ -212,6 +213,23 @@ TEST(FatNames, StraySlotsAndForeignCharacters) {
   EXPECT_EQ(fat_unlink("bhree.txt"), 0);
   EXPECT_EQ(fat_unlink("bhree.txt"), -ENOENT);
   EXPECT_EQ(card.read("bhree.txt"), "foreign");
+
+  // It is listed by a name that leads to it alone.
+  Files files = card.files();
+  auto foreign = std::ranges::find(files, "foreign", &Files::value_type::second);
+  ASSERT_TRUE(foreign != files.end());
+  EXPECT_EQ(fat_unlink(foreign->first.c_str()), 0) << foreign->first;
+}
+
+TEST(FatNames, MarkedFilesStayAndTrimmedNamesAreFound) {
+  FatCard card{"-F 12 -s 1 -r 64", 1000};
+  card.put({{"locked", "old"}});
+  card.tool("mattrib +r -i {} ::locked");
+  EXPECT_EQ(card.write("locked", "new"), -EACCES);
+  EXPECT_EQ(fat_unlink("locked"), -EACCES);
+  EXPECT_EQ(card.read("locked"), "old");
+  ASSERT_EQ(card.write(" name. . ", "trimmed"), 0);
+  EXPECT_EQ(card.read(" name. . "), "trimmed");
 }
 
 // A kernel of which two don't fit.
