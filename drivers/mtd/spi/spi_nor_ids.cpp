@@ -54,7 +54,7 @@ constexpr struct flash_info spi_nor_ids[] = {
     row("mx25l1633e", "c2 24 15", 64, 32, k4K | kDual | kQuad),
     row("mx25r6435f", "c2 28 17", 64, 128, k4K),
     row("mx66uw2g345gx0", "c2 94 3c", 64, 4096, k4Bytes | kOctalDtr),
-    row("mx66lm1g45g", "c2 85 3b", 32, 4096, k4Bytes | kOctalDtr),
+    row("mx66lm1g45g", "c2 85 3b", 64, 2048, k4Bytes | kOctalDtr),
     row("mx25lm51245g", "c2 85 3a", 64, 1024, k4Bytes | kOctalDtr),
     row("mx25lw51245g", "c2 86 3a", 64, 1024, k4Bytes | kOctalDtr),
     row("mx25lm25645g", "c2 85 39", 64, 512, k4Bytes | kOctalDtr),

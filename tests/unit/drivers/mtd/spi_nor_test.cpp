@@ -184,6 +184,8 @@ TEST_F(SpiNor, TheTableHasNoHiddenChips) {
   int rows = 0;
   for (const struct flash_info *row = spi_nor_ids; row->name; row++, rows++) {
     EXPECT_EQ(row->page_size, 256);
+    // The one erase command of this maker clears as much on all of its chips.
+    if (row->id[0] == 0xc2) EXPECT_EQ(row->sector_size, 64u << 10) << row->name;
     for (const struct flash_info *earlier = spi_nor_ids; earlier != row; earlier++)
       if (earlier->id_len <= row->id_len && !memcmp(earlier->id, row->id, earlier->id_len))
         twins += std::string(row->name) + " ";
