@@ -8,6 +8,7 @@
 #include "common/console/console.h"
 #include "common/text/format.h"
 #include "env/env.h"
+#include "memory_map/mapped_flash.h"
 
 namespace tarn {
 namespace {
@@ -48,8 +49,10 @@ int unpack_kernel(int comp, ulong image) {
 // The size is what the kernel needs, with the memory behind its file.
 int move_kernel(ulong image, ulong destination, ulong size) {
   printf("Moving Image from 0x%lx to 0x%lx, end=%lx\n", image, destination, destination + size);
-  for (ulong place : {image, destination})
+  for (ulong place : {image, destination}) {
+    if (place == image && is_in_mapped_flash(image, size)) continue;
     if (size > bootm_room_at(&images, place) || !dram_make_usable(place, size)) return does_not_fit(place);
+  }
   memmove_wd(at(destination), at(image), size);
   return 0;
 }
@@ -98,7 +101,7 @@ int start_arm64_kernel(const ImageRequest &request) {
   ulong image = operands.image(), destination, size;
   int comp = image_decomp_type(static_cast<u8 *>(at(image)), 2);
   if (comp > 0 && unpack_kernel(comp, image)) return 1;
-  if (booti_setup(image, &destination, &size, false)) return 1;
+  if (booti_setup(image, &destination, &size, is_in_mapped_flash(image))) return 1;
   if (destination != image && move_kernel(image, destination, size)) return 1;
   return start_kernel(operands, destination, size, IH_ARCH_ARM64);
 }

@@ -52,7 +52,7 @@ int do_address(Arguments args) {
   if (args.empty()) return show_address(control);
 
   void *tree = as_tree(args[0]);
-  if (quiet ? fdt_check_tree(tree) : !fdt_valid(&tree)) return CMD_RET_FAILURE;
+  if (quiet ? fdt_check_readable_tree(tree) : !fdt_valid(&tree)) return CMD_RET_FAILURE;
   if (control) {
     gd->fdt_blob = tree;
   } else if (quiet) {

@@ -370,11 +370,17 @@ TEST_F(BootFromFlash, ImagesAreUsedWhereTheyLie) {
   EXPECT_GE(entry.x0, 0x80000000u);
 }
 
+TEST_F(BootFromFlash, AKernelThatMayLieAnywhereRunsInRam) {
+  put(0x800000, kernel());
+  start("booti 60800000 95c00000:48000 95800000");
+  expect_proper_entry(kRam);
+}
+
 TEST_F(BootFromFlash, ScriptsAndTreesAreReadButNotChanged) {
   put(0x800000, LegacyImage{.type = 6}.with(several_files({"echo from flash\n"})));
   EXPECT_EQ(session.run_ok("source 60800000"), "## Executing script at 60800000\nfrom flash\n");
   put(0x900000, tree());
-  session.run_ok("fdt addr 60900000");
+  session.run_ok("fdt addr -q 60900000; fdt addr 60900000");
   EXPECT_EQ(session.run_ok("fdt print / model"), "model = \"a board for tests\"\n");
   for (const char *command : {"fdt set / model x", "fdt rsvmem add 0 1", "fdt addr 60900000 4000"})
     EXPECT_NE(session.run_command(command).find("lies in flash memory"), std::string::npos) << command;
