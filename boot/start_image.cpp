@@ -49,10 +49,11 @@ int unpack_kernel(int comp, ulong image) {
 // The size is what the kernel needs, with the memory behind its file.
 int move_kernel(ulong image, ulong destination, ulong size) {
   printf("Moving Image from 0x%lx to 0x%lx, end=%lx\n", image, destination, destination + size);
-  for (ulong place : {image, destination}) {
-    if (place == image && is_in_mapped_flash(image, size)) continue;
-    if (size > bootm_room_at(&images, place) || !dram_make_usable(place, size)) return does_not_fit(place);
-  }
+  auto is_usable = [size](ulong place) {
+    return size <= bootm_room_at(&images, place) && dram_make_usable(place, size);
+  };
+  if (!is_in_mapped_flash(image, size) && !is_usable(image)) return does_not_fit(image);
+  if (!is_usable(destination)) return does_not_fit(destination);
   memmove_wd(at(destination), at(image), size);
   return 0;
 }
