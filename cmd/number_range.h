@@ -1,18 +1,10 @@
-// Numbers as typed: a single one, and ranges such as "2-7" with both ends.
+// Ranges of numbers as typed, such as "2-7" with both ends.
 #pragma once
 
 #include "common/text/format.h"
 #include "lib/types.h"
 
 namespace tarn {
-
-// The whole word must be a number that fits: half of a mistyped one could burn a fuse or erase the wrong blocks.
-inline bool parse_u32(const char *text, uint base, u32 *number) {
-  ulong value;
-  if (strict_strtoul(text, base, &value)) return false;
-  *number = u32(value);
-  return value == *number;
-}
 
 struct NumberRange {
   uint first, last;

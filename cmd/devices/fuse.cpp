@@ -6,11 +6,11 @@
 
 #include "cmd/devices/confirm_programming.h"
 #include "cmd/memory_operand.h"
-#include "cmd/number_range.h"
 #include "common/console/console.h"
 #include "common/text/format.h"
 #include "lib/error_codes.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -45,7 +45,7 @@ int read_to_memory(FuseRange at, Arguments arguments) {
   u32 count = 1;
   if (arguments.empty() || arguments.size() > 2 || (arguments.size() == 2 && !parse_u32(arguments[1], 0, &count)))
     return CMD_RET_USAGE;
-  ulong address = simple_strtoul(arguments[0], nullptr, 16);
+  ulong address = leading_hex(arguments[0]);
   if (!check_target(address, ulong{count} * sizeof(u32))) return CMD_RET_FAILURE;
   printf("Reading bank %u len %u to 0x%lx\n", at.bank, count, address);
   for (u32 i = 0; i < count; i++) {

@@ -13,6 +13,7 @@
 #include "drivers/core/device.h"
 #include "shell/cli.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -35,11 +36,15 @@ int report_error(int error, Access access) {
 class ChipAddress {
  public:
   constexpr ChipAddress() = default;
-  ChipAddress(const char *chip, const char *address)
-      : chip_{uint(hextoul(chip, nullptr))}, address_{uint(hextoul(address, nullptr))} {
-    const char *end = address + strnlen(address, 8);
-    const char *dot = std::find(address, end, '.');
-    if (dot != end) offset_len_ = dot[1] - '0';
+  ChipAddress(const char *chip, const char *address) {
+    char *end;
+    address_ = uint(hextoul(address, &end));
+    bool valid = parse_u32(chip, 16, &chip_) && end != address;
+    if (*end == '.' && end[1]) {
+      offset_len_ = end[1] - '0';
+      end += 2;
+    }
+    if (!valid || *end) offset_len_ = kMalformed;
   }
 
   // Finds the chip. Otherwise gives the result with which the command ends, its message printed.
@@ -60,7 +65,7 @@ class ChipAddress {
   void move(int distance) { address_ += distance; }
 
  private:
-  static constexpr int kAsItIs = -100;
+  static constexpr int kAsItIs = -100, kMalformed = -1;
   uint chip_ = 0, address_ = 0;
   int offset_len_ = kAsItIs;
 };
@@ -93,7 +98,9 @@ void show_bus(udevice *bus) {
 
 int do_i2c_bus(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc > 1) {
-    int number = dectoul(argv[1], nullptr);
+    Numbers numbers{argc, argv};
+    int number = numbers.decimal(1);
+    if (numbers.refused()) return CMD_RET_FAILURE;
     udevice *bus;
     if (int error = uclass_get_device_by_seq(UCLASS_I2C, number, &bus)) {
       printf("Invalid bus %d: err=%d\n", number, error);
@@ -113,7 +120,9 @@ int do_i2c_dev(const cmd_tbl *, int, int argc, char *const argv[]) {
     printf("Current bus is %d\n", current_bus ? dev_seq(current_bus) : -1);
     return CMD_RET_SUCCESS;
   }
-  int number = dectoul(argv[1], nullptr);
+  Numbers numbers{argc, argv};
+  int number = numbers.decimal(1);
+  if (numbers.refused()) return CMD_RET_FAILURE;
   printf("Setting bus to %d\n", number);
   udevice *bus;
   if (int error = uclass_get_device_by_seq(UCLASS_I2C, number, &bus)) {
@@ -126,10 +135,12 @@ int do_i2c_dev(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_i2c_crc(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 4) return CMD_RET_USAGE;
+  Numbers numbers{argc, argv};
+  uint count = uint(numbers.hex(3));
+  if (numbers.refused()) return CMD_RET_FAILURE;
   ChipAddress at{argv[1], argv[2]};
   udevice *chip;
   if (int result = at.select(&chip)) return result;
-  uint count = hextoul(argv[3], nullptr);
   printf("CRC32 for %08lx ... %08lx ==> ", ulong(at.address()), ulong(at.address() + count - 1));
   u32 crc = 0;
   u8 byte = 0;
@@ -148,12 +159,13 @@ int do_i2c_crc(const cmd_tbl *, int, int argc, char *const argv[]) {
 // For somebody with an oscilloscope; only a reset ends it.
 int do_i2c_loop(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
+  Numbers numbers{argc, argv};
+  ulong count = numbers.hex(3, 1), delay = ulong(numbers.decimal(4, 1000));
+  if (numbers.refused()) return CMD_RET_FAILURE;
   ChipAddress at{argv[1], argv[2]};
   udevice *chip;
   if (int result = at.select(&chip)) return result;
   u8 bytes[16];
-  ulong count = argc > 3 ? hextoul(argv[3], nullptr) : 1;
-  ulong delay = argc > 4 ? dectoul(argv[4], nullptr) : 1000;
   for (;;) {
     int error = dm_i2c_read(chip, at.address(), bytes, std::min(count, sizeof(bytes)));
     if (error) report_error(error, Access::kRead);
@@ -175,8 +187,11 @@ int do_i2c_md(const cmd_tbl *, int flag, int argc, char *const argv[]) {
   static constinit uint count = 16;
   if (argc < 3) return CMD_RET_USAGE;
   if (!(flag & CMDF_REPEAT)) {
+    Numbers numbers{argc, argv};
+    uint wanted = uint(numbers.hex(3, count));
+    if (numbers.refused()) return CMD_RET_FAILURE;
     next = {argv[1], argv[2]};
-    if (argc > 3) count = hextoul(argv[3], nullptr);
+    count = wanted;
   }
   udevice *chip;
   if (int result = next.select(&chip)) return result;
@@ -237,17 +252,22 @@ int do_i2c_nm(const cmd_tbl *, int flag, int argc, char *const argv[]) { return 
 
 int do_i2c_mw(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 4 || argc > 5) return CMD_RET_USAGE;
+  Numbers numbers{argc, argv};
+  u8 byte = u8(numbers.hex(3));
+  uint count = uint(numbers.hex(4, 1));
+  if (numbers.refused()) return CMD_RET_FAILURE;
   ChipAddress at{argv[1], argv[2]};
   udevice *chip;
   if (int result = at.select(&chip)) return result;
-  u8 byte = hextoul(argv[3], nullptr);
-  return write_bytewise(chip, at.address(), &byte, 0, argc > 4 ? hextoul(argv[4], nullptr) : 1);
+  return write_bytewise(chip, at.address(), &byte, 0, count);
 }
 
 int do_i2c_probe(const cmd_tbl *, int, int argc, char *const argv[]) {
   constexpr uint kAddresses = 128;
   if (!is_bus_selected()) return CMD_RET_FAILURE;
-  uint first = argc > 1 ? hextoul(argv[1], nullptr) : 0;
+  Numbers numbers{argc, argv};
+  uint first = uint(numbers.hex(1));
+  if (numbers.refused()) return CMD_RET_FAILURE;
   uint end = argc > 1 ? first + 1 : kAddresses;
   bool found = false;
   puts("Valid chip addresses:");
@@ -263,8 +283,9 @@ int do_i2c_probe(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_i2c_read(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 5) return CMD_RET_USAGE;
-  ulong length = hextoul(argv[3], nullptr), memory = hextoul(argv[4], nullptr);
-  if (!check_target(memory, length)) return CMD_RET_FAILURE;
+  Numbers numbers{argc, argv};
+  ulong length = numbers.hex(3), memory = numbers.hex(4);
+  if (numbers.refused() || !check_target(memory, length)) return CMD_RET_FAILURE;
   ChipAddress at{argv[1], argv[2]};
   udevice *chip;
   if (int result = at.select(&chip)) return result;
@@ -274,8 +295,9 @@ int do_i2c_read(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_i2c_write(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
   if (argc < 5 || argc > 6) return cmd_usage(cmdtp);
-  ulong memory = hextoul(argv[1], nullptr), length = hextoul(argv[4], nullptr);
-  if (!check_memory(memory, length)) return CMD_RET_FAILURE;
+  Numbers numbers{argc, argv};
+  ulong memory = numbers.hex(1), length = numbers.hex(4);
+  if (numbers.refused() || !check_memory(memory, length)) return CMD_RET_FAILURE;
   bool in_one = argc == 6 && !strcmp(argv[5], "-s");
   ChipAddress at{argv[2], argv[3]};
   udevice *chip;
@@ -294,10 +316,12 @@ int do_i2c_write(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
 
 int do_i2c_flags(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 2) return CMD_RET_USAGE;
+  Numbers numbers{argc, argv};
+  uint address = uint(numbers.hex(1)), flags = uint(numbers.hex(2));
+  if (numbers.refused()) return CMD_RET_FAILURE;
   udevice *chip;
-  if (int result = ChipAddress::get_chip(hextoul(argv[1], nullptr), &chip)) return result;
-  uint flags = 0;
-  int error = argc > 2 ? i2c_set_chip_flags(chip, hextoul(argv[2], nullptr)) : i2c_get_chip_flags(chip, &flags);
+  if (int result = ChipAddress::get_chip(address, &chip)) return result;
+  int error = argc > 2 ? i2c_set_chip_flags(chip, flags) : i2c_get_chip_flags(chip, &flags);
   if (error) return report_error(error, Access::kRead);
   if (argc == 2) printf("%x\n", flags);
   return CMD_RET_SUCCESS;
@@ -305,9 +329,12 @@ int do_i2c_flags(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_i2c_olen(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 2) return CMD_RET_USAGE;
+  Numbers numbers{argc, argv};
+  uint address = uint(numbers.hex(1)), length = uint(numbers.hex(2));
+  if (numbers.refused()) return CMD_RET_FAILURE;
   udevice *chip;
-  if (int result = ChipAddress::get_chip(hextoul(argv[1], nullptr), &chip)) return result;
-  int result = argc > 2 ? i2c_set_chip_offset_len(chip, hextoul(argv[2], nullptr)) : i2c_get_chip_offset_len(chip);
+  if (int result = ChipAddress::get_chip(address, &chip)) return result;
+  int result = argc > 2 ? i2c_set_chip_offset_len(chip, length) : i2c_get_chip_offset_len(chip);
   if (result < 0) return report_error(result, Access::kRead);
   if (argc == 2) printf("%x\n", result);
   return CMD_RET_SUCCESS;
@@ -326,7 +353,9 @@ int do_i2c_speed(const cmd_tbl *, int, int argc, char *const argv[]) {
     printf("Current bus speed=%d\n", dm_i2c_get_bus_speed(current_bus));
     return CMD_RET_SUCCESS;
   }
-  uint speed = dectoul(argv[1], nullptr);
+  Numbers numbers{argc, argv};
+  int speed = numbers.decimal(1);
+  if (numbers.refused()) return CMD_RET_FAILURE;
   printf("Setting bus speed to %d Hz\n", speed);
   int error = dm_i2c_set_bus_speed(current_bus, speed);
   if (!error) return CMD_RET_SUCCESS;

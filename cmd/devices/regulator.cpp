@@ -3,13 +3,13 @@
 
 #include <cstring>
 
-#include "cmd/number_range.h"
 #include "common/console/log.h"
 #include "common/text/format.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"
 #include "lib/text/errno_text.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {

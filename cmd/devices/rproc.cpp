@@ -5,6 +5,7 @@
 #include "drivers/core/device.h"
 #include "drivers/remoteproc/remoteproc.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -20,7 +21,9 @@ int do_rproc_init(const cmd_tbl *, int, int argc, char *const argv[]) {
     puts("Few Remote Processors failed to be initialized\n");
     return CMD_RET_FAILURE;
   }
-  int id = dectoul(argv[1], nullptr);
+  Numbers numbers{argc, argv};
+  int id = numbers.decimal(1);
+  if (numbers.refused()) return CMD_RET_FAILURE;
   if (!rproc_dev_init(id)) return CMD_RET_SUCCESS;
   printf("Remote Processor %d failed to be initialized\n", id);
   return CMD_RET_FAILURE;
@@ -46,8 +49,10 @@ int do_remoteproc_list(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_remoteproc_load(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
-  int id = dectoul(argv[1], nullptr);
-  ulong address = hextoul(argv[2], nullptr), size = hextoul(argv[3], nullptr);
+  Numbers numbers{argc, argv};
+  int id = numbers.decimal(1);
+  ulong address = numbers.hex(2), size = numbers.hex(3);
+  if (numbers.refused()) return CMD_RET_FAILURE;
   if (!size) {
     puts("\t Expect some size??\n");
     return CMD_RET_USAGE;
@@ -66,7 +71,10 @@ struct Answers {
 
 int operate(int argc, char *const argv[], int (*operation)(int id), Answers answers = {}) {
   if (argc != 2) return CMD_RET_USAGE;
-  int result = operation(dectoul(argv[1], nullptr));
+  Numbers numbers{argc, argv};
+  int id = numbers.decimal(1);
+  if (numbers.refused()) return CMD_RET_FAILURE;
+  int result = operation(id);
   if (result < 0) printf("Operation Failed with error (%d)\n", result);
   if (answers.yes && (result == 0 || result == 1)) {
     puts(result ? answers.no : answers.yes);

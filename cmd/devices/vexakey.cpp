@@ -14,6 +14,7 @@
 #include "lib/bytes.h"
 #include "lib/error_codes.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -123,8 +124,9 @@ int do_vexakey_read(const cmd_tbl *, int, int argc, char *const argv[]) {
     return fuses && read_key_otp(fuses, selected(), true).error == -ENOENT ? CMD_RET_SUCCESS : CMD_RET_FAILURE;
   }
   if (!strcmp(argv[1], "-a")) return read_all();
+  Numbers numbers{argc, argv};
   KeyValue value;
-  if (!value.copy(selected(), hextoul(argv[1], nullptr))) return CMD_RET_USAGE;
+  if (!value.copy(selected(), numbers.hex(1))) return CMD_RET_USAGE;
   printf("Read %s at 0x%08x\n", selected().name, uint(value.address));
   value.show(selected());
   return CMD_RET_SUCCESS;
@@ -161,8 +163,8 @@ int do_vexakey_fuse(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 2 || (!asks && strcmp(argv[1], "-y"))) return CMD_RET_USAGE;
   const vexakey &key = selected();
   KeyValue value;
-  u64 address;
-  if (!str2off(argv[argc - 1], &address) || !value.copy(key, address)) return CMD_RET_USAGE;
+  Numbers numbers{argc, argv};
+  if (!value.copy(key, numbers.hex(argc - 1))) return CMD_RET_USAGE;
   udevice *fuses = find_fuses();
   if (!fuses || !can_be_fused(fuses, key, value, asks)) return CMD_RET_FAILURE;
   if (asks) {

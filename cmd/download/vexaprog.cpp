@@ -6,6 +6,7 @@
 #include "common/console/log.h"
 #include "common/text/format.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -17,12 +18,12 @@ int do_vexaprog(const cmd_tbl *, int, int argc, char *const argv[]) {
     log_err(LOGC_NONE, "not supported link=%s\n", argv[1]);
     return CMD_RET_USAGE;
   }
-  ulong dev = dectoul(argv[2], nullptr);
-  ulong addr = argc > 3 ? hextoul(argv[3], nullptr) : kLayoutAddress;
-  if (!addr) return CMD_RET_FAILURE;
-  ulong size = argc > 4 ? hextoul(argv[4], nullptr) : 0;
-  return run_vexaprog(usb ? VexaprogLink::kUsb : VexaprogLink::kSerial, int(dev), addr, size) ? CMD_RET_FAILURE
-                                                                                              : CMD_RET_SUCCESS;
+  Numbers numbers{argc, argv};
+  int dev = numbers.decimal(2);
+  ulong addr = numbers.hex(3, kLayoutAddress), size = numbers.hex(4);
+  if (numbers.refused() || !addr) return CMD_RET_FAILURE;
+  return run_vexaprog(usb ? VexaprogLink::kUsb : VexaprogLink::kSerial, dev, addr, size) ? CMD_RET_FAILURE
+                                                                                         : CMD_RET_SUCCESS;
 }
 
 }  // namespace

@@ -4,7 +4,6 @@
 
 #include "cmd/flash/mtd_argument.h"
 #include "cmd/memory_operand.h"
-#include "cmd/number_range.h"
 #include "common/console/console.h"
 #include "common/dma/dma.h"
 #include "common/heap/owner.h"
@@ -17,6 +16,7 @@
 #include "drivers/spi/spi.h"
 #include "lib/error_codes.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {

@@ -11,6 +11,7 @@
 #include "drivers/block/partitions/part.h"
 #include "env/env.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 #include "storage/gzwrite.h"
 
 namespace tarn {
@@ -57,14 +58,16 @@ int do_unzip(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_gzwrite(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 5) return CMD_RET_USAGE;
+  Numbers numbers{argc, argv};
+  ulong address = numbers.hex(3), buffer_size = numbers.hex(5, 1 * MiB);
+  u32 length = u32(numbers.hex(4));
+  u64 offset = numbers.hex(6), expected = numbers.hex(7);
+  if (numbers.refused()) return CMD_RET_FAILURE;
   blk_desc *device;
   if (blk_get_device_by_str(argv[1], argv[2], &device) < 0) return CMD_RET_FAILURE;
-  u32 length = hextoul(argv[4], nullptr);
-  if (!check_memory(hextoul(argv[3], nullptr), length)) return CMD_RET_FAILURE;
-  ulong buffer_size = argc > 5 ? hextoul(argv[5], nullptr) : 1 * MiB;
-  u64 offset = argc > 6 ? simple_strtoull(argv[6], nullptr, 16) : 0;
-  u64 expected = argc > 7 ? simple_strtoull(argv[7], nullptr, 16) : 0;
-  return gzwrite(at(argv[3]), length, device, buffer_size, offset, expected) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
+  if (!check_memory(address, length)) return CMD_RET_FAILURE;
+  auto data = reinterpret_cast<u8 *>(address);
+  return gzwrite(data, length, device, buffer_size, offset, expected) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
 int do_unlz4(const cmd_tbl *, int, int argc, char *const argv[]) {

@@ -7,6 +7,7 @@
 #include "drivers/net/phy/phy.h"
 #include "lib/error_codes.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -121,7 +122,11 @@ bool parse(int argc, char *const argv[], mii_dev **bus, Request *request) {
   if (request->extended && !select_extended(argc > 2 ? argv[2] : nullptr, bus, request)) return false;
   int left = argc - 2;
   const bool writes = request->operation == 'w', reads = request->operation == 'r';
-  if (writes && left > 0) request->data = u16(hextoul(argv[1 + left--], nullptr));
+  if (writes && left > 0) {
+    Numbers numbers{argc, argv};
+    request->data = u16(numbers.hex(1 + left--));
+    if (numbers.refused()) return false;
+  }
   if ((writes || reads) && left > 0 && !parse_registers(argv[1 + left--], request)) return false;
   return left <= 0 || parse_phy(left, argv + 2, bus, request);
 }

@@ -8,6 +8,7 @@
 #include "common/text/format.h"
 #include "mii_dump.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -117,9 +118,10 @@ int select_device(int argc, char *const argv[]) {
 bool parse(int argc, char *const argv[], Request *request) {
   if (argc > 2 && !request->addresses.parse(argv[2])) return false;
   if (argc > 3 && (!request->registers.parse(argv[3]) || request->registers.last > 0xff)) return false;
-  if (argc > 4) request->data = u16(hextoul(argv[4], nullptr));
-  if (argc > 5) request->mask = u16(hextoul(argv[5], nullptr));
-  return true;
+  Numbers numbers{argc, argv};
+  request->data = u16(numbers.hex(4, request->data));
+  request->mask = u16(numbers.hex(5, request->mask));
+  return numbers.valid();
 }
 
 int run(const char *operation, const char *bus, const Request &request, bool any_address) {

@@ -10,7 +10,6 @@
 #include "boot/fit/fit.h"
 #include "boot/image.h"
 #include "cmd/memory_operand.h"
-#include "cmd/number_operand.h"
 #include "common/console/log.h"
 #include "common/text/format.h"
 #include "common/time/bootstage.h"
@@ -19,6 +18,7 @@
 #include "drivers/core/device.h"
 #include "lib/bytes.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -58,10 +58,10 @@ bool check_buffer(bool write, uclass_id id, int devnum, ulong address, ulong cou
 }
 
 int transfer(bool write, char *const argv[], uclass_id id, int devnum) {
-  ulong address = hextoul(argv[0], nullptr), count;
-  lbaint_t block;
-  if (!parse_number(argv[1], &block) || !parse_number(argv[2], &count)) return CMD_RET_FAILURE;
-  if (!check_buffer(write, id, devnum, address, count)) return CMD_RET_FAILURE;
+  Numbers numbers{3, argv};
+  ulong address = numbers.hex(0), count = numbers.hex(2);
+  lbaint_t block = numbers.hex(1);
+  if (numbers.refused() || !check_buffer(write, id, devnum, address, count)) return CMD_RET_FAILURE;
   void *buffer = reinterpret_cast<void *>(address);
   printf("\n%s %s: device %d block # %llu, count %lu ... ", blk_get_uclass_name(id), write ? "write" : "read", devnum,
          block, count);
@@ -179,9 +179,12 @@ int blk_common_cmd(int argc, char *const argv[], uclass_id id, int *cur_devnump)
     if (begins("dev")) return show_current(id, *cur_devnump);
     if (begins("part")) return list_tables(id);
   } else if (argc == 3) {
-    int devnum = dectoul(argv[2], nullptr);
-    if (begins("dev")) return select_device(id, devnum, cur_devnump);
-    if (begins("part")) return print_table(id, devnum);
+    bool selects = begins("dev");
+    if (!selects && !begins("part")) return CMD_RET_USAGE;
+    Numbers numbers{argc, argv};
+    int devnum = numbers.decimal(2);
+    if (numbers.refused()) return CMD_RET_FAILURE;
+    return selects ? select_device(id, devnum, cur_devnump) : print_table(id, devnum);
   } else if (argc == 5) {
     bool write = !strcmp(argv[1], "write");
     if (write || !strcmp(argv[1], "read")) return transfer(write, argv + 2, id, *cur_devnump);
@@ -191,7 +194,9 @@ int blk_common_cmd(int argc, char *const argv[], uclass_id id, int *cur_devnump)
 
 int common_diskboot(const char *intf, int argc, char *const argv[]) {
   if (!record(kStarted, argc <= 3)) return CMD_RET_USAGE;
-  ulong address = argc > 1 ? hextoul(argv[1], nullptr) : kDefaultAddress;
+  Numbers numbers{argc, argv};
+  ulong address = numbers.hex(1, kDefaultAddress);
+  if (numbers.refused()) return CMD_RET_FAILURE;
   record(kAddressKnown, true);
 
   blk_desc *desc;

@@ -2,7 +2,6 @@
 #include <cstring>
 
 #include "cmd/memory_operand.h"
-#include "cmd/number_operand.h"
 #include "common/text/format.h"
 #include "drivers/block/blk.h"
 #include "drivers/block/partitions/part.h"
@@ -10,6 +9,7 @@
 #include "env/env.h"
 #include "mmc_command.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -18,7 +18,6 @@ int curr_device = -1, curr_hwpart = 0;
 
 int result(bool success) { return success ? CMD_RET_SUCCESS : CMD_RET_FAILURE; }
 const char *ok_or_error(bool ok) { return ok ? "OK" : "ERROR"; }
-int decimal(const char *word) { return int(dectoul(word, nullptr)); }
 
 // The card with that number when it is an eMMC; complains with `message` otherwise.
 mmc *emmc_device(int number, const char *message) {
@@ -47,8 +46,6 @@ mmc *current_card() {
 struct BlockRange {
   lbaint_t start = 0, count = 0;
 
-  bool parse(char *const words[]) { return parse_number(words[0], &start) && parse_number(words[1], &count); }
-
   ulong bytes(const blk_desc *desc) const {
     ulong size;
     return __builtin_mul_overflow(count, desc->blksz, &size) ? ~0ul : size;
@@ -70,12 +67,13 @@ bool write_protected(mmc *card) {
 
 int do_mmc_read(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
-  BlockRange range;
-  if (!range.parse(argv + 2)) return CMD_RET_FAILURE;
+  Numbers numbers{argc, argv};
+  ulong address = numbers.hex(1);
+  BlockRange range{numbers.hex(2), numbers.hex(3)};
+  if (numbers.refused()) return CMD_RET_FAILURE;
   mmc *card = current_card();
   if (!card) return CMD_RET_FAILURE;
   blk_desc *desc = mmc_get_blk_desc(card);
-  ulong address = hextoul(argv[1], nullptr);
   if (!check_target(address, range.bytes(desc))) return CMD_RET_FAILURE;
   range.announce("read");
   return range.report("read", blk_dread(desc, range.start, range.count, reinterpret_cast<void *>(address)));
@@ -83,12 +81,13 @@ int do_mmc_read(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_mmc_write(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
-  BlockRange range;
-  if (!range.parse(argv + 2)) return CMD_RET_FAILURE;
+  Numbers numbers{argc, argv};
+  ulong address = numbers.hex(1);
+  BlockRange range{numbers.hex(2), numbers.hex(3)};
+  if (numbers.refused()) return CMD_RET_FAILURE;
   mmc *card = current_card();
   if (!card) return CMD_RET_FAILURE;
   blk_desc *desc = mmc_get_blk_desc(card);
-  ulong address = hextoul(argv[1], nullptr);
   if (!check_memory(address, range.bytes(desc))) return CMD_RET_FAILURE;
   range.announce("write");
   if (write_protected(card)) return CMD_RET_FAILURE;
@@ -99,8 +98,9 @@ int do_mmc_write(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_mmc_erase(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 3) return CMD_RET_USAGE;
-  BlockRange range;
-  if (!range.parse(argv + 1)) return CMD_RET_FAILURE;
+  Numbers numbers{argc, argv};
+  BlockRange range{numbers.hex(1), numbers.hex(2)};
+  if (numbers.refused()) return CMD_RET_FAILURE;
   mmc *card = current_card();
   if (!card) return CMD_RET_FAILURE;
   range.announce("erase");
@@ -130,9 +130,10 @@ int do_mmc_part(const cmd_tbl *, int, int, char *const[]) {
 
 int do_mmc_dev(const cmd_tbl *, int, int argc, char *const argv[]) {
   constexpr int kHighestPartition = 7;
-  int number = argc > 1 ? decimal(argv[1]) : curr_device;
-  int part = argc > 2 ? decimal(argv[2]) : 0;
-  if (part < 0 || part > kHighestPartition) {
+  Numbers numbers{argc, argv};
+  int number = numbers.decimal(1, curr_device), part = numbers.decimal(2);
+  if (numbers.refused()) return CMD_RET_FAILURE;
+  if (part > kHighestPartition) {
     printf("#part_num shouldn't be larger than %d\n", kHighestPartition);
     return CMD_RET_FAILURE;
   }
@@ -156,12 +157,15 @@ int do_mmc_list(const cmd_tbl *, int, int, char *const[]) {
 
 int do_mmc_setdsr(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 2) return CMD_RET_USAGE;
+  Numbers numbers{argc, argv};
+  u16 value = u16(numbers.hex(1));
+  if (numbers.refused()) return CMD_RET_FAILURE;
   mmc *card = find_mmc_device(curr_device);
   if (!card) {
     printf("no mmc device at slot %x\n", curr_device);
     return CMD_RET_FAILURE;
   }
-  bool set = !mmc_set_dsr(card, u16(hextoul(argv[1], nullptr)));
+  bool set = !mmc_set_dsr(card, value);
   printf("set dsr %s\n", set ? "OK, force rescan" : "ERROR");
   return result(init_mmc_device(curr_device, true));
 }
@@ -171,9 +175,12 @@ int do_mmc_setdsr(const cmd_tbl *, int, int argc, char *const argv[]) {
 constexpr char kNoEmmc[] = "It is not an eMMC device";
 
 int do_mmc_wp(const cmd_tbl *, int, int argc, char *const argv[]) {
+  Numbers numbers{argc, argv};
+  int part = numbers.decimal(1);
+  if (numbers.refused()) return CMD_RET_FAILURE;
   mmc *card = emmc_device(curr_device, kNoEmmc);
   if (!card) return CMD_RET_FAILURE;
-  int ret = argc > 1 ? mmc_boot_wp_single_partition(card, decimal(argv[1])) : mmc_boot_wp(card);
+  int ret = argc > 1 ? mmc_boot_wp_single_partition(card, part) : mmc_boot_wp(card);
   if (ret) return CMD_RET_FAILURE;
   printf("boot areas protected\n");
   return CMD_RET_SUCCESS;
@@ -186,8 +193,10 @@ int do_mmc_hwpartition_command(const cmd_tbl *, int, int argc, char *const argv[
 
 int do_mmc_bootbus(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 5) return CMD_RET_USAGE;
-  uint width = uint(decimal(argv[2])), reset = uint(decimal(argv[3])), mode = uint(decimal(argv[4]));
-  mmc *card = emmc_device(decimal(argv[1]), "BOOT_BUS_WIDTH only exists on eMMC");
+  Numbers numbers{argc, argv};
+  int number = numbers.decimal(1), width = numbers.decimal(2), reset = numbers.decimal(3), mode = numbers.decimal(4);
+  if (numbers.refused()) return CMD_RET_FAILURE;
+  mmc *card = emmc_device(number, "BOOT_BUS_WIDTH only exists on eMMC");
   if (!card) return CMD_RET_FAILURE;
   if (width > 2) printf("boot_bus_width %d is invalid\n", width);
   else if (reset > 1) printf("reset_boot_bus_width %d is invalid\n", reset);
@@ -202,8 +211,10 @@ int do_mmc_bootbus(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_mmc_bootpart_resize(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
-  int boot_size = decimal(argv[2]), rpmb_size = decimal(argv[3]);
-  mmc *card = emmc_device(decimal(argv[1]), kNoEmmc);
+  Numbers numbers{argc, argv};
+  int number = numbers.decimal(1), boot_size = numbers.decimal(2), rpmb_size = numbers.decimal(3);
+  if (numbers.refused()) return CMD_RET_FAILURE;
+  mmc *card = emmc_device(number, kNoEmmc);
   if (!card) return CMD_RET_FAILURE;
   if (mmc_boot_partition_size_change(card, ulong(boot_size), ulong(rpmb_size))) {
     printf("EMMC boot partition Size change Failed.\n");
@@ -229,23 +240,32 @@ int show_partconf(const mmc *card, const char *variable) {
 
 int do_mmc_partconf(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 2 && argc != 3 && argc != 5) return CMD_RET_USAGE;
-  mmc *card = emmc_device(decimal(argv[1]), "PARTITION_CONFIG only exists on eMMC");
+  Numbers numbers{argc, argv};
+  int number = numbers.decimal(1), ack = 0, partition = 0, access = 0;
+  if (argc == 5) {
+    ack = numbers.decimal(2);
+    partition = numbers.decimal(3);
+    access = numbers.decimal(4);
+  }
+  if (numbers.refused()) return CMD_RET_FAILURE;
+  mmc *card = emmc_device(number, "PARTITION_CONFIG only exists on eMMC");
   if (!card) return CMD_RET_FAILURE;
   if (argc < 5) return show_partconf(card, argc == 3 ? argv[2] : nullptr);
-  int access = decimal(argv[4]);
-  if (mmc_set_part_conf(card, u8(decimal(argv[2])), u8(decimal(argv[3])), u8(access))) return CMD_RET_FAILURE;
-  if (decimal(argv[1]) == curr_device) curr_hwpart = access;
+  if (mmc_set_part_conf(card, u8(ack), u8(partition), u8(access))) return CMD_RET_FAILURE;
+  if (number == curr_device) curr_hwpart = access;
   return CMD_RET_SUCCESS;
 }
 
 int do_mmc_rst_function(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 3) return CMD_RET_USAGE;
-  int enable = decimal(argv[2]);
-  if (enable < 0 || enable > 2) {
+  Numbers numbers{argc, argv};
+  int number = numbers.decimal(1), enable = numbers.decimal(2);
+  if (numbers.refused()) return CMD_RET_FAILURE;
+  if (enable > 2) {
     printf("Invalid RST_n_ENABLE value\n");
     return CMD_RET_USAGE;
   }
-  mmc *card = emmc_device(decimal(argv[1]), "RST_n_FUNCTION only exists on eMMC");
+  mmc *card = emmc_device(number, "RST_n_FUNCTION only exists on eMMC");
   return result(card && !mmc_set_rst_n_function(card, u8(enable)));
 }
 

@@ -1,11 +1,11 @@
 // "mmc hwpartition": reads a layout of hardware partitions from the command line and lets the card check or apply it.
 #include <cstring>
 
-#include "cmd/number_range.h"
 #include "common/text/format.h"
 #include "drivers/mmc/ext_csd.h"
 #include "mmc_command.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {

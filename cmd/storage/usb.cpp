@@ -9,6 +9,7 @@
 #include "drivers/usb/host/usb_hub.h"
 #include "drivers/usb/host/usb_storage.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 #include "usb_description.h"
 
 namespace tarn {
@@ -47,7 +48,9 @@ int info(int argc, char *const argv[]) {
     usb_show_all();
     return CMD_RET_SUCCESS;
   }
-  int number = int(dectoul(argv[2], nullptr));
+  Numbers numbers{argc, argv};
+  int number = numbers.decimal(2);
+  if (numbers.refused()) return CMD_RET_FAILURE;
   printf("config for device %d\n", number);
   if (usb_device *udev = usb_find_device(number)) usb_display_device(udev);
   else printf("*** No device available ***\n");
@@ -90,13 +93,15 @@ int set_test_mode(usb_device *udev, int port, const TestMode &mode) {
 
 int test(int argc, char *const argv[]) {
   if (argc != 5) return CMD_RET_USAGE;
-  int number = int(dectoul(argv[2], nullptr)), port = int(dectoul(argv[3], nullptr));
+  Numbers numbers{argc, argv};
+  int number = numbers.decimal(2), port = numbers.decimal(3);
+  if (numbers.refused()) return CMD_RET_FAILURE;
   usb_device *udev = usb_find_device(number);
   if (!udev) {
     printf("Device %d does not exist.\n", number);
     return CMD_RET_FAILURE;
   }
-  if (port < 0 || port > udev->maxchild) {
+  if (port > udev->maxchild) {
     printf("Device is no hub or does not have %d ports.\n", port);
     return CMD_RET_FAILURE;
   }

@@ -17,19 +17,28 @@ uint select_base(const char *&text, uint base) {
   return base ? base : text[0] == '0' ? 8 : 10;
 }
 
+// False when the number is too long; what is left of it is stored all the same.
+bool read_digits(const char *&text, uint base, ulong *number) {
+  base = select_base(text, base);
+  bool fits = true;
+  *number = 0;
+  for (int digit; (digit = hex_digit_value(*text)) >= 0 && uint(digit) < base; ++text) {
+    fits &= !__builtin_mul_overflow(*number, base, number);
+    fits &= !__builtin_add_overflow(*number, uint(digit), number);
+  }
+  return fits;
+}
+
 bool parse_hex(const char *text, ulong *number) {
-  char *end;
-  *number = hextoul(text, &end);
-  return *text && !*end;
+  const char *end = text;
+  return read_digits(end, 16, number) && *text && !*end;
 }
 
 }  // namespace
 
 ulong simple_strtoul(const char *text, char **end, uint base) {
-  base = select_base(text, base);
-  ulong result = 0;
-  for (int digit; (digit = hex_digit_value(*text)) >= 0 && uint(digit) < base; ++text)
-    result = result * base + uint(digit);
+  ulong result;
+  read_digits(text, base, &result);
   if (end) *end = const_cast<char *>(text);
   return result;
 }
@@ -45,10 +54,10 @@ long simple_strtol(const char *text, char **end, uint base) {
 
 int strict_strtoul(const char *text, uint base, ulong *result) {
   *result = 0;
-  char *end;
-  ulong value = simple_strtoul(text, &end, base);
+  const char *end = text;
+  ulong value;
   // Behind a bare "0x" the parser has moved on without having seen a digit.
-  if (end == text || !is_hex_digit(end[-1])) return -EINVAL;
+  if (!read_digits(end, base, &value) || end == text || !is_hex_digit(end[-1])) return -EINVAL;
   if (*end == '\n') ++end;
   if (*end) return -EINVAL;
   *result = value;

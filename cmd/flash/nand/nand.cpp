@@ -6,13 +6,13 @@
 
 #include "cmd/flash/mtd_argument.h"
 #include "cmd/flash/nand/nand_command.h"
-#include "cmd/number_operand.h"
 #include "common/console/console.h"
 #include "common/text/format.h"
 #include "drivers/mtd/nand/raw/nand_chip.h"
 #include "drivers/mtd/nand/raw/nand_util.h"
 #include "env/env.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -39,7 +39,10 @@ void nand_print_and_set_info(int device) {
 
 int select_or_show(int argc, char *const argv[]) {
   if (argc > 2) {
-    set_nand_device(int(dectoul(argv[2], nullptr)));
+    Numbers numbers{argc, argv};
+    int device = numbers.decimal(2);
+    if (numbers.refused()) return CMD_RET_FAILURE;
+    set_nand_device(device);
     return CMD_RET_SUCCESS;
   }
   puts("\n");

@@ -16,6 +16,7 @@
 #include "env/env.h"
 #include "lib/bytes.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -140,7 +141,9 @@ std::optional<int> boot_partition(int argc, char *const argv[]) {
     mark(kWordsChecked, false);
     return CMD_RET_USAGE;
   }
-  ulong address = argc == 3 ? hextoul(argv[1], nullptr) : kDefaultAddress;
+  Numbers numbers{argc, argv};
+  ulong address = argc == 3 ? numbers.hex(1) : kDefaultAddress;
+  if (numbers.refused()) return CMD_RET_FAILURE;
   mtd_info *mtd = find_device(device->id->num);
   return mtd ? nand_load_image(mtd, part->offset, address, argv[0]) : CMD_RET_FAILURE;
 }
@@ -149,12 +152,15 @@ int do_nandboot(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (auto result = boot_partition(argc, argv)) return *result;
   mark(kStarted, true);
   if (!mark(kWordsChecked, argc <= 4)) return CMD_RET_USAGE;
-  ulong address = argc > 1 ? hextoul(argv[1], nullptr) : kDefaultAddress;
+  Numbers numbers{argc, argv};
+  ulong address = numbers.hex(1, kDefaultAddress);
+  u64 offset = numbers.hex(3);
+  numbers.hex(2);
+  if (numbers.refused()) return CMD_RET_FAILURE;
   const char *device = argc > 2 ? argv[2] : env_get("bootdevice");
-  u64 offset = argc > 3 ? hextoul(argv[3], nullptr) : 0;
   if (!device) puts("\n** No boot device **\n");
   if (!mark(kDeviceNamed, device)) return CMD_RET_FAILURE;
-  mtd_info *mtd = find_device(int(hextoul(device, nullptr)));
+  mtd_info *mtd = find_device(int(leading_hex(device)));  // the variable may name a partition, too
   return mtd ? nand_load_image(mtd, offset, address, argv[0]) : CMD_RET_FAILURE;
 }
 

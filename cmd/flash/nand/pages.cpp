@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "cmd/flash/nand/nand_command.h"
-#include "cmd/number_operand.h"
 #include "common/console/console.h"
 #include "common/dma/dma.h"
 #include "common/heap/owner.h"
@@ -11,6 +10,7 @@
 #include "drivers/mtd/nand/raw/nand_chip.h"
 #include "lib/error_codes.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -49,7 +49,11 @@ int nand_dump(mtd_info *mtd, int flag, int argc, char *const argv[]) {
   static u64 last;
   if (argc < 3) return CMD_RET_USAGE;
   u64 offset = last + mtd->writesize;
-  if (!(flag & CMDF_REPEAT) && !parse_number(argv[2], &offset)) return CMD_RET_FAILURE;
+  if (!(flag & CMDF_REPEAT)) {
+    Numbers numbers{argc, argv};
+    offset = numbers.hex(2);
+    if (numbers.refused()) return CMD_RET_FAILURE;
+  }
   last = offset;
   offset -= mtd_mod_by_ws(offset, mtd);
 
@@ -75,16 +79,17 @@ int nand_dump(mtd_info *mtd, int flag, int argc, char *const argv[]) {
 int nand_biterr(mtd_info *mtd, int argc, char *const argv[]) {
   constexpr u32 kMostPages = 64;
   if (argc != 4) return CMD_RET_USAGE;
-  u64 offset;
-  if (!parse_number(argv[2], &offset)) return CMD_RET_FAILURE;
+  Numbers numbers{argc, argv};
+  u64 offset = numbers.hex(2);
+  const int bit = numbers.decimal(3);
+  if (numbers.refused()) return CMD_RET_FAILURE;
   const u64 block = offset - mtd_mod_by_eb(offset, mtd);
-  const int bit = int(dectoul(argv[3], nullptr));
   const u32 pages = mtd->erasesize / mtd->writesize, pitch = mtd->writesize + mtd->oobsize;
   if (pages > kMostPages) {
     puts("Too many pages in one erase block\n");
     return CMD_RET_FAILURE;
   }
-  if (bit < 0 || bit > 7) {
+  if (bit > 7) {
     puts("bit position 0 to 7 is allowed\n");
     return CMD_RET_FAILURE;
   }

@@ -5,12 +5,12 @@
 #include "cmd/flash/mtd_argument.h"
 #include "cmd/flash/nand/nand_command.h"
 #include "cmd/memory_operand.h"
-#include "cmd/number_operand.h"
 #include "common/time/cyclic.h"
 #include "drivers/mtd/nand/raw/nand.h"
 #include "drivers/mtd/nand/raw/nand_util.h"
 #include "lib/error_codes.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {

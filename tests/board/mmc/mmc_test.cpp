@@ -80,7 +80,10 @@ TEST_F(MmcTest, NothingIsTouchedBehindTheLastBlock) {
   session.run_ok("mmc dev 0");
   expect_output("mmc read 90000000 1ffff 2", "0 blocks read: ERROR");
   expect_output("mmc write 90000000 ffffffff 2", "0 blocks written: ERROR");
-  expect_output("mmc write 90000000 boot 1", "'boot' is not a number");        // not block 0
+  for (const char *command :  // not block 0
+       {"mmc write 90000000 boot 1", "mmc write boot 1 1", "mmc erase 0 boot", "gzwrite mmc 0 90000000 200 200 boot",
+        "mmc partconf 1 1 boot 0", "mmc rst-function 1 boot", "mmc bootpart-resize 1 boot 4", "mmc dev boot"})
+    expect_output(command, "'boot' is not a number");
   expect_output("mmc erase 800000 10", "0 blocks erased: ERROR");              // 4 GiB, in bytes 0
   expect_output("mmc write 90000000 100000000 1", "0 blocks written: ERROR");  // not block 0
   expect_output("mmc read 10 0 1", "There is no memory at 0x10");

@@ -176,13 +176,13 @@ TEST(Numbers, WholeTexts) {
   ulong value;
   EXPECT_EQ(strict_strtoul("42\n", 10, &value), 0);
   EXPECT_EQ(value, 42u);
-  for (const char *text : {"", "\n", "0x", "4 2", "42\n\n", "x"}) {
+  for (const char *text : {"", "\n", "0x", "4 2", "42\n\n", "x", "18446744073709551616"}) {
     EXPECT_EQ(strict_strtoul(text, 10, &value), -EINVAL) << text;
     EXPECT_EQ(value, 0u);
   }
   u64 offset;
   EXPECT_TRUE(str2off("1f", &offset) && offset == 0x1f);
-  EXPECT_FALSE(str2off("", &offset) || str2off("1g", &offset));
+  EXPECT_FALSE(str2off("", &offset) || str2off("1g", &offset) || str2off("10000000000000000", &offset));
 }
 
 TEST(Numbers, TrailingNumber) {

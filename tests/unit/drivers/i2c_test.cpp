@@ -120,6 +120,14 @@ TEST_F(I2cTest, TheCommandReachesChips) {
   EXPECT_NE(command("i2c md 50 0.4").find("Usage:"), std::string::npos);
   EXPECT_EQ(command("i2c reset"), "Error: Not supported by the driver\n");
 
+  transfers.clear();
+  for (const char *mistyped :
+       {"i2c mw 51 0 o1", "i2c mw 51 0 1 1O", "i2c mw 5l 0 1", "i2c mw 51 x 1", "i2c mw 51 0.1x 1"}) {
+    command(mistyped);
+    EXPECT_NE(result_, 0) << mistyped;
+  }
+  EXPECT_TRUE(transfers.empty());
+
   console_input = "ab\n\nx\n";
   command("i2c mm.w 51 10");
   ASSERT_GE(transfers.size(), 2u);

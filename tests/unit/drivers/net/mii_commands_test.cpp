@@ -86,8 +86,9 @@ TEST_F(MiiCommands, Mdio) {
   EXPECT_EQ(run("mdio rx eth7 0xd08.0x11"), "Reading from bus wire\nPHY at address 1:\n3336.17 - 0x1234\n");
   EXPECT_EQ(wire.phys[1].page, 0xa43);
 
-  for (const char *wrong : {"mdio read wire 1f-20 2", "mdio read wire 40 2", "mdio read nowhere 1 2",
-                            "mdio read wire 1 x", "mdio read wire 1 20", "mdio rx eth8 1.1"}) {
+  for (const char *wrong :
+       {"mdio read wire 1f-20 2", "mdio read wire 40 2", "mdio read nowhere 1 2", "mdio read wire 1 x",
+        "mdio write eth7 3.1 beeg", "mdio read wire 1 20", "mdio rx eth8 1.1"}) {
     run(wrong);
     EXPECT_NE(result, 0) << wrong;
   }

@@ -1,0 +1,39 @@
+// The numbers on a command line. A mistyped one is refused, except by the functions whose names begin with "leading".
+#pragma once
+
+#include "common/text/format.h"
+#include "lib/types.h"
+
+namespace tarn {
+
+// Reads the operands of a command and remembers the first that is no number. A command does nothing before it has asked
+// for that: taken for 0, a mistyped number would name the place of a loader or of a partition table.
+class Numbers {
+ public:
+  Numbers(int argc, char *const argv[]) : count_{argc}, words_{argv} {}
+
+  // `absent` stands for an operand that is not given.
+  ulong hex(int index, ulong absent = 0) { return read(index, 16, ~0ul, absent); }
+  int decimal(int index, int absent = 0) { return int(read(index, 10, 0x7fffffff, ulong(absent))); }
+
+  bool valid() const { return !wrong_; }  // for commands that answer with their usage
+  bool refused() const;                   // tells which operand is wrong
+
+ private:
+  ulong read(int index, uint base, ulong highest, ulong absent);
+
+  int count_;
+  char *const *words_;
+  const char *wrong_ = nullptr;
+};
+
+// For commands that answer with their usage.
+bool parse_u32(const char *text, uint base, u32 *number);
+// A hexadecimal number. Anything else gets a message.
+bool parse_number(const char *text, u64 *number);
+
+// Scripts rely on some commands to take the digits at the beginning of a word, and 0 for a word without any.
+inline ulong leading_hex(const char *text) { return hextoul(text, nullptr); }
+inline ulong leading_decimal(const char *text) { return dectoul(text, nullptr); }
+
+}  // namespace tarn

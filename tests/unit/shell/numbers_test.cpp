@@ -1,0 +1,36 @@
+// How commands read the numbers among their operands.
+#include "shell/numbers.h"
+
+#include <gtest/gtest.h>
+
+#include "platform.h"
+
+namespace tarn {
+namespace {
+
+TEST(Operands, MistypedNumbersAreRefused) {
+  char command[] = "command", hex[] = "0x1F", decimal[] = "12", half[] = "12g", large[] = "2147483648", empty[] = "";
+  char *const words[] = {command, hex, decimal, half, large, empty};
+
+  Numbers good{3, words};
+  EXPECT_EQ(good.hex(1), 0x1fu);
+  EXPECT_EQ(good.hex(2), 0x12u);
+  EXPECT_EQ(good.decimal(2), 12);
+  EXPECT_EQ(good.decimal(3, -1), -1) << "not given";
+  console_output.clear();
+  EXPECT_TRUE(good.valid() && !good.refused());
+  EXPECT_EQ(console_output, "");
+
+  for (int index : {3, 4, 5}) {
+    Numbers bad{6, words};
+    EXPECT_EQ(bad.decimal(index), 0);
+    bad.decimal(0);
+    EXPECT_FALSE(bad.valid());
+    console_output.clear();
+    EXPECT_TRUE(bad.refused());
+    EXPECT_EQ(console_output, std::string("'") + words[index] + "' is not a number\n") << "the first one";
+  }
+}
+
+}  // namespace
+}  // namespace tarn
