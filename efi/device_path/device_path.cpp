@@ -17,7 +17,7 @@ const efi_device_path *behind(const efi_device_path *node) {
 }
 // Behind an end of unknown kind, too, nobody knows what follows.
 bool is_last(const efi_device_path *node) {
-  return efi_dp_is_end(node) && node->sub_type != DEVICE_PATH_SUB_TYPE_INSTANCE_END;
+  return efi_dp_is_end(node) && (node->sub_type != DEVICE_PATH_SUB_TYPE_INSTANCE_END || node->length < kEndSize);
 }
 
 efi_device_path *join(const efi_device_path *dp1, const efi_device_path *dp2, const efi_device_path *separator) {
@@ -70,7 +70,7 @@ ptrdiff_t efi_dp_check_length(const efi_device_path *dp, ptrdiff_t maxlen) {
 bool efi_dp_is_multi_instance(const efi_device_path *dp) {
   if (!dp) return false;
   while (!efi_dp_is_end(dp)) dp = behind(dp);
-  return dp->sub_type == DEVICE_PATH_SUB_TYPE_INSTANCE_END;
+  return !is_last(dp);
 }
 
 efi_device_path *efi_dp_dup(const efi_device_path *dp) {
@@ -88,6 +88,7 @@ efi_device_path *efi_dp_concat(const efi_device_path *dp1, const efi_device_path
 
 efi_device_path *efi_dp_append_node(const efi_device_path *dp, const efi_device_path *node) {
   if (!node) return efi_dp_dup(dp ? dp : &kEndNode);
+  if (node->length < kEndSize) return nullptr;
   return make_path([&](PathWriter &path) {
     path.bytes(dp, efi_dp_size(dp));
     path.bytes(node, node->length);

@@ -30,7 +30,10 @@ size_t efi_dp_size(const efi_device_path *dp);  // without the last end node
 // For paths from outside: the whole size, or negative when it doesn't fit.
 ptrdiff_t efi_dp_check_length(const efi_device_path *dp, ptrdiff_t maxlen);
 bool efi_dp_is_multi_instance(const efi_device_path *dp);
-inline bool efi_dp_is_end(const efi_device_path *dp) { return dp->type == DEVICE_PATH_TYPE_END; }
+// A node that is too short to have a length ends a path, too: nobody knows where the next one is.
+inline bool efi_dp_is_end(const efi_device_path *dp) {
+  return dp->type == DEVICE_PATH_TYPE_END || dp->length < sizeof *dp;
+}
 inline bool efi_dp_is(const efi_device_path *dp, u8 type, u8 sub_type) {
   return dp->type == type && dp->sub_type == sub_type;
 }

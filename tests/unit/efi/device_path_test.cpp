@@ -112,5 +112,21 @@ TEST_F(DevicePaths, OutsideDataIsMeasuredFirst) {
   EXPECT_EQ(efi_dp_check_length(as_path(stuck), 6), -1);
 }
 
+TEST_F(DevicePaths, EndAtANodeWithoutLength) {
+  for (Bytes stuck : {Bytes{3, 26, 0, 0}, Bytes{1, 1, 3, 0}, Bytes{0x7f, 1, 0, 0}}) {
+    Bytes path = node(3, 26, {1}) + stuck;
+    efi_device_path *rest = const_cast<efi_device_path *>(as_path(path));
+    EXPECT_EQ(efi_dp_size(rest), 5u);
+    EXPECT_EQ(efi_dp_next(rest), nullptr);
+    EXPECT_FALSE(efi_dp_is_multi_instance(rest));
+    EXPECT_EQ(efi_dp_append_node(rest, as_path(stuck)), nullptr);
+    Path device, name, instance;
+    EXPECT_EQ(efi_dp_split_file_path(rest, device.out(), name.out()), EFI_SUCCESS);
+    EXPECT_EQ(name.get(), nullptr);
+    instance.reset(efi_dp_get_next_instance(&rest, nullptr));
+    EXPECT_EQ(rest, nullptr);
+  }
+}
+
 }  // namespace
 }  // namespace tarn
