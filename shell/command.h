@@ -45,7 +45,7 @@ int cmd_always_repeatable(const cmd_tbl *cmdtp, int flag, int argc, char *const 
 int cmd_never_repeatable(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[], int *repeatable);
 
 // A command with sub-commands sets .cmd_rep to a function that calls cmd_run_subcommand over its own table, .cmd to
-// cmd_discard_repeatable and .complete to one that calls complete_subcmdv.
+// cmd_discard_repeatable and .complete to complete_subcommand<table>.
 int cmd_discard_repeatable(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 int cmd_run_subcommand(std::span<const cmd_tbl> table, int flag, int argc, char *const argv[], int *repeatable);
 
@@ -57,6 +57,10 @@ int cmd_run_simple_subcommand(const cmd_tbl *cmdtp, std::span<const cmd_tbl> tab
 int var_complete(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]);
 int complete_subcmdv(const cmd_tbl *table, int count, int argc, char *const argv[], char last_char, int maxv,
                      char *cmdv[]);
+template <const auto &table>
+int complete_subcommand(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]) {
+  return complete_subcmdv(table, int(std::size(table)), argc - 1, argv + 1, last_char, maxv, cmdv);
+}
 int cmd_auto_complete(const char *prompt, char *buf, int *np, int *colp);
 
 }  // namespace tarn

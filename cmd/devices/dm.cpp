@@ -34,10 +34,6 @@ int do_dm(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[], int *rep
   return cmd_run_subcommand(dm_commands, flag, argc, argv, repeatable);
 }
 
-int complete_dm(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]) {
-  return complete_subcmdv(dm_commands, std::size(dm_commands), argc, argv, last_char, maxv, cmdv);
-}
-
 }  // namespace
 
 COMMAND(dm) = {
@@ -53,7 +49,7 @@ COMMAND(dm) = {
         "dm static        Dump list of drivers with static platform data\n"
         "dm tree [-s]     Dump tree of driver model devices (-s=sort)\n"
         "dm uclass        Dump list of instances for each uclass",
-    .complete = complete_dm,
+    .complete = complete_subcommand<dm_commands>,
 };
 
 }  // namespace tarn

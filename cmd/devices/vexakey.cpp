@@ -221,10 +221,6 @@ constexpr cmd_tbl kSubcommands[] = {
 int run_vexakey(const cmd_tbl *, int flag, int argc, char *const argv[], int *repeatable) {
   return cmd_run_subcommand(kSubcommands, flag, argc, argv, repeatable);
 }
-int complete_vexakey(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]) {
-  return complete_subcmdv(kSubcommands, std::size(kSubcommands), argc, argv, last_char, maxv, cmdv);
-}
-
 }  // namespace
 
 COMMAND(vexakey) = {
@@ -239,7 +235,7 @@ COMMAND(vexakey) = {
         "vexakey read [<addr> | -a ] : Read the curent key at <addr> or current / all (-a) key in OTP\n"
         "vexakey fuse [-y] <addr> : Fuse the current key at addr in OTP\n"
         "vexakey close [-y] : Close the device",
-    .complete = complete_vexakey,
+    .complete = complete_subcommand<kSubcommands>,
 };
 
 }  // namespace tarn

@@ -301,10 +301,6 @@ int do_mtd(const cmd_tbl *, int flag, int argc, char *const argv[], int *repeata
   return cmd_run_subcommand(mtd_subcommands, flag, argc, argv, repeatable);
 }
 
-int complete_mtd(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]) {
-  return complete_subcmdv(mtd_subcommands, int(std::size(mtd_subcommands)), argc - 1, argv + 1, last_char, maxv, cmdv);
-}
-
 }  // namespace
 
 COMMAND(mtd) = {
@@ -333,7 +329,7 @@ COMMAND(mtd) = {
         "\t<size>: length of the operation in bytes (default: the entire device)\n"
         "\t\t* must be a multiple of a block for erase\n"
         "\t\t* must be a multiple of a page otherwise (special case: default is a page with dump)\n",
-    .complete = complete_mtd,
+    .complete = complete_subcommand<mtd_subcommands>,
 };
 
 }  // namespace tarn

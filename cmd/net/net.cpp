@@ -112,10 +112,6 @@ int run_net(const cmd_tbl *, int flag, int argc, char *const argv[], int *repeat
   return cmd_run_subcommand(kSubcommands, flag, argc, argv, repeatable);
 }
 
-int complete_net(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]) {
-  return complete_subcmdv(kSubcommands, std::size(kSubcommands), argc, argv, last_char, maxv, cmdv);
-}
-
 }  // namespace
 
 constexpr char kLoadHelp[] = "[loadAddress] [[hostIPaddr:]bootfilename]";
@@ -163,7 +159,7 @@ COMMAND(net) = {
     .cmd = cmd_discard_repeatable,
     .usage = "NET sub-system",
     .help = "list - list available devices\nstats <device> - dump statistics for specified device\n",
-    .complete = complete_net,
+    .complete = complete_subcommand<kSubcommands>,
 };
 
 }  // namespace tarn

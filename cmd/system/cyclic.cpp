@@ -51,10 +51,6 @@ int do_cyclic(const cmd_tbl *, int flag, int argc, char *const argv[], int *repe
   return cmd_run_subcommand(cyclic_subcmds, flag, argc, argv, repeatable);
 }
 
-int complete_cyclic(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]) {
-  return complete_subcmdv(cyclic_subcmds, std::size(cyclic_subcmds), argc - 1, argv + 1, last_char, maxv, cmdv);
-}
-
 }  // namespace
 
 COMMAND(cyclic) = {
@@ -66,7 +62,7 @@ COMMAND(cyclic) = {
     .help =
         "demo <cycletime_ms> <delay_us> - register cyclic demo function\n"
         "cyclic list - list cyclic functions\n",
-    .complete = complete_cyclic,
+    .complete = complete_subcommand<cyclic_subcmds>,
 };
 
 }  // namespace tarn

@@ -269,10 +269,6 @@ int do_log(const cmd_tbl *, int flag, int argc, char *const argv[], int *repeata
   return cmd_run_subcommand(log_subcmds, flag, argc, argv, repeatable);
 }
 
-int complete_log(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]) {
-  return complete_subcmdv(log_subcmds, std::size(log_subcmds), argc - 1, argv + 1, last_char, maxv, cmdv);
-}
-
 }  // namespace
 
 COMMAND(log) = {
@@ -293,7 +289,7 @@ COMMAND(log) = {
         "log format [default|all|<fmt>] - show or set the fields shown, <fmt> made of:\n"
         "    c category, l level, F file, L line, f function, m message\n"
         "log rec <category> <level> <file> <line> <func> <message> - write a log record\n",
-    .complete = complete_log,
+    .complete = complete_subcommand<log_subcmds>,
 };
 
 }  // namespace tarn

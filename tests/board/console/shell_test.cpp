@@ -101,6 +101,22 @@ TEST(Prompt, MemoryCommands) {
       "90000000: 12 ? q\r\nVEXOR> ");
 }
 
+TEST(Prompt, CompletesSubcommands) {
+  Session session = Session::booted();
+  for (auto [typed, completed] : {std::pair{"dm dr", "dm drivers "},
+                                  {"net sta", "net stats "},
+                                  {"log form", "log format "},
+                                  {"vexakey sel", "vexakey select "},
+                                  {"bootflow ", "bootflow scan "},
+                                  {"cyclic d", "cyclic demo "},
+                                  {"mtd du", "mtd dump "}}) {
+    session.type(std::string{typed} + "\t");
+    session.expect(completed);
+    session.type("\3");
+    session.expect(Session::kPrompt);
+  }
+}
+
 TEST(Prompt, EditsRepeatsAndInterrupts) {
   Session session = Session::booted();
   EXPECT_EQ(session.run_command("ecyxo\x1b[D\x1b[D\x7f\x1b[3~h\x1b[F one"), "one\n");

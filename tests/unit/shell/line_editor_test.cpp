@@ -43,13 +43,9 @@ struct Screen {
 
 constexpr cmd_tbl kGroup[] = {{"first", 2}, {"second", 2}};
 
-int complete_group(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]) {
-  return complete_subcmdv(kGroup, std::size(kGroup), argc - 1, argv + 1, last_char, maxv, cmdv);
-}
-
 int do_group(const cmd_tbl *, int, int, char *const[]) { return 0; }
 
-COMMAND(test_group) = {"group", 16, cmd_always_repeatable, do_group, "", "", complete_group};
+COMMAND(test_group) = {"group", 16, cmd_always_repeatable, do_group, "", "", complete_subcommand<kGroup>};
 
 class LineEditor : public testing::Test {
  protected:
