@@ -97,17 +97,8 @@ int console_init_r() {
   gd->jt->puts = serial_puts;
   gd->jt->printf = serial_printf;
 
-  stdio_dev *found[MAX_FILES];
   for (int file = 0; file < MAX_FILES; file++)
-    found[file] = console_search_dev(stdio_file_to_flags(file), env_get(stdio_names[file]));
-  int failures = 0;
-  for (int file = 0; file < MAX_FILES; file++) failures += use_devices(file, env_get(stdio_names[file]));
-  if (failures) {
-    for (int file : {stdout_file, stderr_file, stdin_file}) {
-      if (!found[file]) found[file] = console_search_dev(stdio_file_to_flags(file), "serial");
-      if (found[file]) use_devices(file, found[file]->name);
-    }
-  }
+    if (use_devices(file, env_get(stdio_names[file]))) use_devices(file, "serial");
 
   report_device("In:    ", stdin_file);
   report_device("Out:   ", stdout_file);

@@ -5,6 +5,8 @@
 
 #include "api/application_interface.h"
 #include "arch/global_data.h"
+#include "empty_environment.h"
+#include "env/env.h"
 #include "platform.h"
 #include "shell/command.h"
 
@@ -84,6 +86,17 @@ TEST_F(Console, StartsOnTheSerialPort) {
             "|   |-- stderr\n"
             "|-- port (IO)\n"
             "|-- screen (O)\n");
+}
+
+TEST_F(Console, OnlyAFileWithoutADeviceFallsBack) {
+  EmptyEnvironment environment;
+  gd->flags &= ~GD_FLG_DEVINIT;
+  env_set("stdout", "serial,screen");
+  env_set("stderr", "nothing");
+  console_init_r();
+  puts("text");
+  EXPECT_EQ(screen.output, "text");
+  EXPECT_NE(coninfo().find("|-- serial (IO)\n|   |-- stdin\n|   |-- stdout\n|   |-- stderr\n"), std::string::npos);
 }
 
 TEST_F(Console, OutputFansOutToTheDevicesOfTheFile) {
