@@ -37,6 +37,9 @@ struct Picture {
   ByteView file;
 
   u32 depth() const { return header.bit_count; }
+  // A negative height says that the rows begin at the top.
+  bool from_top() const { return s32(header.height) < 0; }
+  s64 height() const { return std::abs(s64{s32(header.height)}); }
   bmp_color_table_entry colour(u8 index) const {
     Reader table{file};
     bmp_color_table_entry entry{};
@@ -80,8 +83,8 @@ s64 align_position(int position, s64 room, s64 length) {
   return position < 0 ? std::max<s64>(0, room + position - length + 1) : position;
 }
 
-Area visible_area(const video_priv &display, const bmp_header &header, int x, int y, bool align) {
-  Area area = {x, y, header.width, header.height};
+Area visible_area(const video_priv &display, const Picture &picture, int x, int y, bool align) {
+  Area area = {x, y, picture.header.width, picture.height()};
   if (align) {
     area.x = align_position(x, display.xsize, area.width);
     area.y = align_position(y, display.ysize, area.height);
@@ -143,11 +146,13 @@ void draw_rows(const Picture &picture, const Brush &brush, const Area &area) {
   u64 row_length = align_up(u64{picture.header.width} * bytes, u64{4});
   Reader rows{picture.file};
   if (!rows.skip(picture.header.data_offset)) return;
-  for (s64 line = area.y + area.height - 1; line >= area.y; line--) {
+  // Of a picture that is too high, the lower part is shown.
+  if (picture.from_top() && !rows.skip(row_length * u64(picture.height() - area.height))) return;
+  for (s64 i = 0; i < area.height; i++) {
     std::optional<ByteView> row = rows.take(row_length);
     if (!row) return;
     const u8 *source = reinterpret_cast<const u8 *>(row->data());
-    u8 *pixel = brush.at(area.x, line);
+    u8 *pixel = brush.at(area.x, area.y + (picture.from_top() ? i : area.height - 1 - i));
     for (s64 x = 0; x < area.width; x++, source += bytes, pixel += brush.size()) brush.copy(pixel, source);
     schedule();
   }
@@ -225,7 +230,7 @@ int video_bmp_display(udevice *dev, ulong bmp_image, int x, int y, bool align) {
   const video_priv &display = *uclass_priv<video_priv>(dev);
   if (int error = check_depth(1 << display.bpix, picture->depth())) return error;
 
-  Area area = visible_area(display, picture->header, x, y, align);
+  Area area = visible_area(display, *picture, x, y, align);
   if (area.empty()) return 0;
   Brush brush{display, *picture};
   if (picture->depth() == 8 && picture->header.compression == kRle8) RunLengthDecoder{*picture, brush, area}.draw();

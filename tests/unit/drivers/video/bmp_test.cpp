@@ -85,6 +85,24 @@ TEST_F(Bmp, IsPlacedAndCutToTheDisplay) {
   }
 }
 
+// The same rows in the other order, which a negative height tells.
+TEST_F(Bmp, MayBeginAtTheTop) {
+  std::vector<u8> upwards = through_tool(kRose + "-type TrueColor BMP3:-"),
+                  downwards = through_tool(kRose + "-flip -type TrueColor BMP3:-");
+  s32 height;
+  memcpy(&height, &downwards[22], sizeof height);
+  height = -height;
+  memcpy(&downwards[22], &height, sizeof height);
+  for (int y : {5, 30, BMP_ALIGN_CENTER}) {
+    light(128, 64);
+    EXPECT_EQ(draw(upwards, 9, y, true), 0);
+    std::vector<u8> expected = rgb();
+    light(128, 64);
+    EXPECT_EQ(draw(downwards, 9, y, true), 0);
+    EXPECT_EQ(rgb(), expected) << y;
+  }
+}
+
 TEST_F(Bmp, TellsWhatItCantShow) {
   light(100, 50, VIDEO_BPP32);
   std::vector<u8> file = through_tool(kConvert + "-size 4x4 xc:red -type TrueColor BMP3:-");
