@@ -175,7 +175,7 @@ int do_mem_base(const cmd_tbl *, int, int argc, char *const argv[]) {
 int do_mem_crc(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
   if (!check_memory(hextoul(argv[1], nullptr), hextoul(argv[2], nullptr)) ||
-      (argc > 3 && !check_memory(hextoul(argv[3], nullptr), sizeof(u32))))
+      (argc > 3 && !check_target(hextoul(argv[3], nullptr), sizeof(u32))))
     return CMD_RET_FAILURE;
   return hash_command("crc32", 0, cmdtp, flag, argc - 1, argv + 1);
 }

@@ -1,16 +1,14 @@
 // The "bootstage" command.
 #include "common/time/bootstage.h"
 
-#include <cstring>
-
-#include "arch/arm/cpu/armv8/cpu.h"
+#include "cmd/memory_operand.h"
 #include "common/text/format.h"
 #include "shell/command.h"
 
 namespace tarn {
 namespace {
 
-constexpr ulong kStashAddress = 0x87000000, kStashSize = 0x1000, kPage = 0x1000;
+constexpr ulong kStashAddress = 0x87000000, kStashSize = 0x1000;
 
 int do_report(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   bootstage_report();
@@ -24,31 +22,36 @@ bool parse_argument(int argc, char *const argv[], int index, ulong *value) {
   return *argv[index] && !*end;
 }
 
-bool is_accessible(ulong start, int size) {
-  if (!mmu_status()) return true;
-  if (!mmu_is_mapped(start)) return false;
-  if (size <= 0) return true;
-  for (ulong page = align_down(start, kPage); page < start + size; page += kPage)
-    if (!mmu_is_mapped(page)) return false;
-  return true;
+bool read_area(int argc, char *const argv[], ulong *start, ulong *size) {
+  *start = kStashAddress;
+  *size = kStashSize;
+  return parse_argument(argc, argv, 1, start) && parse_argument(argc, argv, 2, size);
+}
+
+bool is_defined(ulong start) {
+  if (start != ~0ul) return true;
+  printf("No bootstage stash area defined\n");
+  return false;
 }
 
 int do_stash(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
-  ulong start = kStashAddress, size = kStashSize;
-  if (!parse_argument(argc, argv, 1, &start) || !parse_argument(argc, argv, 2, &size)) return CMD_RET_USAGE;
-  if (start == ~0ul || !is_accessible(start, int(size))) {
-    printf("No bootstage stash area defined\n");
-    return CMD_RET_FAILURE;
-  }
-  void *area = reinterpret_cast<void *>(start);
-  int result = !strcmp(cmdtp->name, "stash") ? bootstage_stash(area, int(size)) : bootstage_unstash(area, int(size));
-  return result ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
+  ulong start, size;
+  if (!read_area(argc, argv, &start, &size)) return CMD_RET_USAGE;
+  if (!is_defined(start) || !check_target(start, size)) return CMD_RET_FAILURE;
+  return bootstage_stash(reinterpret_cast<void *>(start), int(size)) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
+}
+
+int do_unstash(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
+  ulong start, size;
+  if (!read_area(argc, argv, &start, &size)) return CMD_RET_USAGE;
+  if (!is_defined(start) || !check_memory(start, size)) return CMD_RET_FAILURE;
+  return bootstage_unstash(reinterpret_cast<const void *>(start), int(size)) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
 constexpr cmd_tbl cmd_bootstage_sub[] = {
     {.name = "report", .maxargs = 2, .cmd_rep = cmd_always_repeatable, .cmd = do_report},
     {.name = "stash", .maxargs = 4, .cmd_rep = cmd_always_repeatable, .cmd = do_stash},
-    {.name = "unstash", .maxargs = 4, .cmd_rep = cmd_always_repeatable, .cmd = do_stash},
+    {.name = "unstash", .maxargs = 4, .cmd_rep = cmd_always_repeatable, .cmd = do_unstash},
 };
 
 int run_bootstage(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[], int *repeatable) {

@@ -111,8 +111,9 @@ TEST(MemoryTest, DataStaysWhereMemoryIsFree) {
   session.run_ok("i2c dev 0");
   session.run_ok("sf probe");
   session.run_ok("fdt addr ${fdtcontroladdr}");
-  for (std::string command : {"i2c read 50 0 1000 %", "sf read % 0 100000", "fuse readm 0 0 % 100", "random % 100000",
-                              "mtest % bff00000 0 1", "env export -t %", "fdt move ${fdtcontroladdr} % 8000"}) {
+  for (std::string command :
+       {"i2c read 50 0 1000 %", "sf read % 0 100000", "fuse readm 0 0 % 100", "random % 100000", "mtest % bff00000 0 1",
+        "env export -t %", "fdt move ${fdtcontroladdr} % 8000", "crc32 90000000 10 %", "bootstage stash %"}) {
     size_t place = command.find('%');
     std::string output = session.run_command(std::string(command).replace(place, 1, "bfec0000"));
     EXPECT_NE(output.find("There is no free memory at 0xbfec0000\n"), std::string::npos) << command << output;

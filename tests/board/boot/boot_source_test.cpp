@@ -94,11 +94,12 @@ TEST(Diagnostics, CommandsShowTheBoard) {
   EXPECT_EQ(session.run_command("timer get").substr(0, 3), "1.5");
 }
 
-TEST(Diagnostics, TheStashAreaMustBeMapped) {
+TEST(Diagnostics, TimeStampsAreStashed) {
   Session session = Session::booted();
-  EXPECT_EQ(session.run_command("bootstage stash"), "No bootstage stash area defined\n");
-  session.run_ok("bootstage stash 90000000");
-  session.run_ok("bootstage unstash 90000000");
+  session.run_ok("bootstage stash");
+  EXPECT_EQ(session.word(0x8700000c), 0xb00757a3u);
+  session.run_ok("bootstage unstash");
+  EXPECT_EQ(session.run_command("bootstage stash ffffffffffffffff"), "No bootstage stash area defined\n");
   EXPECT_NE(session.run_command("bootstage stash 90000000 x").find("Usage:"), std::string::npos);
 }
 
