@@ -87,27 +87,16 @@ TEST_F(CardBoot, TheMenuStartsTheOtherSystem) {
   EXPECT_NE(printed_until_power_off(session).find("append: root=second\n"), std::string::npos);
 }
 
-TEST_F(CardBoot, TheScanTellsWhatIsWhere) {
+TEST_F(CardBoot, TheScanStartsWhatItFinds) {
   Session session = Session::booted();
-  session.board().sd_slot().insert(std::make_shared<SdCard>(image(), 1));
   session.run_command("setenv boot_targets mmc0");
-  std::string output = session.run_ok("bootflow scan -l -e");
-  EXPECT_NE(output.find("/boot/extlinux/extlinux.conf\n"), output.npos) << output;
-  EXPECT_NE(output.find("** no boot file"), output.npos) << output;
-  EXPECT_NE(output.find("** not marked as bootable"), output.npos) << output;
-  EXPECT_NE(output.find(", 1 valid)\n"), output.npos) << output;
+  session.run_ok("bootflow scan");  // there is no card
+  std::string output = session.run_command("bootflow scan -l");
+  EXPECT_TRUE(output.starts_with("Flags not supported: enable CONFIG_BOOTSTD_FULL\nbootflow - Boot flows\n")) << output;
+  session.board().sd_slot().insert(std::make_shared<SdCard>(image(), 1));
   session.type("bootflow scan\r");
   EXPECT_NE(printed_until_power_off(session).find("** Booting bootflow 'mmc@48220000.bootdev.part_1' with extlinux\n"),
             std::string::npos);
-}
-
-TEST_F(CardBoot, TheScanTellsThatACardIsBlank) {
-  Session session = Session::booted();
-  session.board().sd_slot().insert(std::make_shared<SdCard>(Image(16 << 20), 1));
-  session.run_command("setenv boot_targets mmc0");
-  std::string output = session.run_ok("bootflow scan -le");
-  EXPECT_NE(output.find("mmc@48220000.bootdev.part_1 \n     ** no such partition, err=-2\n"), output.npos) << output;
-  EXPECT_TRUE(session.run_command("bootflow scan mmc0").starts_with("bootflow - "));
 }
 
 // A file must not reach the running loader, wherever a variable sends it.

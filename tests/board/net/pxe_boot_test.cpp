@@ -53,7 +53,7 @@ TEST_F(PxeBoot, StartsWithoutAnyKey) {
 TEST_F(PxeBoot, TheScanFindsItToo) {
   Session session = Session::booted();
   session.board().ethernet.plug_into(folder_.network());
-  session.type("bootflow scan -b\r");
+  session.type("bootflow scan\r");
   session.expect("** Booting bootflow 'eth1@482c0000.bootdev.0' with pxe");
   session.expect("Enter choice: ");
   session.type("2\r");

@@ -133,7 +133,7 @@ TEST_F(UsbStick, StartsASystemByItself) {
   Plugged plugged{{image}};
   Session &session = plugged.session;
   session.run_command("setenv boot_targets");
-  session.type("bootflow scan -b\r");
+  session.type("bootflow scan\r");
   EXPECT_NE(printed_until_power_off(session).find("append: root=usb\n"), std::string::npos) << session.transcript();
 }
 
