@@ -164,6 +164,7 @@ int do_setexpr(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3 || argc == 4 || argc > 6) return CMD_RET_USAGE;
   const char *name = argv[1];
   int width = cmd_get_data_size(argv[0], 4);
+  if (width == CMD_DATA_SIZE_ERR) width = 8;
   bool global = std::strcmp(argv[2], "gsub") == 0;
   if (argc >= 5 && (global || std::strcmp(argv[2], "sub") == 0)) {
     return set_substituted(name, argv[3], argv[4], argc == 6 ? argv[5] : nullptr, global);

@@ -229,6 +229,7 @@ TEST_F(Shell, SetexprAndConditions) {
       {"setexpr v 1 ! 2", nullptr},
       {"setexpr.w v $address", "5678"},
       {"setexpr.b v $address + 1", "79"},
+      {"setexpr.x v $address", "12345678"},  // all eight bytes
       {"setexpr.s v $first + $second", "abcdef"},
       {"setexpr.s v $first - $second", nullptr},
       {"setexpr v sub a+ '<\\\\0>' baaab", "b<aaa>b"},
