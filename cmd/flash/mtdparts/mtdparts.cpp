@@ -251,7 +251,11 @@ int mtdparts_init() {
 
   if (!ids) {
     ids = texts.default_ids;
-    if (*ids) env_set("mtdids", ids);
+    if (!*ids) {  // there is nothing to speak of
+      forget();
+      return 1;
+    }
+    env_set("mtdids", ids);
   }
   if (strlen(ids) >= kIdsRoom) {
     printf("mtdids too long (> %d)\n", kIdsRoom);

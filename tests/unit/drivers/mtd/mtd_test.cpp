@@ -255,6 +255,15 @@ TEST_F(MtdParts, WhatTheDeviceTreeSaysIsNotChangedByLooking) {
   EXPECT_EQ(table(flash), "a 0+16ro; b 32+16; ") << value("mtdparts");
 }
 
+TEST_F(MtdParts, WithoutPartitionsThereIsNothingToSay) {
+  FakeFlash flash("nand0", {});
+  run("mtdparts default");
+  take_output();
+  EXPECT_EQ(run("mtdparts"), 1);
+  EXPECT_EQ(run("chpart nand0,0"), 1);
+  EXPECT_EQ(take_output(), "");
+}
+
 TEST_F(MtdParts, DefaultsAreTextsThatCanBeRead) {
   const struct { const char *label, *expected; } kCases[] = {{"b", "nand0:1m(a)"}, {"b)", "(unset)"}};
   for (auto &[label, expected] : kCases) {
