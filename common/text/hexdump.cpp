@@ -1,4 +1,6 @@
 // Memory shown as hexadecimal numbers and text.
+#include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "common/console/console.h"
@@ -30,7 +32,7 @@ int hexdump_line(ulong address, const void *data, uint width, uint count, uint l
   if (size < int(4 * width * line_length + 12)) return -ENOSPC;
   if (count > line_length) count = line_length;
   TextOutput out{line, size_t(size)};
-  out.put_hex(address, address >> 32 ? 16 : 8);
+  out.put_hex(address, std::max(8u, (uint(std::bit_width(address)) + 3) / 4));
   out.put(':');
   u8 bytes[kMaxLineBytes];
   for (uint i = 0; i < count; ++i) {

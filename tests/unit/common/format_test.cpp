@@ -132,6 +132,7 @@ TEST(HexDump, Lines) {
             "80000010: 0000ff01                             ....\n");
   char line[76];
   EXPECT_EQ(hexdump_line(0x17fffffff0, data, 1, 16, 16, line, sizeof line), 16);
+  EXPECT_TRUE(std::string_view{line}.starts_with("17fffffff0: 30 31")) << line;
   EXPECT_EQ(strlen(line), sizeof line - 1) << "a longer address costs text, never the bytes behind the buffer";
   EXPECT_EQ(hexdump_line(0, data, 1, 16, 16, line, sizeof line - 1), -ENOSPC);
   EXPECT_EQ(printed([&] { print_hex_dump("> ", DUMP_PREFIX_OFFSET, 16, 2, data, 18, true); }),
