@@ -83,7 +83,7 @@ bool set_command_line(const pxe_label *label) {
   char line[kCommandLine];
   snprintf(line, sizeof line, "%s%s%s", append, address, mac);
   if (!set_bootargs(line)) return false;
-  printf("append: %s\n", env_get("bootargs"));
+  printf("append: %s\n", value_or_nothing("bootargs"));
   return true;
 }
 

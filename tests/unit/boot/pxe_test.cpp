@@ -225,6 +225,9 @@ TEST_F(PxeTest, CommandLinesAreBounded) {
   boots.clear();
   run("label x\nkernel /Image\nappend " + std::string(1100, 'x') + "\n");
   EXPECT_TRUE(printed("bootarg overflow 1100+0+0+1 > 1024\n"));
+  run("label x\nkernel /Image\nappend ${nothing}\n");
+  EXPECT_TRUE(printed("append: \n"));
+  boots.clear();
   env_set("long", std::string(3000, 'y').c_str());
   run("label x\nkernel /Image\nappend ${long}\n");
   EXPECT_TRUE(boots.empty()) << "half a command line starts nothing";
