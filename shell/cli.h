@@ -48,8 +48,8 @@ constexpr char CLI_PROMPT[] = "VEXOR> ";
 
 extern char console_buffer[CLI_BUFFER_SIZE];
 
-// Whoever has pressed a key gets at least so many seconds for the next one. It may have been noise on the line, and then
-// an unattended board has to go on.
+// Whoever has pressed a key gets at least so many seconds for the next one. It may have been noise on the line, and
+// then an unattended board has to go on.
 constexpr int kPatienceWithPeople = 60;
 
 // Both return the line's length, -1 for Ctrl-C, and -2 when `timeout` seconds (0: none) pass without a key.
@@ -63,7 +63,7 @@ constexpr char kEscapeKey = 27;
 // Turns terminal escape sequences into control keys, one character at a time.
 struct cli_ch_state {
   int esc_len;
-  char esc_save[8];
+  char esc_save[12];
   int emit_upto;
   bool emitting;
 };

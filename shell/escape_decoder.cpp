@@ -1,5 +1,8 @@
 // Cursor and editing keys of a terminal, which arrive as several characters.
+#include <string_view>
+
 #include "lib/error_codes.h"
+#include "lib/text/text.h"
 #include "shell/cli.h"
 
 namespace tarn {
@@ -48,6 +51,16 @@ int next_step(const char *saved, int length, char c) {
   }
 }
 
+// A terminal that was asked for its size may answer when nobody waits any more: ESC [ rows ; columns R. `numbers` is
+// what stands behind the bracket so far.
+int report_step(std::string_view numbers, char c) {
+  constexpr size_t kLongest = 9;
+  bool behind_digit = !numbers.empty() && is_digit(numbers.back()), second = numbers.find(';') != numbers.npos;
+  if (is_digit(c)) return numbers.size() < kLongest ? kMore : kUnknown;
+  if (c == ';') return behind_digit && !second ? kMore : kUnknown;
+  return c == 'R' && behind_digit && second ? kSwallowed : kUnknown;
+}
+
 }  // namespace
 
 void cli_ch_init(cli_ch_state *cch) { *cch = {}; }
@@ -74,6 +87,8 @@ int cli_ch_process(cli_ch_state *cch, int ichar) {
     return 0;
   }
   int step = next_step(cch->esc_save, cch->esc_len, char(ichar));
+  if (step == kUnknown && cch->esc_len > 1 && cch->esc_save[1] == '[')
+    step = report_step({cch->esc_save + 2, size_t(cch->esc_len - 2)}, char(ichar));
   if (step == kMore || step == kUnknown) cch->esc_save[cch->esc_len++] = char(ichar);
   if (step == kMore) return 0;
   if (step == kUnknown) {

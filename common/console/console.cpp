@@ -121,6 +121,11 @@ int getchar() {
   return sets_in_use() ? console_getc(stdin_file) : the_console_port().getc();
 }
 
+std::optional<char> term_get_char(ulong patience_us) {
+  if (!wait_until([] { return tstc() != 0; }, patience_us)) return {};
+  return char(getchar());
+}
+
 void fputs(int file, const char *text) {
   if (file >= 0 && file < MAX_FILES) console_puts(file, text);
 }

@@ -2,6 +2,7 @@
 // a set, and the C-like functions over them. Before the sets exist, characters go straight to the console's port.
 #pragma once
 
+#include <optional>
 #include <span>
 
 #include "lib/containers/linker_list.h"
@@ -60,7 +61,8 @@ void puts(const char *text);
 void flush();
 int tstc();
 int getchar();
-void fputs(int file, const char *text);  // also while the console is silent
+std::optional<char> term_get_char(ulong patience_us);  // what the terminal sends by itself, behind other characters
+void fputs(int file, const char *text);                // also while the console is silent
 
 // Ctrl-C. Asking consumes one waiting character, whatever it is.
 int ctrlc();

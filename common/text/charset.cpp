@@ -143,11 +143,10 @@ int utf16_put(s32 code, char16_t **destination) {
 }
 
 int console_read_unicode(s32 *code) {
+  constexpr ulong kPatienceUs = 10'000;
   while (tstc()) {
-    s32 typed = decode_utf8([] {
-      int c = getchar();
-      return u8(c < 0 ? 0 : c);
-    });
+    // Noise on the line looks like the beginning of a character that never ends.
+    s32 typed = decode_utf8([] { return u8(term_get_char(kPatienceUs).value_or(0)); });
     if (typed > 0) {
       *code = typed;
       return 0;

@@ -3,7 +3,6 @@
 
 #include "common/console/console.h"
 #include "common/text/charset.h"
-#include "common/time/timing.h"
 #include "efi/console/members.h"
 #include "lib/text/text.h"
 
@@ -23,9 +22,8 @@ enum ScanCode : u16 {
   kPageUp,
   kPageDown,
   kF1,
-  kF5 = kF1 + 4,
-  kF9 = kF1 + 8,
-  kF11 = 21,
+  kF6 = kF1 + 5,
+  kF11 = kF1 + 10,
   kEscapeKey = 23,
 };
 constexpr char kEscape = 0x1b;
@@ -53,80 +51,65 @@ struct Decoded {
   u32 shift;
 };
 
-// What stands behind the first digit: perhaps another one, then ";" and modifiers, and the end.
-char analyze_modifiers(u32 *shift) {
-  char c = next(), result = 0;
-  if (c != ';') {
-    result = c;
-    if (c == '~') return c;
-    c = next();
-  }
-  int modifiers = 0;
-  for (; is_digit(c) || c == ';'; c = next())
-    if (is_digit(c)) modifiers = std::min(modifiers * 10 + c - '0', 99);
-  *shift = shift_state(modifiers);
-  return result ? result : c;
-}
-
 u16 cursor_key(char c) {
   if (c >= 'A' && c <= 'D') return u16(kUp + c - 'A');
   if (c == 'F') return kEnd;
   return c == 'H' ? kHome : kNoScanCode;
 }
 
-// ESC [ digit ...
-u16 numbered_key(char digit, char end) {
-  switch (digit) {
-    case '1':
-      if (end >= '1' && end <= '5') return u16(kF1 + end - '1');
-      if (end >= '6' && end <= '9') return u16(kF5 + end - '6');
-      return end == '~' ? kHome : cursor_key(end);
-    case '2':
-      if (end == '0' || end == '1') return u16(kF9 + end - '0');
-      if (end == '3' || end == '4') return u16(kF11 + end - '3');
-      return end == '~' ? kInsert : kNoScanCode;
-    case '3': return kDelete;
-    case '5': return kPageUp;
-    default: return kPageDown;
+// ESC [ number, then "~", or what some terminals send instead when a modifier is held.
+u16 numbered_key(int number) {
+  switch (number) {
+    case 1: return kHome;
+    case 2: return kInsert;
+    case 3: return kDelete;
+    case 4: return kEnd;
+    case 5: return kPageUp;
+    case 6: return kPageDown;
+    case 11 ... 15: return u16(kF1 + number - 11);
+    case 17 ... 21: return u16(kF6 + number - 17);
+    case 23 ... 24: return u16(kF11 + number - 23);
+    default: return kNoScanCode;
   }
 }
 
-Decoded bracket_sequence() {
+// ESC [, then perhaps numbers with ";" between them, of which the second tells the modifiers, and what ends it.
+std::optional<Decoded> bracket_sequence() {
+  int numbers[2] = {}, separators = 0;
+  bool numbered = false;
   char c = next();
-  if (!strchr("12356", c) || !c) return {cursor_key(c), c, 0};
-  u32 shift = 0;
-  char end = analyze_modifiers(&shift);
-  return {numbered_key(c, end), end, shift};
+  for (; is_digit(c) || c == ';'; c = next()) {
+    numbered = true;
+    if (c == ';') separators++;
+    else if (separators < 2) numbers[separators] = std::min(numbers[separators] * 10 + c - '0', 9999);
+  }
+  if (c == 'R' && separators == 1) return {};  // the terminal's size, asked for earlier
+  u16 key = is_letter(c) ? cursor_key(c) : numbered_key(numbers[0]);
+  return Decoded{key, c, numbered ? shift_state(numbers[1]) : 0};
 }
 
 Decoded function_key() {
   char c = next();
-  if (c == 'F') return {kEnd, c, 0};
   u32 shift = 0;
-  if (c < 'P') {
-    shift = shift_state(std::max(c - '0', 0));
+  if (is_digit(c)) {
+    shift = shift_state(c - '0');
     c = next();
   }
-  return {c >= 'P' && c <= 'S' ? u16(kF1 + c - 'P') : u16(kNoScanCode), c, shift};
+  return {c >= 'P' && c <= 'S' ? u16(kF1 + c - 'P') : cursor_key(c), c, shift};
 }
 
-Decoded escape_sequence() {
+std::optional<Decoded> escape_sequence() {
   std::optional<char> c = term_get_char(kSequencePatienceUs);
-  if (!c || *c == kEscape) return {kEscapeKey, 0, 0};
+  if (!c || *c == kEscape) return Decoded{kEscapeKey, 0, 0};
   if (*c == 'O') return function_key();
   if (*c == '[') return bracket_sequence();
-  return {kNoScanCode, *c, EFI_SHIFT_STATE_VALID | EFI_LEFT_ALT_PRESSED};
+  return Decoded{kNoScanCode, *c, EFI_SHIFT_STATE_VALID | EFI_LEFT_ALT_PRESSED};
 }
 
 // Of the control characters some have keys of their own.
 bool needs_control_key(char16_t c) { return c && c < ' ' && c != '\b' && c != '\t' && c != '\n' && c != '\r'; }
 
 }  // namespace
-
-std::optional<char> term_get_char(ulong patience_us) {
-  if (!wait_until([] { return tstc() != 0; }, patience_us)) return {};
-  return char(getchar());
-}
 
 std::optional<efi_key_data> read_key() {
   constexpr s32 kRubout = 0x7f, kLastOfBasicPlane = 0xffff;
@@ -136,7 +119,9 @@ std::optional<efi_key_data> read_key() {
   if (code == kRubout) code = '\b';
   Decoded key = {kNoScanCode, 0, 0};
   if (code == kEscape) {
-    key = escape_sequence();
+    std::optional<Decoded> sequence = escape_sequence();
+    if (!sequence) return {};
+    key = *sequence;
     code = u8(key.last);
   }
   efi_key_data result = {.key_state = {.key_shift_state = key.shift}};

@@ -7,9 +7,6 @@
 
 namespace tarn {
 
-// The next character that the terminal sends by itself, in an answer or behind ESC.
-std::optional<char> term_get_char(ulong patience_us);
-
 // Reads a key's characters, of which one is ready. Nothing when they make no key.
 std::optional<efi_key_data> read_key();
 

@@ -127,6 +127,10 @@ TEST(Charset, TypedCharacters) {
   EXPECT_EQ(console_read_unicode(&code), 0);
   EXPECT_EQ(code, 'x');
   EXPECT_EQ(console_read_unicode(&code), 1);
+  console_input = "\xe9";
+  u64 start = clock_us;
+  EXPECT_EQ(console_read_unicode(&code), 1);
+  EXPECT_NEAR(double(clock_us - start), 1e4, 1e3) << "nothing follows, and nobody waits for long";
 }
 
 }  // namespace

@@ -94,6 +94,10 @@ TEST_F(LineEditor, Keys) {
       {"\x1b[200~pasted\x1b[201~", "pasted"},
       {"a\x1bxb", "a\x1bxb"},
       {"a\x1b[9xb", "a\x1b[9xb"},
+      {"a\x1b[24;80Rb", "ab"},
+      {"a\x1b[9999;9999Rb", "ab"},
+      {"a\x1b[24;80xb", "a\x1b[24;80xb"},
+      {"a\x1b[123456789012345xb", "a\x1b[123456789012345xb"},
       {"ab\x02\t", "ab", 1},
   };
   for (const auto &c : cases) {
