@@ -5,6 +5,7 @@
 #include "drivers/core/device.h"
 #include "drivers/video/console/vidconsole.h"
 #include "drivers/video/video.h"
+#include "lib/text/text.h"
 
 namespace tarn {
 namespace {
@@ -34,7 +35,7 @@ class Parameters {
 
 void set_cursor_position(vidconsole_priv *priv, int row, int col) {
   priv->ycur = std::clamp(row, 0, priv->rows - 1) * priv->y_charsize;
-  priv->xcur_frac = priv->xstart_frac + std::clamp(col, 0, priv->cols - 1) * priv->x_charsize * kFractions;
+  priv->xcur_frac = std::clamp(col, 0, priv->cols - 1) * priv->x_charsize * kFractions;
 }
 
 void move_cursor(vidconsole_priv *priv, char direction, int count) {
@@ -72,7 +73,7 @@ void set_attribute(udevice *display, int attribute) {
 void clear_screen(udevice *dev, vidconsole_priv *priv) {
   video_clear(dev->parent);
   priv->ycur = 0;
-  priv->xcur_frac = priv->xstart_frac;
+  priv->xcur_frac = priv->xstart_frac = 0;
 }
 
 // `text` is what stands between "[" and the final letter.
@@ -99,8 +100,6 @@ void control_sequence(udevice *dev, std::string_view text, char letter) {
       while (parameters.more());
   }
 }
-
-bool is_letter(char ch) { return (ch >= 'A' && ch <= 'Z') || (ch >= 'a' && ch <= 'z'); }
 
 // The character behind ESC. True when a longer sequence begins.
 bool begin_sequence(vidconsole_priv *priv, char ch) {

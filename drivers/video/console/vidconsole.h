@@ -1,6 +1,8 @@
 // The text console on a display: characters, scrolling, and the escape sequences that menus and UEFI programs use.
 #pragma once
 
+#include <string_view>
+
 #include "common/console/console.h"
 #include "lib/types.h"
 
@@ -10,19 +12,33 @@ struct udevice;
 
 constexpr int kFractions = 256;  // horizontal positions are kept in fractions of a pixel
 
+// Puts the bytes of UTF-8 text together. What comes out are glyphs: one for a character, or the bytes' own when they
+// make none.
+class Characters {
+ public:
+  bool takes(char byte) const;  // whether it begins a character, or goes on with the one begun
+  std::string_view add(char byte);
+  std::string_view give_up();
+
+ private:
+  char bytes_[4];
+  size_t length_;
+};
+
 struct vidconsole_priv {
   stdio_dev sdev;
   int xcur_frac, ycur;  // the cursor; ycur in whole pixels
   int rows, cols;
   int x_charsize, y_charsize;
   int tab_width_frac;
-  int xsize_frac, xstart_frac;  // the display's width, the left margin
+  int xsize_frac, xstart_frac;  // the display's width; where lines begin
   int last_ch;                  // 0 after a move
-  int escape, escape_len;       // inside an escape sequence, with so many characters collected
+  Characters characters;
+  int escape, escape_len;  // inside an escape sequence, with so many characters collected
   int row_saved, col_saved;
   char escape_buf[32];  // without a terminator
 
-  int column() const { return (xcur_frac - xstart_frac) / kFractions / x_charsize; }
+  int column() const { return xcur_frac / kFractions / x_charsize; }
   int row() const { return ycur / y_charsize; }
 };
 
@@ -49,7 +65,7 @@ int vidconsole_set_row(udevice *dev, uint row, int clr);
 int vidconsole_put_char(udevice *dev, char ch);
 int vidconsole_put_string(udevice *dev, const char *text);
 
-// Moves the cursor, and with it the left margin of what follows.
+// Moves the cursor, and with it the left margin of the lines that follow, until the screen is cleared.
 void vidconsole_set_cursor_pos(udevice *dev, int x, int y);
 void vidconsole_position_cursor(udevice *dev, uint col, uint row);
 

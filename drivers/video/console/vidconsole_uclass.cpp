@@ -36,10 +36,11 @@ int backspace(udevice *dev) {
     int result = ops->backspace(dev);
     if (result != -ENOSYS) return result;
   }
-  priv->xcur_frac -= priv->x_charsize * kFractions;
-  if (priv->xcur_frac < priv->xstart_frac) {
+  if (priv->xcur_frac <= 0 || priv->xcur_frac == priv->xstart_frac) {
     priv->xcur_frac = (priv->cols - 1) * priv->x_charsize * kFractions;
     priv->ycur = std::max(priv->ycur - priv->y_charsize, 0);
+  } else {
+    priv->xcur_frac -= priv->x_charsize * kFractions;
   }
   return video_sync(dev->parent, false);
 }
@@ -61,6 +62,12 @@ int draw(udevice *dev, char ch) {
   priv->xcur_frac += advance;
   priv->last_ch = ch;
   return priv->xcur_frac >= priv->xsize_frac ? newline(dev) : 0;
+}
+
+int draw_all(udevice *dev, std::string_view glyphs) {
+  for (char glyph : glyphs)
+    if (int error = draw(dev, glyph)) return error;
+  return 0;
 }
 
 void putc_and_show(stdio_dev *sdev, char ch) {
@@ -116,6 +123,9 @@ int vidconsole_put_char(udevice *dev, char ch) {
     vidconsole_escape_char(dev, ch);
     return 0;
   }
+  if (!priv->characters.takes(ch))
+    if (int error = draw_all(dev, priv->characters.give_up())) return error;
+  if (priv->characters.takes(ch)) return draw_all(dev, priv->characters.add(ch));
   const auto *ops = driver_ops<vidconsole_ops>(dev);
   switch (ch) {
     case kBell: return 0;

@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "arch/global_data.h"
+#include "drivers/video/console/font.h"
 #include "drivers/video/console/vidconsole.h"
 #include "host_tools.h"
 #include "lib/error_codes.h"
@@ -21,9 +22,9 @@ class VideoConsole : public DisplayTest {
 };
 
 std::vector<std::string> on_a_terminal(const std::string &output, int columns, int lines) {
-  std::vector<u8> shown = through_tool(SOURCE_DIRECTORY "/tests/terminal_screen.py " +
-                                           std::to_string(columns) + " " + std::to_string(lines),
-                                       {output.begin(), output.end()});
+  std::vector<u8> shown = through_tool(
+      SOURCE_DIRECTORY "/tests/terminal_screen.py " + std::to_string(columns) + " " + std::to_string(lines),
+      {output.begin(), output.end()});
   std::istringstream screen{std::string(shown.begin(), shown.end())};
   std::vector<std::string> result;
   for (std::string line; std::getline(screen, line);) result.push_back(line);
@@ -108,12 +109,44 @@ TEST_F(VideoConsole, StaysOnTheScreenWhateverIsAsked) {
   EXPECT_EQ(line(29), "again");
   vidconsole_position_cursor(console, 1000, 1);
   print("c\33[2147483647B\33[99999999999999C\33[2;3Hd");
-  vidconsole_position_cursor(console, 0, 0);
-  print("home");
+  vidconsole_position_cursor(console, 7, 3);
+  print("here\r\nnext\33[1;100H|\33[1;1Hhome");
+  EXPECT_EQ(line(3), "       here");
+  EXPECT_EQ(line(4), "       next");
+  EXPECT_EQ(line(0), "home" + std::string(95, ' ') + "|") << "places count from the display's edge";
+  print("\33[2J\33[1;1Hhome\r\nnext");
   EXPECT_EQ(line(0), "home");
+  EXPECT_EQ(line(1), "next");
   // A sequence that never ends is given up after 32 characters; the next one is dropped with it.
   print("\r\n\33[" + std::string(31, '1') + "!seen");
-  EXPECT_EQ(line(1).substr(0, 4), "seen");
+  EXPECT_EQ(line(2).substr(0, 4), "seen");
+}
+
+// The cells' glyphs, by their places in the font.
+TEST_F(VideoConsole, ReadsUtf8) {
+  const struct {
+    std::string text, glyphs;
+  } cases[] = {
+      {"Gr\u00fc\u00dfe",
+       "Gr\x81\xe1"
+       "e"},
+      {"\u250c\u2500\u2510\u2191\u25bc", "\xda\xc4\xbf\x18\x1f"},
+      {"\u4e2d\U0001f600!", "?\?!"},
+      {"\x81 \xe1\x80!", "\x81 \xe1\x80!"},  // never was UTF-8
+      {"\xc3\u00fc\xf4\x90\x80\x80.", "\xc3\x81\xf4\x90\x80\x80."},
+  };
+  for (const auto &[text, glyphs] : cases) {
+    light(160, 32);
+    for (char byte : text) print({byte});
+    const video_fontdata &font = fonts()[0];
+    for (size_t cell = 0; cell < glyphs.size(); cell++)
+      for (int y = 0; y < font.height; y++)
+        for (int x = 0; x < font.width; x++)
+          ASSERT_EQ(pixel(int(cell) * font.width + x, y) == picture->colour_fg,
+                    bool(font.glyphs[u8(glyphs[cell]) * font.height + y] << x & 0x80))
+              << testing::PrintToString(text) << ", cell " << cell;
+    EXPECT_EQ(state().column(), int(glyphs.size()));
+  }
 }
 
 TEST_F(VideoConsole, BuffersAreReservedBelowEachOther) {
