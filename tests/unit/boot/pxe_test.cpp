@@ -11,8 +11,8 @@
 #include "boot/pxe/pxe_utils.h"
 #include "boot/start_image.h"
 #include "device_tree.h"
-#include "env/env.h"
 #include "empty_environment.h"
+#include "env/env.h"
 #include "platform.h"
 
 namespace tarn {
