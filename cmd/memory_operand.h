@@ -9,6 +9,7 @@
 #include "common/text/format.h"
 #include "drivers/mtd/flash.h"
 #include "lib/memory_access.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 
@@ -40,7 +41,7 @@ inline bool open_memory(ulong address, ulong count, ulong size) {
 // Operands of the form "*address" stand for what lies there; all others are fine as they are.
 inline bool check_operand(const char *operand, int width) {
   if (*operand != '*') return true;
-  ulong address = hextoul(operand + 1, nullptr);
+  ulong address = leading_hex(operand + 1);
   return width > 0 ? report_memory(address_exists(address, width), address) : check_memory(address, 1);
 }
 
@@ -48,7 +49,7 @@ constexpr ulong kLongestMemoryText = 65536;
 
 // A text without end stops where the memory does.
 inline std::string_view text_in_memory(const char *operand) {
-  ulong address = hextoul(operand + 1, nullptr), room = kLongestMemoryText;
+  ulong address = leading_hex(operand + 1), room = kLongestMemoryText;
   while (room && !memory_exists(address, room)) room /= 2;
   auto *text = reinterpret_cast<const char *>(address);
   return {text, strnlen(text, room)};

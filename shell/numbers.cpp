@@ -4,11 +4,22 @@
 namespace tarn {
 
 ulong Numbers::read(int index, uint base, ulong highest, ulong absent) {
-  if (index >= count_) return absent;
+  return index < count_ ? read_word(words_[index], words_[index], base, highest) : absent;
+}
+
+ulong Numbers::read_word(const char *word, const char *digits, uint base, ulong highest) {
   ulong number;
-  if (!strict_strtoul(words_[index], base, &number) && number <= highest) return number;
-  if (!wrong_) wrong_ = words_[index];
+  if (!strict_strtoul(digits, base, &number) && number <= highest) return number;
+  if (!wrong_) wrong_ = word;
   return 0;
+}
+
+long Numbers::distance(int index, uint base) {
+  if (index >= count_) return 0;
+  const char *word = words_[index];
+  bool negative = *word == '-';
+  ulong number = read_word(word, word + negative, base, ~0ul);
+  return long(negative ? -number : number);
 }
 
 bool Numbers::refused() const {

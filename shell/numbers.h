@@ -15,12 +15,15 @@ class Numbers {
   // `absent` stands for an operand that is not given.
   ulong hex(int index, ulong absent = 0) { return read(index, 16, ~0ul, absent); }
   int decimal(int index, int absent = 0) { return int(read(index, 10, 0x7fffffff, ulong(absent))); }
+  // With a "-" in front, too.
+  long distance(int index, uint base);
 
   bool valid() const { return !wrong_; }  // for commands that answer with their usage
   bool refused() const;                   // tells which operand is wrong
 
  private:
   ulong read(int index, uint base, ulong highest, ulong absent);
+  ulong read_word(const char *word, const char *digits, uint base, ulong highest);
 
   int count_;
   char *const *words_;
@@ -35,5 +38,7 @@ bool parse_number(const char *text, u64 *number);
 // Scripts rely on some commands to take the digits at the beginning of a word, and 0 for a word without any.
 inline ulong leading_hex(const char *text) { return hextoul(text, nullptr); }
 inline ulong leading_decimal(const char *text) { return dectoul(text, nullptr); }
+// With its base in front, as in C, and with a "-".
+inline long leading_number(const char *text) { return simple_strtol(text, nullptr, 0); }
 
 }  // namespace tarn

@@ -11,6 +11,7 @@
 #include "efi/selftest/selftest.h"
 #include "efi/setup/setup.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -39,8 +40,7 @@ int run_from_memory(const char *place) {
   if (!address) return CMD_RET_USAGE;
   void *image = reinterpret_cast<void *>(address);
   if (*end == ':') {
-    size = hextoul(end + 1, nullptr);
-    if (!size) return CMD_RET_USAGE;
+    if (strict_strtoul(end + 1, 16, &size) || !size) return CMD_RET_USAGE;
     efi_clear_bootdev();
   } else {
     void *known;
@@ -63,7 +63,7 @@ int do_bootefi(const cmd_tbl *, int, int argc, char *const argv[]) {
     log_err(LOGC_EFI, "Error: Cannot initialize UEFI sub-system, r = %lu\n", efi_error_number(status));
     return CMD_RET_FAILURE;
   }
-  void *tree = argc > 2 ? reinterpret_cast<void *>(hextoul(argv[2], nullptr)) : nullptr;
+  void *tree = argc > 2 ? reinterpret_cast<void *>(leading_hex(argv[2])) : nullptr;
   if (efi_status_t status = efi_install_fdt(tree))
     return status == EFI_INVALID_PARAMETER ? CMD_RET_USAGE : CMD_RET_FAILURE;
   if (!strcmp(argv[1], "bootmgr")) return run_boot_manager();

@@ -10,7 +10,7 @@ namespace {
 int start_kernel(int (*start)(const ImageRequest &), bool may_lie_in_flash, int argc, char *const argv[]) {
   constexpr ulong kHeader = 64;
   auto operand = [&](int index) { return index < argc ? argv[index] : nullptr; };
-  ulong image = argc > 1 ? hextoul(argv[1], nullptr) : image_load_addr;
+  ulong image = argc > 1 ? leading_hex(argv[1]) : image_load_addr;  // the name of a configuration may follow
   bool exists = (may_lie_in_flash && is_in_mapped_flash(image, kHeader)) || check_ram(image, kHeader);
   return exists ? start({operand(1), operand(2), operand(3)}) : 1;
 }

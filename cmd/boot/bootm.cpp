@@ -10,6 +10,7 @@
 #include "common/text/format.h"
 #include "env/env.h"
 #include "shell/cli.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -82,7 +83,10 @@ int do_iminfo_one(ulong address) {
 int do_iminfo(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 2) return do_iminfo_one(image_load_addr);
   int ret = 0;
-  for (int i = 1; i < argc; i++) ret |= do_iminfo_one(hextoul(argv[i], nullptr));
+  for (int i = 1; i < argc; i++) {
+    ulong address;
+    ret |= parse_number(argv[i], &address) ? do_iminfo_one(address) : CMD_RET_FAILURE;
+  }
   return ret;
 }
 

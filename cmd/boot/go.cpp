@@ -4,14 +4,16 @@
 #include "common/text/format.h"
 #include "lib/foreign_call.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
 
 int do_go(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 2) return CMD_RET_USAGE;
-  ulong address = hextoul(argv[1], nullptr);
-  if (!check_memory(address, 1)) return CMD_RET_FAILURE;
+  Numbers numbers{argc, argv};
+  ulong address = numbers.hex(1);
+  if (numbers.refused() || !check_memory(address, 1)) return CMD_RET_FAILURE;
   dram_make_usable(gd->ram_base, gd->ram_size);  // how much of it the program uses is its own business
   printf("## Starting application at 0x%08lX ...\n", address);
   flush();

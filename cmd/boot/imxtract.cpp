@@ -9,6 +9,7 @@
 #include "common/text/format.h"
 #include "env/env.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -94,9 +95,11 @@ int copy_part(ulong number, Part &part, ulong destination) {
 }
 
 int do_imgextract(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
-  ulong address = argc > 1 ? hextoul(argv[1], nullptr) : image_load_addr;
+  Numbers numbers{argc, argv};
+  ulong address = numbers.hex(1, image_load_addr), destination = numbers.hex(3);
+  if (numbers.refused()) return CMD_RET_FAILURE;
   const char *selection = argc > 2 ? argv[2] : nullptr;
-  ulong number = selection ? hextoul(selection, nullptr) : 0;
+  ulong number = selection ? leading_hex(selection) : 0;  // or a name
   bool has_destination = argc > 3, verify = env_get_yesno("verify") != 0;
 
   void *image = reinterpret_cast<void *>(address);
@@ -109,7 +112,7 @@ int do_imgextract(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
     case IMAGE_FORMAT_FIT: ret = find_fit_part(cmdtp, image, selection, verify, has_destination, part); break;
     default: return refuse("Invalid image type for imxtract\n");
   }
-  if (!ret && has_destination) ret = copy_part(number, part, hextoul(argv[3], nullptr));
+  if (!ret && has_destination) ret = copy_part(number, part, destination);
   if (ret) return ret;
   env_set_hex("fileaddr", part.data);
   env_set_hex("filesize", part.length);

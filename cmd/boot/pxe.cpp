@@ -12,15 +12,12 @@
 #include "lib/error_codes.h"
 #include "net/net.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
 
-bool parse_address(const char *text, ulong *address) {
-  char *end;
-  *address = hextoul(text, &end);
-  return !*end && end != text;
-}
+bool parse_address(const char *text, ulong *address) { return !strict_strtoul(text, 16, address); }
 
 const char *configuration_address() { return from_env("pxefile_addr_r"); }
 
@@ -78,7 +75,7 @@ int sysboot_read_file(pxe_context *ctx, const char *file_path, char *file_addr, 
   auto &partition = *static_cast<const Partition *>(ctx->userdata);
   if (int error = fs_set_blk_dev(partition.interface, partition.device, partition.fs_type)) return error;
   *filesizep = kLargestBootFile;
-  return read_selected_file(file_path, hextoul(file_addr, nullptr), filesizep);
+  return read_selected_file(file_path, leading_hex(file_addr), filesizep);
 }
 
 int fs_type_of(const char *name) {

@@ -19,12 +19,14 @@
 #include "fdt_values.h"
 #include "memory_map/mapped_flash.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 
 namespace {
 
-void *as_tree(const char *address) { return reinterpret_cast<void *>(hextoul(address, nullptr)); }
+Numbers numbers_in(Arguments args) { return {int(args.size()), args.data()}; }
+void *as_tree(ulong address) { return reinterpret_cast<void *>(address); }
 
 // Flash memory can be read like RAM, but not written.
 bool can_be_changed(const void *tree) {
@@ -51,7 +53,10 @@ int do_address(Arguments args) {
   }
   if (args.empty()) return show_address(control);
 
-  void *tree = as_tree(args[0]);
+  Numbers numbers = numbers_in(args);
+  void *tree = as_tree(numbers.hex(0));
+  ulong length = numbers.hex(1);
+  if (numbers.refused()) return CMD_RET_FAILURE;
   if (quiet ? fdt_check_readable_tree(tree) : !fdt_valid(&tree)) return CMD_RET_FAILURE;
   if (control) {
     gd->fdt_blob = tree;
@@ -63,7 +68,6 @@ int do_address(Arguments args) {
   }
   if (args.size() < 2) return CMD_RET_SUCCESS;
 
-  ulong length = hextoul(args[1], nullptr);
   if (length < fdt_totalsize(tree)) {
     if (!quiet) printf("New length %d < existing length %d, ignoring\n", int(length), int(fdt_totalsize(tree)));
   } else if (!can_be_changed(tree)) {
@@ -78,15 +82,18 @@ int do_address(Arguments args) {
 
 int do_move(Arguments args) {
   if (args.size() < 2) return CMD_RET_USAGE;
-  working_fdt = as_tree(args[0]);
+  Numbers numbers = numbers_in(args);
+  void *source = as_tree(numbers.hex(0)), *target = as_tree(numbers.hex(1));
+  ulong length = numbers.hex(2);
+  if (numbers.refused()) return CMD_RET_FAILURE;
+  working_fdt = source;
   if (!fdt_valid(&working_fdt)) return CMD_RET_FAILURE;
   ulong size = fdt_totalsize(working_fdt);
-  ulong length = args.size() > 2 ? hextoul(args[2], nullptr) : size;
+  if (args.size() < 3) length = size;
   if (length < size) {
     printf("New length 0x%X < existing length 0x%X, aborting.\n", uint(length), uint(size));
     return CMD_RET_FAILURE;
   }
-  void *target = as_tree(args[1]);
   if (!check_target(ulong(target), length)) return CMD_RET_FAILURE;
   if (int error = fdt_open_into(working_fdt, target, int(length))) return report_fdt_error("fdt_open_into", error);
   set_working_fdt_addr(ulong(target));
@@ -135,7 +142,8 @@ int do_set(Arguments args) {
 }
 
 int get_child_name(int parent, const char *variable, const char *index) {
-  ulong wanted = hextoul(index, nullptr);
+  ulong wanted;
+  if (!parse_number(index, &wanted)) return CMD_RET_FAILURE;
   int node = fdt_first_subnode(working_fdt, parent);
   while (node >= 0 && wanted--) node = fdt_next_subnode(working_fdt, node);
   if (node < 0) {
@@ -166,7 +174,9 @@ int do_get(Arguments args) {
   if (!value) return report_fdt_error("fdt_getprop", length);
   switch (what) {
     case 'v': {
-      int index = args.size() > 4 ? int(simple_strtoul(args[4], nullptr, 10)) : -1;
+      Numbers numbers = numbers_in(args);
+      int index = numbers.decimal(4, -1);
+      if (numbers.refused()) return CMD_RET_FAILURE;
       return store_property_value(bytes_at(value, size_t(length)), variable, index);
     }
     case 'a': return env_set_hex(variable, ulong(value)) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
@@ -224,13 +234,18 @@ int do_header(Arguments args) {
 
 int do_boot_cpu(Arguments args) {
   if (args.size() != 1) return CMD_RET_USAGE;
-  fdt_set_boot_cpuid_phys(working_fdt, u32(hextoul(args[0], nullptr)));
+  Numbers numbers = numbers_in(args);
+  u32 cpu = u32(numbers.hex(0));
+  if (numbers.refused()) return CMD_RET_FAILURE;
+  fdt_set_boot_cpuid_phys(working_fdt, cpu);
   return CMD_RET_SUCCESS;
 }
 
 int do_memory(Arguments args) {
   if (args.size() != 2) return CMD_RET_USAGE;
-  return fdt_fixup_memory(working_fdt, simple_strtoull(args[0], nullptr, 16), simple_strtoull(args[1], nullptr, 16));
+  Numbers numbers = numbers_in(args);
+  u64 start = numbers.hex(0), size = numbers.hex(1);
+  return numbers.refused() ? CMD_RET_FAILURE : fdt_fixup_memory(working_fdt, start, size);
 }
 
 int print_reservations() {
@@ -253,13 +268,15 @@ int do_reservations(Arguments args) {
   char action = args[0][0];
   if (action == 'p') return print_reservations();
   if (!can_be_changed(working_fdt)) return CMD_RET_FAILURE;
+  Numbers numbers = numbers_in(args);
+  ulong first = numbers.hex(1), size = numbers.hex(2);
+  if (numbers.refused()) return CMD_RET_FAILURE;
   if (action == 'a' && args.size() > 2) {
-    int error =
-        fdt_add_mem_rsv(working_fdt, simple_strtoull(args[1], nullptr, 16), simple_strtoull(args[2], nullptr, 16));
+    int error = fdt_add_mem_rsv(working_fdt, first, size);
     return error < 0 ? report_fdt_error("fdt_add_mem_rsv", error) : CMD_RET_SUCCESS;
   }
   if (action == 'd' && args.size() > 1) {
-    int error = fdt_del_mem_rsv(working_fdt, int(hextoul(args[1], nullptr)));
+    int error = fdt_del_mem_rsv(working_fdt, int(first));
     return error < 0 ? report_fdt_error("fdt_del_mem_rsv", error) : CMD_RET_SUCCESS;
   }
   return CMD_RET_USAGE;
@@ -267,16 +284,16 @@ int do_reservations(Arguments args) {
 
 int do_chosen(Arguments args) {
   if (args.size() != 0 && args.size() != 2) return CMD_RET_USAGE;
-  ulong start = 0, end = 0;
-  if (args.size() == 2) {
-    start = hextoul(args[0], nullptr);
-    end = start + hextoul(args[1], nullptr) - 1;
-  }
+  Numbers numbers = numbers_in(args);
+  ulong start = numbers.hex(0), size = numbers.hex(1), end = args.empty() ? 0 : start + size - 1;
+  if (numbers.refused()) return CMD_RET_FAILURE;
   return fdt_chosen(working_fdt) < 0 || fdt_initrd(working_fdt, start, end) < 0 ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
 int do_check_signature(Arguments args) {
-  void *keys = args.empty() ? gd->fdt_blob : as_tree(args[0]);
+  Numbers numbers = numbers_in(args);
+  void *keys = as_tree(numbers.hex(0, ulong(gd->fdt_blob)));
+  if (numbers.refused()) return CMD_RET_FAILURE;
   if (!fdt_valid(&keys)) return CMD_RET_FAILURE;
   gd->fdt_blob = keys;
   int configuration = fit_conf_get_node(working_fdt, nullptr);
@@ -289,14 +306,18 @@ int do_check_signature(Arguments args) {
 
 int do_apply(Arguments args) {
   if (args.size() != 1) return CMD_RET_USAGE;
-  void *overlay = as_tree(args[0]);
+  Numbers numbers = numbers_in(args);
+  void *overlay = as_tree(numbers.hex(0));
+  if (numbers.refused()) return CMD_RET_FAILURE;
   if (!fdt_valid(&overlay) || !can_be_changed(overlay)) return CMD_RET_FAILURE;
   return fdt_overlay_apply_verbose(working_fdt, overlay) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
 int do_resize(Arguments args) {
   constexpr ulong kRounding = 4096;
-  ulong extra = args.empty() ? 0 : hextoul(args[0], nullptr);
+  Numbers numbers = numbers_in(args);
+  ulong extra = numbers.hex(0);
+  if (numbers.refused()) return CMD_RET_FAILURE;
   if (!check_target(ulong(working_fdt) + fdt_totalsize(working_fdt), extra + kRounding)) return CMD_RET_FAILURE;
   fdt_shrink_to_minimum(working_fdt, uint(extra));
   return CMD_RET_SUCCESS;

@@ -7,6 +7,7 @@
 #include "common/console/console.h"
 #include "common/text/format.h"
 #include "env/env.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -83,7 +84,7 @@ int parse_bytes(ArgumentText in, Writer &out) {
     }
     for (size_t i = 0; i < digits; i += 2) {
       const char text[] = {in.text()[0], digits > 1 ? in.text()[1] : '\0', '\0'};
-      out.put(u8(hextoul(text, nullptr)));
+      out.put(u8(leading_hex(text)));
       in.skip(strlen(text));
     }
   }

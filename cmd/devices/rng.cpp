@@ -6,14 +6,17 @@
 #include "common/text/format.h"
 #include "drivers/core/uclass.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
 
 int do_rng(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   constexpr size_t kMostBytes = 64;
-  int number = argc > 1 ? hextoul(argv[1], nullptr) : 0;
-  size_t count = argc > 2 ? hextoul(argv[2], nullptr) : kMostBytes;
+  Numbers numbers{argc, argv};
+  int number = int(numbers.hex(1));
+  size_t count = numbers.hex(2, kMostBytes);
+  if (numbers.refused()) return CMD_RET_FAILURE;
   udevice *dev;
   if (uclass_get_device_by_seq(UCLASS_RNG, number, &dev)) {
     printf("No RNG device\n");

@@ -8,6 +8,7 @@
 #include "drivers/core/device.h"
 #include "drivers/spi/spi.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -21,7 +22,7 @@ constinit struct {
 } request{};
 
 // "[<bus>:]<cs>[.<mode>][@<freq>]"
-void parse_target(const char *text) {
+bool parse_target(const char *text) {
   char *at;
   request.bus = 0;
   request.cs = dectoul(text, &at);
@@ -31,6 +32,7 @@ void parse_target(const char *text) {
   }
   if (*at == '.') request.mode = dectoul(at + 1, &at);
   if (*at == '@') request.frequency = dectoul(at + 1, &at);
+  return !*at;
 }
 
 bool parse_bytes(const char *digits) {
@@ -91,8 +93,10 @@ int transfer() {
 int do_spi(const cmd_tbl *, int flag, int argc, char *const argv[]) {
   if (!(flag & CMDF_REPEAT)) {
     request.mode = 0;
-    if (argc > 1) parse_target(argv[1]);
-    if (argc > 2) request.bits = dectoul(argv[2], nullptr);
+    if (argc > 1 && !parse_target(argv[1])) return CMD_RET_USAGE;
+    Numbers numbers{argc, argv};
+    request.bits = uint(numbers.decimal(2, int(request.bits)));
+    if (numbers.refused()) return CMD_RET_FAILURE;
     if (argc > 3 && !parse_bytes(argv[3])) return CMD_RET_FAILURE;
   }
   if (request.bits > kMostBits) {

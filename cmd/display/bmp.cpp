@@ -6,25 +6,27 @@
 #include "drivers/video/video.h"
 #include "env/env.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
 
 int do_bmp_info(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   if (argc > 2) return CMD_RET_USAGE;
-  return bmp_info(argc == 2 ? hextoul(argv[1], nullptr) : image_load_addr);
+  Numbers numbers{argc, argv};
+  ulong address = numbers.hex(1, image_load_addr);
+  return numbers.refused() ? CMD_RET_FAILURE : bmp_info(address);
 }
-
-int position(const char *text) { return strcmp(text, "m") ? int(simple_strtol(text, nullptr, 10)) : BMP_ALIGN_CENTER; }
 
 int do_bmp_display(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   if (argc == 3 || argc > 4) return CMD_RET_USAGE;
-  int x = 0, y = 0;
-  if (argc == 4) {
-    x = position(argv[2]);
-    y = position(argv[3]);
-  }
-  return bmp_display(argc > 1 ? hextoul(argv[1], nullptr) : image_load_addr, x, y);
+  Numbers numbers{argc, argv};
+  auto position = [&](int index) {
+    return index < argc && !strcmp(argv[index], "m") ? BMP_ALIGN_CENTER : int(numbers.distance(index, 10));
+  };
+  ulong address = numbers.hex(1, image_load_addr);
+  int x = position(2), y = position(3);
+  return numbers.refused() ? CMD_RET_FAILURE : bmp_display(address, x, y);
 }
 
 constexpr cmd_tbl kSubcommands[] = {

@@ -5,6 +5,7 @@
 #include "drivers/video/console/vidconsole.h"
 #include "drivers/video/video.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -17,9 +18,12 @@ int do_video_clear(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[])
 
 int do_video_setcursor(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   if (argc != 3) return CMD_RET_USAGE;
+  Numbers numbers{argc, argv};
+  int column = numbers.decimal(1), row = numbers.decimal(2);
+  if (numbers.refused()) return CMD_RET_FAILURE;
   udevice *console;
   if (uclass_first_device_err(UCLASS_VIDEO_CONSOLE, &console)) return CMD_RET_FAILURE;
-  vidconsole_position_cursor(console, dectoul(argv[1], nullptr), dectoul(argv[2], nullptr));
+  vidconsole_position_cursor(console, uint(column), uint(row));
   return CMD_RET_SUCCESS;
 }
 

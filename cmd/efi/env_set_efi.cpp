@@ -12,6 +12,7 @@
 #include "lib/bytes.h"
 #include "lib/text/uuid.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -37,7 +38,8 @@ bool take_memory(const char *text, Request *request) {
   char *end;
   ulong address = hextoul(text, &end);
   if (*end != ':') return false;
-  ulong size = hextoul(end + 1, nullptr);
+  ulong size;
+  if (!parse_number(end + 1, &size)) return false;
   request->from_memory = true;
   request->memory = bytes_at(reinterpret_cast<const void *>(address), size);
   return !size || memory_exists(address, size);

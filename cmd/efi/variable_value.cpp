@@ -7,6 +7,7 @@
 
 #include "common/text/format.h"
 #include "lib/text/text.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 
@@ -22,7 +23,7 @@ bool VariableValue::append(const void *bytes, size_t size) {
 bool VariableValue::append_number(const char *digits) {
   size_t count = strlen(digits);
   if (count < 2 || count > 16 || count % 2 || !std::all_of(digits, digits + count, is_hex_digit)) return false;
-  u64 number = simple_strtoull(digits, nullptr, 16);
+  u64 number = leading_hex(digits);
   size_t size = 1;
   while (size * 2 < count) size *= 2;
   return append(&number, size);

@@ -7,6 +7,7 @@
 #include "common/console/console.h"
 #include "common/text/format.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -109,7 +110,8 @@ int parse_part(int argc, char *const argv[], const char *action, Part *part) {
 // --- The commands ---
 
 int do_flinfo(const cmd_tbl *, int, int argc, char *const argv[]) {
-  if (argc > 1 && hextoul(argv[1], nullptr) != kBanks) return refuse_bank();
+  Numbers numbers{argc, argv};
+  if (numbers.hex(1, kBanks) != kBanks) return refuse_bank();
   printf("\nBank # %ld: ", long(kBanks));
   flash_print_info(&flash_info[0]);
   return CMD_RET_SUCCESS;

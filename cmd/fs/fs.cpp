@@ -79,8 +79,8 @@ int do_load(int argc, char *const argv[], int fstype) {
     printf("** No boot file defined **\n");
     return CMD_RET_FAILURE;
   }
-  if (argc > 5) load.bytes = loff_t(hextoul(argv[5], nullptr));
-  if (argc > 6) load.position = loff_t(hextoul(argv[6], nullptr));
+  if (argc > 5) load.bytes = loff_t(leading_hex(argv[5]));
+  if (argc > 6) load.position = loff_t(leading_hex(argv[6]));
 
   ulong start = get_timer(0);
   loff_t done = 0;

@@ -22,6 +22,7 @@
 #include "received_data.h"
 #include "s_record.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 #include "xyz_modem.h"
 
 namespace tarn {
@@ -116,7 +117,9 @@ std::optional<ulong> load_serial(ulong offset, bool echo) {
 
 int do_load_serial(const cmd_tbl *, int, int argc, char *const argv[]) {
   const char *echo = env_get("loads_echo");
-  ulong offset = argc > 1 ? simple_strtol(argv[1], nullptr, 16) : 0;
+  Numbers numbers{argc, argv};
+  ulong offset = ulong(numbers.distance(1, 16));
+  if (numbers.refused()) return CMD_RET_FAILURE;
   printf("## Ready for S-Record download ...\n");
   std::optional<ulong> start = load_serial(offset, echo && *echo == '1');
   drain_input();
@@ -191,9 +194,10 @@ void switch_baudrate(uint baudrate, const char *key_name, char key) {
 }
 
 int load_binary(int argc, char *const argv[], const char *protocol, bool (*receive)(ulong address)) {
-  ulong address = argc > 1 ? hextoul(argv[1], nullptr) : env_get_ulong("loadaddr", 16, kTextBase);
-  uint console_rate = gd->baudrate;
-  uint rate = argc > 2 ? dectoul(argv[2], nullptr) : 0;
+  Numbers numbers{argc, argv};
+  ulong address = numbers.hex(1, env_get_ulong("loadaddr", 16, kTextBase));
+  uint console_rate = gd->baudrate, rate = uint(numbers.decimal(2));
+  if (numbers.refused()) return CMD_RET_FAILURE;
   if (!rate) rate = console_rate;
 
   if (!may_receive_data(address, 1)) {

@@ -8,6 +8,7 @@
 #include "common/text/format.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 
@@ -21,13 +22,13 @@ static int store_digest(const char *destination, int flags, const u8 *digest, in
     }
     destination++;
   }
-  memcpy(reinterpret_cast<void *>(hextoul(destination, nullptr)), digest, size);
+  memcpy(reinterpret_cast<void *>(leading_hex(destination)), digest, size);
   return 0;
 }
 
 int hash_command(const char *algo_name, int flags, const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 2 || (flags & HASHF_VERIFY && argc == 2)) return CMD_RET_USAGE;
-  ulong address = hextoul(argv[0], nullptr), length = hextoul(argv[1], nullptr);
+  ulong address = leading_hex(argv[0]), length = leading_hex(argv[1]);
 
   const hash_algo *algo;
   if (hash_lookup_algo(algo_name, &algo)) {

@@ -17,40 +17,39 @@
 namespace tarn {
 namespace {
 
-u8 *at(const char *address) { return reinterpret_cast<u8 *>(hextoul(address, nullptr)); }
-
 ulong free_memory_at(ulong address) {
   ulong free = free_ram_at(address);
   return dram_make_usable(address, free) ? free : 0;
 }
 
-struct Input {
-  const u8 *data;
-  ulong room;  // the commands are not told how long their input is
+struct Unpacking {
+  const u8 *input;
+  ulong input_room;  // the commands are not told how long their input is
+  u8 *output;
+  ulong output_room;  // all that is free there, or less when the user says so
 };
 
-std::optional<Input> input_at(const char *text) {
-  ulong address = hextoul(text, nullptr), end = gd->ram_base + gd->ram_size;
-  if (!check_memory(address, 1)) return {};
-  ulong room = free_memory_at(address);
-  if (!room) room = address >= gd->ram_base && address < end ? end - address : ~0ul;
-  return Input{at(text), room};
-}
-
-// How much may be unpacked to an address: all that is free there, or less when the user says so. 0 after a message.
-ulong output_room(const char *text, const char *size) {
-  ulong address = hextoul(text, nullptr), room = free_memory_at(address);
-  if (!room) printf("There is no free memory at 0x%lx\n", address);
-  return size ? std::min(room, hextoul(size, nullptr)) : room;
+// "source target [size]". Nothing after a message.
+std::optional<Unpacking> read_operands(int argc, char *const argv[]) {
+  Numbers numbers{argc, argv};
+  ulong source = numbers.hex(1), target = numbers.hex(2), most = numbers.hex(3, ~0ul);
+  if (numbers.refused()) return {};
+  bool exists = check_memory(source, 1);
+  ulong input_room = exists ? free_memory_at(source) : 0, end = gd->ram_base + gd->ram_size;
+  if (!input_room) input_room = source >= gd->ram_base && source < end ? end - source : ~0ul;
+  ulong output_room = free_memory_at(target);
+  if (!output_room) printf("There is no free memory at 0x%lx\n", target);
+  output_room = std::min(output_room, most);
+  if (!exists || !output_room) return {};
+  return Unpacking{reinterpret_cast<u8 *>(source), input_room, reinterpret_cast<u8 *>(target), output_room};
 }
 
 int do_unzip(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
-  auto input = input_at(argv[1]);
-  ulong room = output_room(argv[2], argv[3]);
-  if (!input || !room) return CMD_RET_FAILURE;
-  ulong length = input->room;
-  if (gunzip(at(argv[2]), room, input->data, &length)) return CMD_RET_FAILURE;
+  auto job = read_operands(argc, argv);
+  if (!job) return CMD_RET_FAILURE;
+  ulong length = job->input_room;
+  if (gunzip(job->output, job->output_room, job->input, &length)) return CMD_RET_FAILURE;
   printf("Uncompressed size: %lu = 0x%lX\n", length, length);
   env_set_hex("filesize", length);
   return CMD_RET_SUCCESS;
@@ -72,10 +71,10 @@ int do_gzwrite(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_unlz4(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
-  auto input = input_at(argv[1]);
-  size_t length = output_room(argv[2], argv[3]);
-  if (!input || !length) return CMD_RET_FAILURE;
-  if (int ret = ulz4fn(input->data, input->room, at(argv[2]), &length)) {
+  auto job = read_operands(argc, argv);
+  if (!job) return CMD_RET_FAILURE;
+  size_t length = job->output_room;
+  if (int ret = ulz4fn(job->input, job->input_room, job->output, &length)) {
     printf("Uncompressed err :%d\n", ret);
     return CMD_RET_FAILURE;
   }
@@ -86,10 +85,10 @@ int do_unlz4(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_lzmadec(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
-  auto input = input_at(argv[1]);
-  size_t length = output_room(argv[2], argv[3]);
-  if (!input || !length) return CMD_RET_FAILURE;
-  if (lzmaBuffToBuffDecompress(at(argv[2]), &length, input->data, input->room)) return CMD_RET_FAILURE;
+  auto job = read_operands(argc, argv);
+  if (!job) return CMD_RET_FAILURE;
+  size_t length = job->output_room;
+  if (lzmaBuffToBuffDecompress(job->output, &length, job->input, job->input_room)) return CMD_RET_FAILURE;
   printf("Uncompressed size: %ld = %#lX\n", length, length);
   env_set_hex("filesize", length);
   return CMD_RET_SUCCESS;

@@ -80,10 +80,12 @@ int do_env_import(const cmd_tbl *, int, int argc, char *const argv[]) {
     format = Format::text;
   }
 
-  const char *data = reinterpret_cast<const char *>(hextoul(argv[0], nullptr));
-  size_t size;
-  if (argc >= 2 && strcmp(argv[1], "-")) {
-    size = hextoul(argv[1], nullptr);
+  Numbers numbers{argc, argv};
+  const char *data = reinterpret_cast<const char *>(numbers.hex(0));
+  bool has_size = argc >= 2 && strcmp(argv[1], "-");
+  size_t size = has_size ? numbers.hex(1) : 0;
+  if (numbers.refused()) return 1;
+  if (has_size) {
     if (!check_memory(ulong(data), size)) return 1;
   } else if (format == Format::checksummed) {
     printf("## Error: external checksum format must pass size\n");
@@ -124,7 +126,7 @@ int do_env_export(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
           cmd_usage(cmdtp);
           return 1;
         }
-        size = hextoul(*++argv, nullptr);
+        if (!parse_number(*++argv, &size)) return 1;
         --argc;
         break;
       }
@@ -139,7 +141,9 @@ int do_env_export(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
   if (argc < 1) return CMD_RET_USAGE;
   if (format == Format::none) format = Format::text;
 
-  char *area = reinterpret_cast<char *>(hextoul(argv[0], nullptr));
+  ulong address;
+  if (!parse_number(argv[0], &address)) return 1;
+  char *area = reinterpret_cast<char *>(address);
   size_t header = format == Format::checksummed ? kBlockHeader : 0;
   if (size && size <= header) return invalid_size(size);
   if (!check_target(ulong(area), size ? size : kBlockHeader + ENV_SIZE)) return 1;

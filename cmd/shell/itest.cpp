@@ -6,6 +6,7 @@
 #include "common/heap/owner.h"
 #include "env/env.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -46,8 +47,8 @@ bool holds(Comparison comparison, int order) {
 }
 
 s64 number(const char *operand, int width) {
-  if (*operand == '*') return s64(read_memory(hextoul(operand + 1, nullptr), width));
-  u64 value = hextoul(operand, nullptr);
+  if (*operand == '*') return s64(read_memory(leading_hex(operand + 1), width));
+  u64 value = leading_hex(operand);
   return s64(width < 8 ? value & ((1ul << width * 8) - 1) : value);
 }
 

@@ -7,6 +7,7 @@
 #include "lib/text/text.h"
 #include "shell/cli.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -23,7 +24,7 @@ int do_echo(const cmd_tbl *, int, int argc, char *const argv[]) {
 }
 
 int do_exit(const cmd_tbl *, int, int argc, char *const argv[]) {
-  int code = argc > 1 ? int(dectoul(argv[1], nullptr)) : 0;
+  int code = argc > 1 ? int(leading_decimal(argv[1])) : 0;
   shell_request_exit(code);
   return -2 - code;
 }

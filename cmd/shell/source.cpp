@@ -5,6 +5,7 @@
 #include "boot/image.h"
 #include "common/text/format.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -18,7 +19,7 @@ int do_source(const cmd_tbl *, int, int argc, char *const argv[]) {
     const char *separator = colon ? colon : hash;
     if (colon) subimage = colon + 1;
     if (hash) config = hash + 1;
-    address = separator == argv[1] ? image_load_addr : hextoul(argv[1], nullptr);
+    address = separator == argv[1] ? image_load_addr : leading_hex(argv[1]);
   }
   printf("## Executing script at %08lx\n", address);
   return cmd_source_script(address, subimage, config);

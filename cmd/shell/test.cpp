@@ -4,6 +4,7 @@
 #include "common/text/format.h"
 #include "fs/fs.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -55,8 +56,8 @@ const Operator *find_operator(char *const words[], int count) {
 
 bool evaluate(Operation operation, char *const words[]) {
   auto text_order = [&] { return std::strcmp(words[0], words[2]); };
-  auto left = [&] { return simple_strtol(words[0], nullptr, 0); };
-  auto right = [&] { return simple_strtol(words[2], nullptr, 0); };
+  auto left = [&] { return leading_number(words[0]); };
+  auto right = [&] { return leading_number(words[2]); };
   switch (operation) {
     case Operation::text_equal: return text_order() == 0;
     case Operation::text_differs: return text_order() != 0;

@@ -10,6 +10,7 @@
 #include "gpt_partition_list.h"
 #include "lib/error_codes.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -116,12 +117,9 @@ int do_gpt(const cmd_tbl *, int, int argc, char *const argv[]) {
     if (++command == std::end(kSubcommands)) return CMD_RET_USAGE;
   if (argc < 5 && command->operand == Operand::kRequired) return CMD_RET_USAGE;
 
-  char *end;
-  int dev = dectoul(argv[3], &end);
-  if (*end || end == argv[3]) {
-    printf("'%s' is not a number\n", argv[3]);
-    return CMD_RET_USAGE;
-  }
+  Numbers numbers{argc, argv};
+  int dev = numbers.decimal(3);
+  if (numbers.refused()) return CMD_RET_USAGE;
   blk_desc *desc = blk_get_dev(argv[2], dev);
   if (!desc) {
     printf("%s: %s dev %d NOT available\n", "do_gpt", argv[2], dev);

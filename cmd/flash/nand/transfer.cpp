@@ -98,7 +98,8 @@ bool is_one_of(const char *word, std::initializer_list<const char *> words) {
 int nand_read_or_write(mtd_info *mtd, int argc, char *const argv[]) {
   if (argc < 4) return CMD_RET_USAGE;
   const char *dot = strchr(argv[1], '.'), *suffix = dot ? dot : "";
-  ulong address = hextoul(argv[2], nullptr);
+  ulong address;
+  if (!parse_number(argv[2], &address)) return CMD_RET_FAILURE;
   Job job = {.read = !strncmp(argv[1], "read", 4),
              .raw = !strncmp(suffix, ".raw", 4),
              .verify = strcmp(suffix, ".raw.noverify") != 0,

@@ -239,6 +239,9 @@ TEST_F(FdtSupport, CommandNeedsATree) {
   EXPECT_EQ(run("fdt addr " + hex(tree) + " 10").substr(0, 10), "Working FD");
   EXPECT_NE(console_output.find("New length 16 < existing length"), std::string::npos);
   run("fdt move " + hex(tree) + " " + hex(memory_ + 0x8000) + " 4000");
+  for (const char *mistyped :
+       {"fdt addr 8x", "fdt memory 8x 10", "fdt rsvmem delete 8x", "fdt chosen 1000 8x", "fdt resize 8x"})
+    EXPECT_EQ(run(mistyped), "'8x' is not a number\n");
   EXPECT_EQ(working_fdt, memory_ + 0x8000);
   EXPECT_EQ(fdt_totalsize(working_fdt), 0x4000u);
 }

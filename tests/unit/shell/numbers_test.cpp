@@ -21,6 +21,11 @@ TEST(Operands, MistypedNumbersAreRefused) {
   EXPECT_TRUE(good.valid() && !good.refused());
   EXPECT_EQ(console_output, "");
 
+  char negative[] = "-1f";
+  char *const distances[] = {negative, hex};
+  EXPECT_EQ((Numbers{2, distances}.distance(0, 16)), -0x1f);
+  EXPECT_EQ((Numbers{2, distances}.distance(1, 16)), 0x1f);
+
   for (int index : {3, 4, 5}) {
     Numbers bad{6, words};
     EXPECT_EQ(bad.decimal(index), 0);

@@ -304,6 +304,8 @@ TEST_F(Shell, EnvironmentCommands) {
       {"env import $area", "## Warning: defaulting to text format\n## Info: input data size = 10 = 0xA\n"},
       {"env import -t -b $area", "## import: only one of \"-b\", \"-c\" or \"-t\" allowed\n", 1},
       {"env export -c -s 4 $area", "## Error: Invalid size 0x4\n", 1},
+      {"env import -t $area 1O", "'1O' is not a number\n", 1},
+      {"env export -t -s x $area", "'x' is not a number\n", 1},
       {"env import -c $area 5", "## Error: Invalid size 0x5\n", 1},
       {"env import -c $area", "## Error: external checksum format must pass size\n", 1},
       {"env export -c -s 100 $area arch cpu; setenv arch; env import -c $area 100 && printenv arch", "arch=arm\n"},
