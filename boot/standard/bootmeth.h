@@ -15,6 +15,7 @@ struct bootmeth_uc_plat {
 };
 
 struct bootmeth_ops {
+  int order;  // among the methods: the lowest is tried first
   int (*get_state_desc)(udevice *dev, char *buf, int maxsize);
   int (*check)(udevice *dev, bootflow_iter *iter);
   int (*read_bootflow)(udevice *dev, bootflow *bflow);

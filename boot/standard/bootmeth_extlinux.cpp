@@ -78,6 +78,7 @@ int bind(udevice *dev) {
 }
 
 constexpr bootmeth_ops kOps = {
+    .order = 1,
     .get_state_desc = extlinux_get_state_desc,
     .check = extlinux_check,
     .read_bootflow = extlinux_read_bootflow,
@@ -100,8 +101,7 @@ int extlinux_process(const bootflow *bflow, pxe_context *ctx) {
   return pxe_process(ctx, address, false) ? -EINVAL : 0;
 }
 
-// The name puts it first among the methods.
-DRIVER(bootmeth_1extlinux) = {
+DRIVER(bootmeth_extlinux) = {
     .name = "bootmeth_extlinux",
     .id = UCLASS_BOOTMETH,
     .of_match = kIds,

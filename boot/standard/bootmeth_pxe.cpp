@@ -73,6 +73,7 @@ int bind(udevice *dev) {
 }
 
 constexpr bootmeth_ops kOps = {
+    .order = 3,
     .check = extlinux_pxe_check,
     .read_bootflow = extlinux_pxe_read_bootflow,
     .read_file = extlinux_pxe_read_file,
@@ -83,7 +84,7 @@ constexpr udevice_id kIds[] = {{"q-tarn,extlinux-pxe"}, {}};
 
 }  // namespace
 
-DRIVER(bootmeth_3pxe) = {
+DRIVER(bootmeth_pxe) = {
     .name = "bootmeth_pxe",
     .id = UCLASS_BOOTMETH,
     .of_match = kIds,

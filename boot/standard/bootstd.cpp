@@ -1,13 +1,14 @@
 // The one device below which the boot methods stand, and what they share. It exists without a node in the device tree.
 #include "boot/standard/bootstd.h"
 
+#include <algorithm>
 #include <cstring>
 #include <string_view>
 
 #include "arch/global_data.h"
-#include "boot/standard/bootflow.h"
+#include "boot/standard/bootmeth.h"
 #include "common/events/event.h"
-#include "common/heap/owner.h"
+#include "common/heap/growing_array.h"
 #include "drivers/core/device.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
@@ -46,13 +47,18 @@ int remove(udevice *dev) {
   return 0;
 }
 
+int order_of(const driver *method) { return static_cast<const bootmeth_ops *>(method->ops)->order; }
+
 int bind_methods(udevice *std) {
-  for (const driver &method : driver_entries()) {
-    if (method.id != UCLASS_BOOTMETH) continue;
-    std::string_view name = method.name, prefix = "bootmeth_";
+  GrowingArray<const driver *> methods;
+  for (const driver &method : driver_entries())
+    if (method.id == UCLASS_BOOTMETH && !methods.add(&method)) return -ENOMEM;
+  std::ranges::sort(methods, {}, order_of);
+  for (const driver *method : methods) {
+    std::string_view name = method->name, prefix = "bootmeth_";
     if (name.starts_with(prefix)) name.remove_prefix(prefix.size());
     udevice *dev;
-    if (int error = device_bind(std, &method, name.data(), nullptr, ofnode_null(), &dev)) return error;
+    if (int error = device_bind(std, method, name.data(), nullptr, ofnode_null(), &dev)) return error;
   }
   return 0;
 }

@@ -121,6 +121,7 @@ int bootmeth_vbe_simple_bind(udevice *dev) {
 }
 
 constexpr bootmeth_ops kOps = {
+    .order = 4,
     .get_state_desc = vbe_simple_get_state_desc,
     .read_bootflow = vbe_simple_read_bootflow,
     .read_file = vbe_simple_read_file,

@@ -149,6 +149,7 @@ int bind(udevice *dev) {
 }
 
 constexpr bootmeth_ops kOps = {
+    .order = 2,
     .check = distro_efi_check,
     .read_bootflow = distro_efi_read_bootflow,
     .read_file = bootmeth_common_read_file,
@@ -159,7 +160,7 @@ constexpr udevice_id kIds[] = {{"q-tarn,distro-efi"}, {}};
 
 }  // namespace
 
-DRIVER(bootmeth_2efi) = {
+DRIVER(bootmeth_efi) = {
     .name = "bootmeth_efi",
     .id = UCLASS_BOOTMETH,
     .of_match = kIds,
