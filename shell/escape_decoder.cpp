@@ -56,9 +56,9 @@ int next_step(const char *saved, int length, char c) {
 int report_step(std::string_view numbers, char c) {
   constexpr size_t kLongest = 9;
   bool behind_digit = !numbers.empty() && is_digit(numbers.back()), second = numbers.find(';') != numbers.npos;
-  if (is_digit(c)) return numbers.size() < kLongest ? kMore : kUnknown;
-  if (c == ';') return behind_digit && !second ? kMore : kUnknown;
-  return c == 'R' && behind_digit && second ? kSwallowed : kUnknown;
+  if (c == 'R') return behind_digit && second ? kSwallowed : kUnknown;
+  bool goes_on = is_digit(c) || (c == ';' && behind_digit && !second);
+  return goes_on && numbers.size() < kLongest ? kMore : kUnknown;
 }
 
 }  // namespace

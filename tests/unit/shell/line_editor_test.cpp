@@ -98,6 +98,7 @@ TEST_F(LineEditor, Keys) {
       {"a\x1b[9999;9999Rb", "ab"},
       {"a\x1b[24;80xb", "a\x1b[24;80xb"},
       {"a\x1b[123456789012345xb", "a\x1b[123456789012345xb"},
+      {"a\x1b[123456789;xb", "a\x1b[123456789;xb"},
       {"ab\x02\t", "ab", 1},
   };
   for (const auto &c : cases) {
