@@ -23,8 +23,9 @@ int does_not_fit(ulong address) {
   return 1;
 }
 
-// Unpacks the kernel beside itself and moves it back to where it was loaded.
-int unpack_kernel(int comp, ulong image) {
+// Unpacks the kernel beside itself and moves it back to where it was loaded, if that is RAM.
+int unpack_kernel(int comp, ulong *place) {
+  const ulong image = *place, flash = mapped_flash_at(image);
   ulong address = env_get_hex("kernel_comp_addr_r", 0), size = env_get_hex("kernel_comp_size", 0);
   if (!address || !size) {
     puts("kernel_comp_addr_r or kernel_comp_size is not provided!\n");
@@ -33,14 +34,19 @@ int unpack_kernel(int comp, ulong image) {
   // Neither the unpacked kernel nor its final place may reach into the running loader.
   constexpr ulong kLargest = ~0u;
   ulong limit = std::min(size, kLargest / kLargestExpansion) * kLargestExpansion;
-  limit = std::min({limit, ulong{lmb_get_free_size(&images.lmb, address)}, bootm_room_at(&images, image)});
+  limit = std::min(limit, ulong{lmb_get_free_size(&images.lmb, address)});
+  if (!flash) limit = std::min(limit, bootm_room_at(&images, image));
   if (address < gd->ram_base || address > gd->ram_top || !limit || !dram_make_usable(address, limit)) {
     puts("kernel_comp_addr_r is outside of DRAM range!\n");
     return 1;
   }
-  size = std::min(size, bootm_room_at(&images, image));
+  size = std::min(size, flash ? flash : bootm_room_at(&images, image));
   ulong end;
   if (image_decomp(comp, 0, image, IH_TYPE_KERNEL, at(address), at(image), size, limit, &end)) return 1;
+  if (flash) {
+    *place = address;
+    return 0;
+  }
   if (!dram_make_usable(image, end)) return does_not_fit(image);
   memmove_wd(at(image), at(address), end);
   return 0;
@@ -52,9 +58,10 @@ int move_kernel(ulong image, ulong destination, ulong size) {
   auto is_usable = [size](ulong place) {
     return size <= bootm_room_at(&images, place) && dram_make_usable(place, size);
   };
-  if (!is_in_mapped_flash(image, size) && !is_usable(image)) return does_not_fit(image);
+  const ulong flash = mapped_flash_at(image);
+  if (!flash && !is_usable(image)) return does_not_fit(image);
   if (!is_usable(destination)) return does_not_fit(destination);
-  memmove_wd(at(destination), at(image), size);
+  memmove_wd(at(destination), at(image), flash ? std::min(size, flash) : size);
   return 0;
 }
 
@@ -101,8 +108,9 @@ int start_arm64_kernel(const ImageRequest &request) {
   if (run_states(operands, BMST_START)) return 1;
   ulong image = operands.image(), destination, size;
   int comp = image_decomp_type(static_cast<u8 *>(at(image)), 2);
-  if (comp > 0 && unpack_kernel(comp, image)) return 1;
-  if (booti_setup(image, &destination, &size, is_in_mapped_flash(image))) return 1;
+  const bool in_flash = is_in_mapped_flash(image);
+  if (comp > 0 && unpack_kernel(comp, &image)) return 1;
+  if (booti_setup(image, &destination, &size, in_flash)) return 1;
   if (destination != image && move_kernel(image, destination, size)) return 1;
   return start_kernel(operands, destination, size, IH_ARCH_ARM64);
 }

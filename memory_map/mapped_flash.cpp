@@ -10,8 +10,9 @@ void set_mapped_flash(phys_addr_t start, phys_size_t size) {
   flash_size = size;
 }
 
-bool is_in_mapped_flash(phys_addr_t start, phys_size_t size) {
-  return start >= flash_start && start - flash_start < flash_size && size <= flash_size - (start - flash_start);
+phys_size_t mapped_flash_at(phys_addr_t start) {
+  const phys_addr_t offset = start - flash_start;
+  return offset < flash_size ? flash_size - offset : 0;
 }
 
 }  // namespace tarn

@@ -7,7 +7,11 @@
 namespace tarn {
 
 void set_mapped_flash(phys_addr_t start, phys_size_t size);  // by its driver
-bool is_in_mapped_flash(phys_addr_t start, phys_size_t size = 1);
+phys_size_t mapped_flash_at(phys_addr_t start);              // how much of it begins there
+inline bool is_in_mapped_flash(phys_addr_t start, phys_size_t size = 1) {
+  const phys_size_t there = mapped_flash_at(start);
+  return there && size <= there;
+}
 inline bool image_memory_exists(phys_addr_t start, phys_size_t size) {
   return ram_exists(start, size) || is_in_mapped_flash(start, size);
 }

@@ -370,9 +370,17 @@ TEST_F(BootFromFlash, ImagesAreUsedWhereTheyLie) {
   EXPECT_GE(entry.x0, 0x80000000u);
 }
 
-TEST_F(BootFromFlash, AKernelThatMayLieAnywhereRunsInRam) {
-  put(0x800000, kernel());
-  start("booti 60800000 95c00000:48000 95800000");
+// The last bytes of the memory: what the kernel clears behind its file isn't there.
+struct KernelInFlash : BootFromFlash, testing::WithParamInterface<const char *> {};
+INSTANTIATE_TEST_SUITE_P(, KernelInFlash, testing::Values("cat", "gzip -c"));
+
+TEST_P(KernelInFlash, RunsInRam) {
+  const std::string file = through(GetParam(), kernel());
+  const uint64_t offset = (64 * kMiB - file.size()) & ~7ull;
+  put(offset, file);
+  char command[60];
+  std::snprintf(command, sizeof command, "booti %llx 95c00000:48000 95800000", 0x60000000ull + offset);
+  start(command);
   expect_proper_entry(kRam);
 }
 
