@@ -72,41 +72,30 @@ efi_status_t dir_read(file_handle *directory, size_t *buffer_size, void *buffer)
   return EFI_SUCCESS;
 }
 
-// The file systems end a file where a write ends. What lies behind the new data is written again with them.
-struct TailKept {
-  HeapPtr<std::byte> data;
+// The file systems leave no holes, and end a file where a write ends. So zeros up to the new data, and what lies behind
+// them, are written along: all in one go, after which the file has changed as a whole or not at all.
+struct WholeChange {
+  HeapPtr<std::byte> data;  // null: the new data alone
+  loff_t start;
   size_t size;
 };
-efi_status_t add_tail(file_handle *file, const void *buffer, size_t size, TailKept *all) {
-  loff_t old_size, done;
+efi_status_t add_surroundings(file_handle *file, const void *buffer, WholeChange *change) {
+  loff_t old_size, done, end = change->start + loff_t(change->size);
   if (file->size(&old_size) != EFI_SUCCESS) return EFI_DEVICE_ERROR;
-  loff_t end = file->offset + loff_t(size);
-  if (end >= old_size) return EFI_SUCCESS;
-  size_t tail = size_t(old_size - end);
-  all->data = dma_buffer<std::byte>(size + tail);
-  if (!all->data) return EFI_OUT_OF_RESOURCES;
-  memcpy(all->data.get(), buffer, size);
-  ulong behind = reinterpret_cast<ulong>(all->data.get() + size);
-  if (!file->fs->select() || fs_read(file->path.get(), behind, end, loff_t(tail), &done) || size_t(done) != tail)
+  const size_t gap = size_t(std::max<loff_t>(change->start - old_size, 0)), behind = gap + change->size;
+  const size_t tail = size_t(std::max<loff_t>(old_size - end, 0));
+  if (!gap && !tail) return EFI_SUCCESS;
+  change->data = dma_buffer<std::byte>(behind + tail);
+  std::byte *data = change->data.get();
+  if (!data) return EFI_OUT_OF_RESOURCES;
+  memset(data, 0, gap);
+  memcpy(data + gap, buffer, change->size);
+  if (tail && (!file->fs->select() ||
+               fs_read(file->path.get(), reinterpret_cast<ulong>(data + behind), end, loff_t(tail), &done) ||
+               size_t(done) != tail))
     return EFI_DEVICE_ERROR;
-  all->size = size + tail;
-  return EFI_SUCCESS;
-}
-
-// The file systems leave no holes.
-efi_status_t fill_up_to(file_handle *file, loff_t position) {
-  constexpr loff_t kPiece = 64 * KiB;
-  loff_t size, done;
-  if (file->size(&size) != EFI_SUCCESS) return EFI_DEVICE_ERROR;
-  if (size >= position) return EFI_SUCCESS;
-  auto zeros = dma_buffer<std::byte>(kPiece);
-  if (!zeros) return EFI_OUT_OF_RESOURCES;
-  memset(zeros.get(), 0, kPiece);
-  for (; size < position; size += done) {
-    if (!file->fs->select() || fs_write(file->path.get(), reinterpret_cast<ulong>(zeros.get()), size,
-                                        std::min(kPiece, position - size), &done))
-      return EFI_DEVICE_ERROR;
-  }
+  change->start -= loff_t(gap);
+  change->size = behind + tail;
   return EFI_SUCCESS;
 }
 
@@ -129,15 +118,14 @@ efi_status_t efi_file_write_int(efi_file_handle *self, size_t *buffer_size, cons
   if (!file->writable()) return EFI_ACCESS_DENIED;
   if (!*buffer_size) return EFI_SUCCESS;
   if (*buffer_size > size_t(INT64_MAX - file->offset)) return EFI_DEVICE_ERROR;
-  if (efi_status_t status = fill_up_to(file, file->offset)) return status;
-  TailKept all = {{}, *buffer_size};
-  if (efi_status_t status = add_tail(file, buffer, *buffer_size, &all)) return status;
-  const void *source = all.data ? all.data.get() : buffer;
+  WholeChange change = {{}, file->offset, *buffer_size};
+  if (efi_status_t status = add_surroundings(file, buffer, &change)) return status;
+  const void *source = change.data ? change.data.get() : buffer;
   loff_t done;
   if (!file->fs->select() ||
-      fs_write(file->path.get(), reinterpret_cast<ulong>(source), file->offset, loff_t(all.size), &done))
+      fs_write(file->path.get(), reinterpret_cast<ulong>(source), change.start, loff_t(change.size), &done) ||
+      size_t(done) != change.size)
     return EFI_DEVICE_ERROR;
-  *buffer_size = std::min(*buffer_size, size_t(done));
   file->offset += s64(*buffer_size);
   return EFI_SUCCESS;
 }

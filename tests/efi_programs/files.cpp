@@ -93,7 +93,9 @@ bool respect_marks() {
 // Blanks and dots at its end aren't part of a name.
 bool write_behind_the_end() {
   efi_file_handle *file = open(root, u"\u00dcbung. . ", kCreate);
-  return file && write(file, "ab", 2) && !file->setpos(file, 100000) && write(file, "c", 1) && !file->close(file);
+  // What can't be filled up to its place must not fill the volume.
+  return file && write(file, "ab", 2) && !file->setpos(file, 1ull << 40) && !write(file, "c", 1) &&
+         !file->setpos(file, 100000) && write(file, "c", 1) && !file->close(file);
 }
 
 bool refuse_what_is_not_there() {
