@@ -4,7 +4,6 @@
 
 #include "cmd/flash/mtd_list.h"
 #include "cmd/memory_operand.h"
-#include "cmd/number_operand.h"
 #include "common/console/console.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
@@ -12,6 +11,7 @@
 #include "drivers/mtd/mtd_partitions.h"
 #include "lib/error_codes.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -188,8 +188,9 @@ int do_mtd_io(const cmd_tbl *, int, int argc, char *const argv[]) {
     }
     job.data = buffer.get();
   } else {
-    ulong address = hextoul(argv[2], nullptr);
-    if (!(writes ? check_memory : check_target)(address, job.length + spare_bytes)) return CMD_RET_FAILURE;
+    ulong address;
+    if (!parse_number(argv[2], &address) || !(writes ? check_memory : check_target)(address, job.length + spare_bytes))
+      return CMD_RET_FAILURE;
     job.data = reinterpret_cast<u8 *>(address);
   }
   job.spare = job.data + job.length;

@@ -2,10 +2,10 @@
 
 #include <cstring>
 
-#include "cmd/number_operand.h"
 #include "common/console/console.h"
 #include "common/text/format.h"
 #include "drivers/mtd/mtd_partitions.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {

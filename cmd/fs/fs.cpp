@@ -1,7 +1,6 @@
 // The commands that work with files of any file system. Those for a single one share their bodies.
 #include "arch/init.h"
 #include "cmd/memory_operand.h"
-#include "cmd/number_operand.h"
 #include "common/console/log.h"
 #include "common/events/event.h"
 #include "common/heap/owner.h"
@@ -10,6 +9,7 @@
 #include "env/env.h"
 #include "fs_commands.h"
 #include "lib/error_codes.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {

@@ -15,6 +15,7 @@
 #include "lib/random.h"
 #include "shell/cli.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 
@@ -35,7 +36,7 @@ void serve_now_and_then(ulong step) {
   if (!(step & 0xffff)) schedule();
 }
 
-ulong address_argument(const char *argument) { return hextoul(argument, nullptr) + base_address; }
+ulong address_argument(const char *argument) { return leading_hex(argument) + base_address; }
 
 int do_mem_md(const cmd_tbl *, int flag, int argc, char *const argv[]) {
   if (argc < 2) return CMD_RET_USAGE;
@@ -45,7 +46,7 @@ int do_mem_md(const cmd_tbl *, int flag, int argc, char *const argv[]) {
     if (item_size < 0) return 1;
     size = item_size;
     address = address_argument(argv[1]);
-    if (argc > 2) length = hextoul(argv[2], nullptr);
+    if (argc > 2) length = leading_hex(argv[2]);
   }
   if (!open_memory(address, length, size)) return CMD_RET_FAILURE;
   print_buffer(address, reinterpret_cast<const void *>(address), size, length, 16 / size);
@@ -96,8 +97,8 @@ int do_mem_mw(const cmd_tbl *, int, int argc, char *const argv[]) {
   int size = cmd_get_data_size(argv[0], 4);
   if (size < 0) return 1;
   ulong address = address_argument(argv[1]);
-  u64 value = simple_strtoull(argv[2], nullptr, 16);
-  ulong count = argc == 4 ? hextoul(argv[3], nullptr) : 1;
+  u64 value = leading_hex(argv[2]);
+  ulong count = argc == 4 ? leading_hex(argv[3]) : 1;
   if (!open_memory(address, count, size)) return CMD_RET_FAILURE;
   for (; count; --count, address += size) {
     write_memory(address, size, value);
@@ -122,7 +123,7 @@ int do_mem_cp(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (size < 0) return 1;
   ulong source = address_argument(argv[1]);
   ulong target = address_argument(argv[2]);
-  ulong count = hextoul(argv[3], nullptr);
+  ulong count = leading_hex(argv[3]);
   if (!count) {
     printf("Zero length ???\n");
     return 1;
@@ -149,7 +150,7 @@ int do_mem_cmp(const cmd_tbl *, int, int argc, char *const argv[]) {
   const char *unit = unit_name(size);
   ulong first = address_argument(argv[1]);
   ulong second = address_argument(argv[2]);
-  ulong count = hextoul(argv[3], nullptr);
+  ulong count = leading_hex(argv[3]);
 
   if (!open_memory(first, count, size) || !open_memory(second, count, size)) return CMD_RET_FAILURE;
   ulong same = 0;
@@ -167,15 +168,15 @@ int do_mem_cmp(const cmd_tbl *, int, int argc, char *const argv[]) {
 }
 
 int do_mem_base(const cmd_tbl *, int, int argc, char *const argv[]) {
-  if (argc > 1) base_address = hextoul(argv[1], nullptr);
+  if (argc > 1) base_address = leading_hex(argv[1]);
   printf("Base Address: 0x%08lx\n", base_address);
   return 0;
 }
 
 int do_mem_crc(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
-  if (!check_memory(hextoul(argv[1], nullptr), hextoul(argv[2], nullptr)) ||
-      (argc > 3 && !check_target(hextoul(argv[3], nullptr), sizeof(u32))))
+  if (!check_memory(leading_hex(argv[1]), leading_hex(argv[2])) ||
+      (argc > 3 && !check_target(leading_hex(argv[3]), sizeof(u32))))
     return CMD_RET_FAILURE;
   return hash_command("crc32", 0, cmdtp, flag, argc - 1, argv + 1);
 }
@@ -185,8 +186,8 @@ int do_mem_loop(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
   int size = cmd_get_data_size(argv[0], 4);
   if (size < 0) return 1;
-  ulong start = hextoul(argv[1], nullptr);
-  ulong count = hextoul(argv[2], nullptr);
+  ulong start = leading_hex(argv[1]);
+  ulong count = leading_hex(argv[2]);
   if (!open_memory(start, count, size)) return CMD_RET_FAILURE;
   for (ulong i = 0, reads = 0;; ++reads) {
     read_memory(start + i * size, size);
@@ -197,12 +198,12 @@ int do_mem_loop(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_random(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3 || argc > 4) return CMD_RET_USAGE;
-  ulong address = hextoul(argv[1], nullptr);
-  ulong length = hextoul(argv[2], nullptr);
+  ulong address = leading_hex(argv[1]);
+  ulong length = leading_hex(argv[2]);
   if (!check_target(address, length)) return CMD_RET_FAILURE;
   uint seed;
   if (argc == 4) {
-    seed = hextoul(argv[3], nullptr);
+    seed = leading_hex(argv[3]);
     if (!seed) {
       printf("The seed cannot be 0. Using 0xDEADBEEF.\n");
       seed = 0xDEADBEEF;

@@ -9,6 +9,7 @@
 #include "lib/slre.h"
 #include "lib/text/text.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -17,8 +18,8 @@ constexpr int kSubstitutionSize = 16384;
 constexpr int kReplacementSize = 4096;
 
 u64 number(const char *operand, int width) {
-  if (*operand == '*') return read_memory(hextoul(operand + 1, nullptr), width);
-  return hextoul(operand, nullptr);
+  if (*operand == '*') return read_memory(leading_hex(operand + 1), width);
+  return leading_hex(operand);
 }
 
 // A text that is built up to a fixed size.

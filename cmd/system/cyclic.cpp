@@ -5,6 +5,7 @@
 #include "common/text/format.h"
 #include "common/time/timing.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 
@@ -20,8 +21,8 @@ int do_cyclic_demo(const cmd_tbl *, int, int argc, char *const argv[]) {
     printf("out of memory\n");
     return CMD_RET_FAILURE;
   }
-  uint cycle_ms = simple_strtoul(argv[1], nullptr, 0);
-  *delay_us = simple_strtoul(argv[2], nullptr, 0);
+  uint cycle_ms = uint(leading_number(argv[1]));
+  *delay_us = uint(leading_number(argv[2]));
   if (!cyclic_register(cyclic_demo, cycle_ms * 1000, "cyclic_demo", delay_us.get())) {
     printf("Registering of cyclic_demo failed\n");
     return CMD_RET_FAILURE;

@@ -9,6 +9,7 @@
 #include "drivers/core/device.h"
 #include "shell/command.h"
 #include "shell/getopt.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 
@@ -250,7 +251,9 @@ int do_log_rec(const cmd_tbl *, int, int argc, char *const argv[]) {
     printf("Invalid log level %u\n", uint(level));
     return CMD_RET_USAGE;
   }
-  int line = dectoul(argv[4], nullptr);
+  Numbers numbers{argc, argv};
+  int line = numbers.decimal(4);
+  if (numbers.refused()) return CMD_RET_FAILURE;
   return _log(cat, level, argv[3], line, argv[5], "%s\n", argv[6]) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 

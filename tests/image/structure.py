@@ -117,12 +117,21 @@ def check_names(texts):
     return not twice
 
 
+def check_operands(texts):
+    """A command that doesn't look where a number ends takes a mistyped one for 0."""
+    careless = [path for path, text in texts.items()
+                if path.startswith("cmd/") and re.search(r"(?:strtou?ll?|hextoul|dectoul)\([^;]*?, nullptr\b", text)]
+    for path in careless:
+        print(f"{path} reads a number whose end nobody looks at: shell/numbers.h does.")
+    return not careless
+
+
 def main(build):
     texts = {}
     for path in sources():
         with open(f"{ROOT}/{path}", encoding="utf-8") as file:
             texts[path] = file.read()
-    kept = [check_names(texts), check_floors(build, texts)]
+    kept = [check_names(texts), check_operands(texts), check_floors(build, texts)]
     sys.exit(0 if all(kept) else 1)
 
 

@@ -88,7 +88,8 @@ TEST_F(NandCommand, MeansPartitionsOfItsOwnChip) {
 TEST_F(NandCommand, NamesInPlaceOfNumbersAreRefused) {
   session.run_ok("nand write 90000000 0 20000");
   for (const char *command : {"mtd erase nand0 kernel", "mtd erase nand0 0 kernel",
-                              "mtd write nand0 90000000 kernel 800", "nand markbad kernel", "nand biterr kernel 0"})
+                              "mtd write nand0 90000000 kernel 800", "nand markbad kernel", "nand biterr kernel 0",
+                              "mtd write nand0 kernel 0 800", "nand write kernel 0 800", "nand biterr 0 kernel"})
     EXPECT_TRUE(contains(session.run_command(command), "'kernel' is not a number")) << command;
   EXPECT_EQ(used_blocks(0, 20), "0 ");
 }
