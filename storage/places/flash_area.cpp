@@ -13,26 +13,32 @@ bool is_erased(ByteView bytes) {
   return std::ranges::all_of(bytes, [](std::byte byte) { return byte == std::byte{0xff}; });
 }
 
-// Lifts the write protection of one block for as long as this exists. When the block has small sectors, of which some
-// were protected, all of them are in the end.
+// Lifts the write protection of one block for as long as this exists. The block may consist of smaller sectors, each
+// with a protection of its own.
 class OpenBlock {
  public:
-  OpenBlock(mtd_info *flash, u64 place) : flash_{flash}, place_{loff_t(place)} {
-    was_locked_ = mtd_is_locked(flash, place_, flash->erasesize) > 0;
-    error_ = was_locked_ ? mtd_unlock(flash, place_, flash->erasesize) : 0;
+  OpenBlock(mtd_info *flash, u64 place) : flash_{flash}, place_{loff_t(place)}, piece_{flash->erasesize / kPieces} {
+    if (mtd_is_locked(flash, place_, flash->erasesize) <= 0) return;
+    for (uint i = 0; i < kPieces; i++) locked_ |= u64{mtd_is_locked(flash, place_ + i * piece_, piece_) > 0} << i;
+    error_ = mtd_unlock(flash, place_, flash->erasesize);
     if (error_) printf("MTD device unlock failed\n");
   }
   OpenBlock(const OpenBlock &) = delete;
   ~OpenBlock() {
-    if (was_locked_ && mtd_lock(flash_, place_, flash_->erasesize)) printf("MTD device lock failed\n");
+    int error = 0;
+    for (uint i = 0; i < kPieces; i++)
+      if (locked_ >> i & 1) error |= mtd_lock(flash_, place_ + i * piece_, piece_);
+    if (error) printf("MTD device lock failed\n");
   }
   int error() const { return error_; }
 
  private:
+  static constexpr uint kPieces = 64;
   mtd_info *flash_;
   loff_t place_;
-  bool was_locked_;
-  int error_;
+  u32 piece_;
+  u64 locked_ = 0;  // pieces, as bits
+  int error_ = 0;
 };
 
 int limit_reached(u64 limit, const char *doing, u64 offset) {

@@ -127,6 +127,7 @@ TEST_F(Dfu, RulesAreKept) {
 
 TEST(DfuToHyperFlash, LeavesProtectionAsItWas) {
   DfuHost board{{.hyperflash = true}};
+  board.session.run_ok("protect on 60001000 60001fff");
   board.session.type("setenv dfu_alt_info 'mtd nor0=all raw 0 a00000;settings raw 900000 80000'; dfu 0\r");
   ASSERT_TRUE(board.host.enumerate()) << board.session.transcript();
   const std::string image = pattern(300'000, 6);
@@ -142,6 +143,10 @@ TEST(DfuToHyperFlash, LeavesProtectionAsItWas) {
   EXPECT_EQ(board.session.run_command("cp.b 90000000 60900000 1"),
             "Copy to Flash... Can't write to protected Flash sectors\n");
   board.session.run_ok("cp.b 90000000 6007fff0 1");
+  // One of the small sectors at the beginning, and its neighbours.
+  EXPECT_EQ(board.session.run_command("cp.b 60001000 60001000 1"),
+            "Copy to Flash... Can't write to protected Flash sectors\n");
+  board.session.run_ok("cp.b 60000000 60000000 1; cp.b 60002000 60002000 1");
 }
 
 TEST(DfuToSpiFlash, FindsAMemoryThatNobodyAskedForYet) {
