@@ -6,6 +6,7 @@
 #include "common/text/format.h"
 #include "env/env.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -15,9 +16,8 @@ ulong working_img;
 
 int do_adtimg_addr(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 2) return CMD_RET_USAGE;
-  char *end;
-  ulong address = hextoul(argv[1], &end);
-  if (*end || end == argv[1]) {
+  ulong address;
+  if (!str2long(argv[1], &address)) {
     printf("Error: Wrong image address '%s'\n", argv[1]);
     return CMD_RET_FAILURE;
   }
@@ -55,10 +55,7 @@ bool parse_index(const char *option, u32 *index) {
     printf("Error: Option '%s=' not followed by value\n", kIndexOption);
     return false;
   }
-  char *end;
-  ulong number = simple_strtoul(value, &end, 0);
-  *index = u32(number);
-  if (*end || end == value || number != *index) {
+  if (!parse_u32(value, 0, index)) {
     printf("Error: Wrong integer value '%s=%s'\n", kIndexOption, value);
     return false;
   }

@@ -16,9 +16,7 @@ namespace {
 int update_from_package(int argc, char *const argv[], const char *interface, const char *device) {
   ulong address = 0;
   if (argc == 3 || argc == 5) {
-    char *end;
-    address = hextoul(argv[argc - 1], &end);
-    if (*end || !address) return CMD_RET_USAGE;
+    if (!str2long(argv[argc - 1], &address) || !address) return CMD_RET_USAGE;
     if (!check_ram(address, 1)) return CMD_RET_FAILURE;
   }
   return update_tftp(address, interface, device) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;

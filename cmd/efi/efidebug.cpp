@@ -90,10 +90,10 @@ int efidebug_run(std::span<const cmd_tbl> table, int flag, int argc, char *const
 }
 
 bool efidebug_number(const char *text, u16 *number) {
-  char *end;
-  ulong value = hextoul(text, &end);
+  ulong value;
+  bool valid = str2long(text, &value) && value <= UINT16_MAX;
   *number = u16(value);
-  return *text && !*end && value <= UINT16_MAX;
+  return valid;
 }
 
 COMMAND(efidebug) = {

@@ -18,10 +18,10 @@ namespace {
 
 // The capsule at an address that a user has typed; null when it isn't all there.
 efi_capsule_header *find_capsule(const char *text) {
-  char *end;
-  ulong address = hextoul(text, &end);
+  ulong address;
+  bool valid = str2long(text, &address);
   auto *capsule = reinterpret_cast<efi_capsule_header *>(address);
-  if (*text && !*end && memory_exists(address, sizeof *capsule) &&
+  if (valid && memory_exists(address, sizeof *capsule) &&
       memory_exists(address, std::max<u32>(capsule->capsule_image_size, sizeof *capsule)))
     return capsule;
   printf("Invalid address: %s", text);

@@ -188,9 +188,7 @@ int do_spi_flash_read_write(int argc, char *const argv[]) {
 bool parse_erase_length(const char *text, u64 *length) {
   bool rounds = *text == '+';
   if (rounds) text++;
-  char *end;
-  *length = simple_strtoull(text, &end, 16);
-  if (end == text || *end) return false;
+  if (!str2off(text, length)) return false;
   u64 rest = *length % flash->sector_size;
   if (rounds && rest) *length += flash->sector_size - rest;
   return true;

@@ -7,6 +7,7 @@
 #include "common/text/format.h"
 #include "common/time/cyclic.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 
@@ -48,11 +49,10 @@ std::optional<ulong> test_pass(volatile u64 *start, ulong words, Pattern pattern
 }
 
 int do_mem_mtest(const cmd_tbl *, int, int argc, char *const argv[]) {
-  ulong numbers[] = {kDefaultStart, kDefaultEnd, 0, 0};
-  for (int i = 1; i < argc; ++i) {
-    if (strict_strtoul(argv[i], 16, &numbers[i - 1])) return CMD_RET_USAGE;
-  }
-  auto [start, end, pattern, limit] = numbers;
+  Numbers numbers{argc, argv};
+  ulong start = numbers.hex(1, kDefaultStart), end = numbers.hex(2, kDefaultEnd);
+  ulong pattern = numbers.hex(3), limit = numbers.hex(4);
+  if (!numbers.valid()) return CMD_RET_USAGE;
   if (end < start) {
     printf("Refusing to do empty test\n");
     return CMD_RET_USAGE;

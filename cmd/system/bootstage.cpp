@@ -4,6 +4,7 @@
 #include "cmd/memory_operand.h"
 #include "common/text/format.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -15,17 +16,11 @@ int do_report(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   return CMD_RET_SUCCESS;
 }
 
-bool parse_argument(int argc, char *const argv[], int index, ulong *value) {
-  if (argc <= index) return true;
-  char *end;
-  *value = hextoul(argv[index], &end);
-  return *argv[index] && !*end;
-}
-
 bool read_area(int argc, char *const argv[], ulong *start, ulong *size) {
-  *start = kStashAddress;
-  *size = kStashSize;
-  return parse_argument(argc, argv, 1, start) && parse_argument(argc, argv, 2, size);
+  Numbers numbers{argc, argv};
+  *start = numbers.hex(1, kStashAddress);
+  *size = numbers.hex(2, kStashSize);
+  return numbers.valid();
 }
 
 bool is_defined(ulong start) {

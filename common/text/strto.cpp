@@ -31,7 +31,7 @@ bool read_digits(const char *&text, uint base, ulong *number) {
 
 bool parse_hex(const char *text, ulong *number) {
   const char *end = text;
-  return read_digits(end, 16, number) && *text && !*end;
+  return read_digits(end, 16, number) && *text && !*end && is_hex_digit(end[-1]);
 }
 
 }  // namespace

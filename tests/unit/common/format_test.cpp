@@ -183,7 +183,8 @@ TEST(Numbers, WholeTexts) {
   }
   u64 offset;
   EXPECT_TRUE(str2off("1f", &offset) && offset == 0x1f);
-  EXPECT_FALSE(str2off("", &offset) || str2off("1g", &offset) || str2off("10000000000000000", &offset));
+  EXPECT_FALSE(str2off("", &offset) || str2off("0x", &offset) || str2off("1g", &offset) ||
+               str2off("10000000000000000", &offset));
 }
 
 TEST(Numbers, TrailingNumber) {
