@@ -1,182 +1,158 @@
-// The front end of the file systems: one selected device, whose operations go to the row of its file system.
+// Volumes and directories. A file system serves one volume at a time: whoever takes his turn after another is mounted
+// again.
 #include "fs/fs.h"
 
 #include "common/console/log.h"
-#include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "drivers/core/device.h"
-#include "lib/error_codes.h"
+#include "fs/fs_types.h"
 
-namespace tarn {
-
-int fs_errno;
-
+namespace tarn::fs {
 namespace {
 
-blk_desc *fs_dev_desc;
-disk_partition fs_partition;
-int fs_type;
-int fs_dev_part;
+u32 opened;  // how many volumes until now
+struct {
+  u32 volume;  // 0: none
+  void (*close)();
+} mounted;
 
-const fstype_info &row_of(int type) {
-  for (const fstype_info &row : fs_types()) {
-    if (row.fstype == type) return row;
+void unmount() {
+  if (std::exchange(mounted.volume, 0)) mounted.close();
+}
+
+int print_entries(Directory &directory) {
+  int files = 0, directories = 0;
+  auto entry = directory.next();
+  for (; entry && *entry; entry = directory.next()) {
+    const fs_dirent &found = **entry;
+    ++(found.type == FS_DT_DIR ? directories : files);
+    if (found.type == FS_DT_DIR) printf("            %s/\n", found.name);
+    else if (found.type == FS_DT_LNK) printf("    <SYM>   %s\n", found.name);
+    else printf(" %8lld   %s\n", found.size, found.name);
   }
-  return fs_types().back();
-}
-
-int select(const fstype_info &row, int part) {
-  if (row.probe(fs_dev_desc, &fs_partition)) return -1;
-  fs_type = row.fstype;
-  fs_dev_part = part;
-  return 0;
-}
-
-// Ends the selection once the result of the operation is known.
-template <class Result>
-Result finish(Result result) {
-  fs_close();
-  return result;
-}
-
-template <class T = void>
-T *fail(int error) {
-  fs_errno = -error;
-  return nullptr;
-}
-
-// Streams stay open while commands and applications run, which can take a disk away.
-bool device_present(const fs_dir_stream &dirs) {
-  udevice *dev;
-  return !dirs.desc || (!blk_find_device(dirs.interface, dirs.devnum, &dev) && device_active(dev) &&
-                        uclass_plat<blk_desc>(dev) == dirs.desc);
+  printf("\n%d file(s), %d dir(s)\n\n", files, directories);
+  return entry ? 0 : entry.error();
 }
 
 }  // namespace
 
-int fs_set_blk_dev(const char *ifname, const char *dev_part_str, int fstype) {
-  int part = part_get_info_by_dev_and_name_or_num(ifname, dev_part_str, &fs_dev_desc, &fs_partition, 1);
-  fs_close();  // what somebody may have left open
-  if (part < 0) return -1;
+std::expected<Volume, int> open(const char *interface, const char *device, int type) {
+  Volume volume;
+  if (part_get_info_by_dev_and_name_or_num(interface, device, &volume.device_, &volume.partition_, 1) < 0)
+    return std::unexpected{-ENODEV};
+  return volume.find_type(type);
+}
+
+std::expected<Volume, int> open(blk_desc *device, int partition) {
+  Volume volume;
+  volume.device_ = device;
+  int error = partition < 1 ? part_get_info_whole_disk(device, &volume.partition_)
+                            : part_get_info(device, partition, &volume.partition_);
+  if (error) return std::unexpected{error};
+  return volume.find_type(FS_TYPE_ANY);
+}
+
+std::expected<Volume, int> Volume::find_type(int type) {
+  number_ = ++opened;
   for (const fstype_info &row : fs_types()) {
-    if (fstype != FS_TYPE_ANY && row.fstype != FS_TYPE_ANY && row.fstype != fstype) continue;
-    if (!fs_dev_desc && !row.null_dev_desc_ok) continue;
-    if (select(row, part) == 0) return 0;
+    if (type != FS_TYPE_ANY && row.fstype != type) continue;
+    if (!device_ && !row.null_dev_desc_ok) continue;
+    type_ = &row;
+    if (!mount()) return std::move(*this);
   }
-  return -ENODATA;
+  return std::unexpected{-ENODATA};
 }
 
-int fs_set_blk_dev_with_part(blk_desc *desc, int part) {
-  disk_partition partition;
-  int error = part < 1 ? part_get_info_whole_disk(desc, &partition) : part_get_info(desc, part, &partition);
-  if (error) return error;
-  fs_close();
-  fs_dev_desc = desc;
-  fs_partition = partition;
-  for (const fstype_info &row : fs_types()) {
-    if (select(row, part) == 0) return 0;
-  }
-  return -1;
-}
-
-int fs_get_type() { return fs_type; }
-const char *fs_get_type_name() { return fs_selected().name; }
-const fstype_info &fs_selected() { return row_of(fs_type); }
-
-void fs_close() {
-  fs_selected().close();
-  fs_type = FS_TYPE_ANY;
-}
-
-int fs_ls(const char *dirname) { return finish(fs_selected().ls(dirname)); }
-int fs_exists(const char *filename) { return finish(fs_selected().exists(filename)); }
-int fs_size(const char *filename, loff_t *size) { return finish(fs_selected().size(filename, size)); }
-int fs_unlink(const char *filename) { return finish(fs_selected().unlink(filename)); }
-int fs_mkdir(const char *dirname) { return finish(fs_selected().mkdir(dirname)); }
-
-int fs_read(const char *filename, ulong addr, loff_t offset, loff_t len, loff_t *actread) {
-  *actread = 0;
-  if (offset < 0 || len < 0) return finish(-EINVAL);
-  return finish(fs_selected().read(filename, reinterpret_cast<void *>(addr), offset, len, actread));
-}
-
-int fs_write(const char *filename, ulong addr, loff_t offset, loff_t len, loff_t *actwrite) {
-  *actwrite = 0;
-  bool possible = offset >= 0 && len >= 0;
-  auto *data = reinterpret_cast<void *>(addr);
-  int result = finish(possible ? fs_selected().write(filename, data, offset, len, actwrite) : -EINVAL);
-  if (result >= 0) return result;
-  log_err(LOGC_CORE, "** Unable to write file %s **\n", filename);
-  return *actwrite == len ? result : -1;
-}
-
-int fs_replace(const char *filename, ByteView contents) {
-  int result = finish(fs_selected().replace(filename, contents));
-  if (result) log_err(LOGC_CORE, "** Unable to write file %s **\n", filename);
-  return result;
-}
-
-int fs_ln(const char *fname, const char *target) {
-  int result = finish(fs_selected().ln(fname, target));
-  if (result >= 0) return result;
-  log_err(LOGC_CORE, "** Unable to create link %s -> %s **\n", fname, target);
-  return -1;
-}
-
-int fs_read_alloc(const char *filename, ulong size, uint align, void **bufp) {
-  HeapPtr<char> buffer{static_cast<char *>(memalign(align, size + 1))};
-  if (!buffer) return finish(-ENOMEM);
-  loff_t done;
-  // A length of 0 would mean the whole file.
-  int error = size ? fs_read(filename, ulong(buffer.get()), 0, loff_t(size), &done) : finish(0);
-  if (error) return error;
-  if (size && ulong(done) != size) return -EIO;
-  buffer[size] = 0;
-  *bufp = buffer.release();
+int Volume::mount() {
+  if (mounted.volume == number_) return 0;
+  unmount();
+  if (int error = type_->probe(device_, &partition_)) return error;
+  mounted = {number_, type_->close};
   return 0;
 }
 
-fs_dir_stream *fs_opendir(const char *filename) {
-  const fstype_info &row = fs_selected();
-  fs_dir_stream *dirs = nullptr;
-  int error = finish(row.opendir(filename, &dirs));
-  if (error) return fail<fs_dir_stream>(error);
-  dirs->desc = fs_dev_desc;
-  dirs->part = fs_dev_part;
-  dirs->type = &row;
-  if (fs_dev_desc) {
-    dirs->interface = fs_dev_desc->uclass_id;
-    dirs->devnum = fs_dev_desc->devnum;
-  }
-  return dirs;
+Volume::~Volume() {
+  if (number_ && mounted.volume == number_) unmount();
 }
 
-fs_dirent *fs_readdir(fs_dir_stream *dirs) {
-  if (!device_present(*dirs)) return fail<fs_dirent>(-ENODEV);
-  fs_dirent *entry = nullptr;
-  int error = dirs->type->readdir(dirs, &entry);
-  return error ? fail<fs_dirent>(error) : entry;
+int Volume::type() const { return type_->fstype; }
+const char *Volume::type_name() const { return type_->name; }
+
+int Volume::list(const char *path) {
+  if (int error = mount()) return error;
+  if (type_->ls) return type_->ls(path);
+  auto directory = open_directory(path);
+  return directory ? print_entries(*directory) : directory.error();
 }
 
-void fs_closedir(fs_dir_stream *dirs) {
-  if (dirs) dirs->type->closedir(dirs);
+bool Volume::exists(const char *path) { return !mount() && type_->exists(path); }
+
+std::expected<u64, int> Volume::size(const char *path) {
+  if (int error = mount()) return std::unexpected{error};
+  return type_->size(path);
 }
 
-int fs_ls_generic(const char *dirname) {
-  fs_dir_stream *dirs = fs_opendir(dirname);
-  if (!dirs) return -fs_errno;
-  int files = 0, directories = 0;
-  while (const fs_dirent *entry = fs_readdir(dirs)) {
-    bool directory = entry->type == FS_DT_DIR;
-    ++(directory ? directories : files);
-    if (directory) printf("            %s/\n", entry->name);
-    else if (entry->type == FS_DT_LNK) printf("    <SYM>   %s\n", entry->name);
-    else printf(" %8lld   %s\n", entry->size, entry->name);
-  }
-  int error = fs_errno == ENOENT ? 0 : -fs_errno;
-  fs_closedir(dirs);
-  printf("\n%d file(s), %d dir(s)\n\n", files, directories);
+std::expected<size_t, int> Volume::read(const char *path, ByteSpan buffer, u64 offset) {
+  if (int error = mount()) return std::unexpected{error};
+  return type_->read(path, buffer, offset);
+}
+
+std::expected<Directory, int> Volume::open_directory(const char *path) {
+  if (int error = mount()) return std::unexpected{error};
+  auto stream = type_->opendir(path);
+  if (!stream) return std::unexpected{stream.error()};
+  return Directory{type_, *stream, device_};
+}
+
+int Volume::write(const char *path, ByteView data, u64 offset) {
+  int error = mount();
+  if (!error) error = type_->write(path, data, offset);
+  if (error) log_err(LOGC_CORE, "** Unable to write file %s **\n", path);
   return error;
 }
 
-}  // namespace tarn
+int Volume::replace(const char *path, ByteView contents) {
+  int error = mount();
+  if (!error) error = type_->replace(path, contents);
+  if (error) log_err(LOGC_CORE, "** Unable to write file %s **\n", path);
+  return error;
+}
+
+int Volume::remove(const char *path) {
+  int error = mount();
+  return error ? error : type_->unlink(path);
+}
+
+int Volume::make_directory(const char *path) {
+  int error = mount();
+  return error ? error : type_->mkdir(path);
+}
+
+int Volume::make_link(const char *path, const char *target) {
+  int error = mount();
+  if (!error) error = type_->ln(target, path);
+  if (error) log_err(LOGC_CORE, "** Unable to create link %s -> %s **\n", target, path);
+  return error;
+}
+
+Directory::Directory(const fstype_info *type, fs_dir_stream *stream, const blk_desc *device)
+    : type_{type}, stream_{stream}, device_{device} {
+  if (!device) return;
+  interface_ = device->uclass_id;
+  number_ = device->devnum;
+}
+
+Directory::~Directory() {
+  if (stream_) type_->closedir(stream_);
+}
+
+std::expected<const fs_dirent *, int> Directory::next() {
+  // It stays open while commands and applications run, which can take a disk away.
+  udevice *dev;
+  bool present = !device_ || (!blk_find_device(interface_, number_, &dev) && device_active(dev) &&
+                              uclass_plat<blk_desc>(dev) == device_);
+  if (!present) return std::unexpected{-ENODEV};
+  return type_->readdir(stream_);
+}
+
+}  // namespace tarn::fs

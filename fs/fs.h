@@ -1,8 +1,9 @@
-// File access. A device is selected first, which finds out what file system it holds; the selection serves exactly one
-// operation. Directory streams live on by themselves.
+// File access. Opening a device finds out what file system it holds; the volume closes by itself. Several volumes may
+// be open at a time. Who lives long opens one for each task, since media are exchanged.
 #pragma once
 
-#include <span>
+#include <expected>
+#include <utility>
 
 #include "drivers/block/partitions/part.h"
 #include "lib/bytes.h"
@@ -16,37 +17,6 @@ constexpr int FS_TYPE_FAT = 1;
 constexpr int FS_TYPE_EXT = 2;
 constexpr int FS_TYPE_UBIFS = 4;
 
-// --- Selecting a device: 0, or a negative number when it is absent or holds no file system of the type ---
-
-int fs_set_blk_dev(const char *ifname, const char *dev_part_str, int fstype);
-int fs_set_blk_dev_with_part(blk_desc *desc, int part);  // below 1: the whole device
-int fs_get_type();                                       // 0 when nothing is selected
-const char *fs_get_type_name();
-void fs_close();  // only needed by those who select without calling an operation
-
-// --- Operations on the selected device; each ends the selection. Negative results are failures ---
-
-int fs_ls(const char *dirname);
-int fs_exists(const char *filename);  // 1 or 0
-int fs_size(const char *filename, loff_t *size);
-// A `len` of 0 reads to the end of the file. The destination is not checked: see dram_make_usable.
-int fs_read(const char *filename, ulong addr, loff_t offset, loff_t len, loff_t *actread);
-int fs_write(const char *filename, ulong addr, loff_t offset, loff_t len, loff_t *actwrite);
-// Gives the file these contents. Whatever happens, it has the old ones or the new: where the volume has no room for
-// both, this fails, while fs_write gives up the old ones first.
-int fs_replace(const char *filename, ByteView contents);
-int fs_unlink(const char *filename);  // a file or an empty directory
-int fs_mkdir(const char *dirname);
-int fs_ln(const char *fname, const char *target);  // makes the link `target`, which leads to `fname`
-// A new buffer with the file and a zero byte behind it, which the caller frees.
-int fs_read_alloc(const char *filename, ulong size, uint align, void **bufp);
-// Selects and asks.
-bool file_exists(const char *ifname, const char *dev_part, const char *file, int fstype);
-
-// --- Directories ---
-
-extern int fs_errno;  // why the last directory operation returned null, as a positive number
-
 constexpr uint FS_DT_DIR = 4;
 constexpr uint FS_DT_REG = 8;
 constexpr uint FS_DT_LNK = 10;
@@ -59,58 +29,74 @@ struct fs_dirent {
   char name[256];
 };
 
+struct fs_dir_stream;
 struct fstype_info;
 
-// The beginning of a file system's own record.
-struct fs_dir_stream {
-  blk_desc *desc;
-  int part;
-  const fstype_info *type;  // whose stream it is
-  uclass_id interface;      // these two tell whether the device is still there
-  int devnum;
+namespace fs {
+
+// Outlives its volume.
+class Directory {
+ public:
+  Directory(Directory &&other) : Directory{other} { other.stream_ = nullptr; }
+  ~Directory();
+
+  // The next entry, valid until the next call; null behind the last.
+  std::expected<const fs_dirent *, int> next();
+
+ private:
+  friend class Volume;
+  Directory(const fstype_info *type, fs_dir_stream *stream, const blk_desc *device);
+  Directory(const Directory &) = default;
+
+  const fstype_info *type_;
+  fs_dir_stream *stream_;
+  const blk_desc *device_;  // null: none is needed
+  uclass_id interface_;     // these two tell whether the device is still there
+  int number_;
 };
 
-fs_dir_stream *fs_opendir(const char *filename);
-fs_dirent *fs_readdir(fs_dir_stream *dirs);  // valid until the next call; null at the end (ENOENT) and on errors
-void fs_closedir(fs_dir_stream *dirs);
-// A listing for file systems with directory streams.
-int fs_ls_generic(const char *dirname);
+// Errors are negative numbers.
+class Volume {
+ public:
+  Volume(Volume &&other) : Volume{other} { other.number_ = 0; }
+  ~Volume();
 
-// --- What a file system provides ---
+  int type() const;
+  const char *type_name() const;
 
-// What a row leaves out is refused.
-struct fstype_info {
-  int fstype;
-  const char *name;
-  bool null_dev_desc_ok = false;  // can be selected without a block device
-  // 0 when the partition holds this file system, which is then ready for the operations below.
-  int (*probe)(blk_desc *desc, disk_partition *partition) = [](blk_desc *, disk_partition *) { return -1; };
-  int (*ls)(const char *dirname) = [](const char *) { return -1; };
-  int (*exists)(const char *filename) = [](const char *) { return 0; };
-  int (*size)(const char *filename, loff_t *size) = [](const char *, loff_t *) { return -1; };
-  int (*read)(const char *filename, void *buf, loff_t offset, loff_t len,
-              loff_t *actread) = [](const char *, void *, loff_t, loff_t, loff_t *) { return -1; };
-  int (*write)(const char *filename, void *buf, loff_t offset, loff_t len,
-               loff_t *actwrite) = [](const char *, void *, loff_t, loff_t, loff_t *) { return -1; };
-  int (*replace)(const char *filename, ByteView contents) = [](const char *, ByteView) { return -1; };
-  void (*close)() = [] {};
-  int (*uuid)(char *uuid_str) = [](char *) { return -1; };
-  int (*opendir)(const char *filename, fs_dir_stream **dirsp) = [](const char *, fs_dir_stream **) { return -13; };
-  // Reached only through streams that the same row opened.
-  int (*readdir)(fs_dir_stream *dirs, fs_dirent **dentp) = nullptr;
-  void (*closedir)(fs_dir_stream *dirs) = nullptr;
-  int (*unlink)(const char *filename) = [](const char *) { return -1; };
-  int (*mkdir)(const char *dirname) = [](const char *) { return -1; };
-  int (*ln)(const char *target, const char *linkname) = [](const char *, const char *) { return -1; };
+  int list(const char *directory);  // prints
+  bool exists(const char *path);
+  std::expected<u64, int> size(const char *path);
+  // Fills the buffer as far as the file goes. Where it lies is not checked: see dram_make_usable.
+  std::expected<size_t, int> read(const char *path, ByteSpan buffer, u64 offset = 0);
+  std::expected<Directory, int> open_directory(const char *path);
+
+  // The file ends where the data end.
+  [[nodiscard]] int write(const char *path, ByteView data, u64 offset = 0);
+  // Gives the file these contents. Whatever happens, it has the old ones or the new: where the volume has no room for
+  // both, this fails, while write() gives up the old ones first.
+  [[nodiscard]] int replace(const char *path, ByteView contents);
+  [[nodiscard]] int remove(const char *path);  // a file or an empty directory
+  [[nodiscard]] int make_directory(const char *path);
+  [[nodiscard]] int make_link(const char *path, const char *target);
+
+ private:
+  friend std::expected<Volume, int> open(const char *interface, const char *device, int type);
+  friend std::expected<Volume, int> open(blk_desc *device, int partition);
+  Volume() = default;
+  Volume(const Volume &) = default;
+  std::expected<Volume, int> find_type(int type);
+  int mount();
+
+  blk_desc *device_ = nullptr;
+  disk_partition partition_;
+  const fstype_info *type_ = nullptr;
+  u32 number_ = 0;  // 0 when another object has taken over
 };
 
-// In the order in which they are tried.
-std::span<const fstype_info> fs_types();
-// The row of the selected device, for those who need several operations on one selection; they call fs_close().
-const fstype_info &fs_selected();
+// -ENODEV without the device or the partition, -ENODATA when it holds no file system of the type.
+std::expected<Volume, int> open(const char *interface, const char *device, int type = FS_TYPE_ANY);
+std::expected<Volume, int> open(blk_desc *device, int partition);  // below 1: the whole device
 
-// Reads any bytes of a partition; 1 on success, 0 on failure. `byte_offset` counts from the start of block `sector`.
-int fs_devread(blk_desc *blk, const disk_partition *partition, lbaint_t sector, u64 byte_offset, u64 byte_len,
-               void *buf);
-
+}  // namespace fs
 }  // namespace tarn

@@ -1,7 +1,8 @@
 // The file systems that the loader knows.
+#include "fs/fs_types.h"
+
 #include "fs/ext4/ext4.h"
 #include "fs/fat/fat.h"
-#include "fs/fs.h"
 #include "fs/ubifs/ubifs.h"
 
 namespace tarn {
@@ -12,7 +13,6 @@ constinit const fstype_info fstypes[] = {
         .fstype = FS_TYPE_FAT,
         .name = "fat",
         .probe = fat_set_blk_dev,
-        .ls = fs_ls_generic,
         .exists = fat_exists,
         .size = fat_size,
         .read = fat_read_file,
@@ -50,8 +50,6 @@ constinit const fstype_info fstypes[] = {
         .read = ubifs_read,
         .close = ubifs_close,
     },
-    // Stands for "nothing selected", too.
-    {.fstype = FS_TYPE_ANY, .name = "unsupported", .null_dev_desc_ok = true},
 };
 
 }  // namespace

@@ -14,6 +14,7 @@
 #include "common/heap/owner.h"
 #include "drivers/block/partitions/part.h"
 #include "drivers/mtd/mtd.h"
+#include "fs/fs.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"
 
@@ -163,8 +164,8 @@ class Volume final : public Place {
 // A file, which replaces one of the same name. The texts must outlive the object.
 class File final : public Place {
  public:
-  // The file system is named as for fs_set_blk_dev().
-  File(const char *interface, const char *device, const char *path, int type = 0)
+  // The file system is named as for fs::open().
+  File(const char *interface, const char *device, const char *path, int type = FS_TYPE_ANY)
       : interface_{interface}, device_{device}, path_{path}, type_{type} {}
 
   bool exists() const;
@@ -176,7 +177,7 @@ class File final : public Place {
   s64 read(u64 offset, ByteSpan buffer) override;
 
  private:
-  int select() const;
+  std::expected<fs::Volume, int> open() const;
   int write_through(u64 offset, ByteView data);
   int flush();
 

@@ -173,8 +173,7 @@ int bootdev_find_in_blk(udevice *dev, udevice *blk, bootflow_iter *iter, bootflo
     bool wanted = iter->first_bootable ? info.bootable : iter->part == 1;
     if (!wanted) return -EINVAL;
     bflow->state = BOOTFLOWST_PART;
-    if ((error = fs_set_blk_dev_with_part(desc, iter->part))) return error;
-    fs_close();
+    if (auto volume = fs::open(desc, iter->part); !volume) return volume.error();
     bflow->state = BOOTFLOWST_FS;
   }
   return bootmeth_read_bootflow(bflow->method, bflow);

@@ -9,7 +9,6 @@
 #include "common/text/format.h"
 #include "drivers/block/blk.h"
 #include "drivers/core/device.h"
-#include "fs/fs.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
@@ -18,8 +17,6 @@ namespace {
 constexpr size_t kLongestPath = 200;
 
 const bootmeth_ops *ops_of(const udevice *dev) { return driver_ops<bootmeth_ops>(dev); }
-
-blk_desc *desc_of(const bootflow *bflow) { return bflow->blk ? uclass_plat<blk_desc>(bflow->blk) : nullptr; }
 
 // Adds the methods of one kind. Numbers may be missing, as devices can be unbound.
 void collect(bootflow_iter *iter, int room, bool global) {
@@ -68,56 +65,61 @@ int bootmeth_setup_iter_order(bootflow_iter *iter, bool include_global) {
   return 0;
 }
 
-int bootmeth_setup_fs(const bootflow *bflow, blk_desc *desc) {
-  return desc ? fs_set_blk_dev_with_part(desc, bflow->part) : 0;
+std::expected<fs::Volume, int> bootmeth_open_volume(const bootflow *bflow) {
+  if (!bflow->blk) return std::unexpected{-ENOENT};
+  return fs::open(uclass_plat<blk_desc>(bflow->blk), bflow->part);
 }
 
-int bootmeth_try_file(bootflow *bflow, blk_desc *desc, const char *prefix, const char *fname) {
+int bootmeth_try_file(bootflow *bflow, fs::Volume &volume, const char *prefix, const char *fname) {
   char path[kLongestPath];
   if (snprintf(path, sizeof path, "%s%s", prefix ? prefix : "", fname) >= int(sizeof path)) return -ENAMETOOLONG;
   free(bflow->fname);
   bflow->fname = strdup(path);
   if (!bflow->fname) return -ENOMEM;
-  loff_t size;
-  if (int error = bootmeth_setup_fs(bflow, desc)) return error;
-  if (int error = fs_size(path, &size)) return error;
+  auto size = volume.size(path);
+  if (!size) return size.error();
   // Nothing that boots is larger, and the size has less room here than in a file system.
-  if (ulong(size) > kLargestBootFile) return -E2BIG;
-  bflow->size = int(size);
+  if (*size > kLargestBootFile) return -E2BIG;
+  bflow->size = int(*size);
   bflow->state = BOOTFLOWST_FILE;
   return 0;
 }
 
-int bootmeth_alloc_file(bootflow *bflow, uint size_limit, uint align) {
-  if (uint(bflow->size) > size_limit) return -E2BIG;
-  if (int error = bootmeth_setup_fs(bflow, desc_of(bflow))) return error;
-  void *buffer;
-  if (int error = fs_read_alloc(bflow->fname, ulong(bflow->size), align, &buffer)) return error;
+int bootmeth_alloc_file(bootflow *bflow, fs::Volume &volume, uint size_limit, uint align) {
+  auto size = size_t(bflow->size);
+  if (size > size_limit) return -E2BIG;
+  HeapPtr<char> buffer{static_cast<char *>(memalign(align, size + 1))};
+  if (!buffer) return -ENOMEM;
+  if (size) {
+    auto done = volume.read(bflow->fname, bytes_at(buffer.get(), size));
+    if (!done) return done.error();
+    if (*done != size) return -EIO;
+  }
+  buffer[size] = 0;
   free(bflow->buf);
-  bflow->buf = static_cast<char *>(buffer);
+  bflow->buf = buffer.release();
   bflow->state = BOOTFLOWST_READY;
   return 0;
 }
 
-int read_selected_file(const char *file_path, ulong addr, ulong *sizep) {
-  ScopeExit close{[] { fs_close(); }};
-  const fstype_info &fs = fs_selected();
-  loff_t size;
-  if (int error = fs.size(file_path, &size)) return error;
-  if (!size) return -ENODATA;
-  if (ulong(size) > *sizep) return -ENOSPC;
-  if (!ram_is_free(addr, ulong(size))) {
+int read_boot_file(fs::Volume &volume, const char *file_path, ulong addr, ulong *sizep) {
+  auto size = volume.size(file_path);
+  if (!size) return size.error();
+  if (!*size) return -ENODATA;
+  if (*size > *sizep) return -ENOSPC;
+  if (!ram_is_free(addr, *size)) {
     log_err(LOGC_BOOT, "** Reading file would overwrite reserved memory **\n");
     return -ENOSPC;
   }
-  if (int error = fs.read(file_path, reinterpret_cast<void *>(addr), 0, 0, &size)) return error;
-  *sizep = ulong(size);
+  auto done = volume.read(file_path, bytes_at(reinterpret_cast<void *>(addr), *size));
+  if (!done) return done.error();
+  *sizep = *done;
   return 0;
 }
 
 int bootmeth_common_read_file(udevice *, bootflow *bflow, const char *file_path, ulong addr, ulong *sizep) {
-  if (int error = bootmeth_setup_fs(bflow, desc_of(bflow))) return error;
-  return read_selected_file(file_path, addr, sizep);
+  auto volume = bootmeth_open_volume(bflow);
+  return volume ? read_boot_file(*volume, file_path, addr, sizep) : volume.error();
 }
 
 UCLASS_DRIVER(bootmeth) = {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "boot/standard/bootflow.h"
+#include "fs/fs.h"
 
 namespace tarn {
 
@@ -31,12 +32,12 @@ int bootmeth_get_bootflow(udevice *dev, bootflow *bflow);
 int bootmeth_setup_iter_order(bootflow_iter *iter, bool include_global);
 
 // For methods that read files from a partition.
-int bootmeth_setup_fs(const bootflow *bflow, blk_desc *desc);
-int bootmeth_try_file(bootflow *bflow, blk_desc *desc, const char *prefix, const char *fname);
-int bootmeth_alloc_file(bootflow *bflow, uint size_limit, uint align);
-// These take the room at the address in `sizep` and give the size of the file. The first one reads from the file system
-// that was selected last; neither writes over anything that is in use.
-int read_selected_file(const char *file_path, ulong addr, ulong *sizep);
+std::expected<fs::Volume, int> bootmeth_open_volume(const bootflow *bflow);
+int bootmeth_try_file(bootflow *bflow, fs::Volume &volume, const char *prefix, const char *fname);
+int bootmeth_alloc_file(bootflow *bflow, fs::Volume &volume, uint size_limit, uint align);
+// These take the room at the address in `sizep` and give the size of the file. They don't write over anything that is
+// in use.
+int read_boot_file(fs::Volume &volume, const char *file_path, ulong addr, ulong *sizep);
 int bootmeth_common_read_file(udevice *dev, bootflow *bflow, const char *file_path, ulong addr, ulong *sizep);
 
 }  // namespace tarn

@@ -47,12 +47,13 @@ int extlinux_read_bootflow(udevice *, bootflow *bflow) {
   udevice *std;
   if (int error = uclass_first_device_err(UCLASS_BOOTSTD, &std)) return error;
   if (bflow->blk && !bflow->part) return -ENOENT;
-  blk_desc *desc = bflow->blk ? uclass_plat<blk_desc>(bflow->blk) : nullptr;
+  auto volume = bootmeth_open_volume(bflow);
+  if (!volume) return volume.error();
   int error = -ENOENT;
   for (const char *const *prefix = bootstd_get_prefixes(std); error && *prefix; prefix++)
-    error = bootmeth_try_file(bflow, desc, *prefix, EXTLINUX_FNAME);
+    error = bootmeth_try_file(bflow, *volume, *prefix, EXTLINUX_FNAME);
   if (error) return error;
-  if ((error = bootmeth_alloc_file(bflow, kLargestConfiguration, 1))) return error;
+  if ((error = bootmeth_alloc_file(bflow, *volume, kLargestConfiguration, 1))) return error;
   return read_os_name(bflow);
 }
 

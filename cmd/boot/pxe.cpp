@@ -8,7 +8,6 @@
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "env/env.h"
-#include "fs/fs.h"
 #include "lib/error_codes.h"
 #include "net/net.h"
 #include "shell/command.h"
@@ -73,9 +72,10 @@ struct Partition {
 
 int sysboot_read_file(pxe_context *ctx, const char *file_path, char *file_addr, ulong *filesizep) {
   auto &partition = *static_cast<const Partition *>(ctx->userdata);
-  if (int error = fs_set_blk_dev(partition.interface, partition.device, partition.fs_type)) return error;
+  auto volume = fs::open(partition.interface, partition.device, partition.fs_type);
+  if (!volume) return volume.error();
   *filesizep = kLargestBootFile;
-  return read_selected_file(file_path, leading_hex(file_addr), filesizep);
+  return read_boot_file(*volume, file_path, leading_hex(file_addr), filesizep);
 }
 
 int fs_type_of(const char *name) {

@@ -11,13 +11,15 @@ namespace {
 
 int do_rm(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
-  return !fs_select(argc, argv, FS_TYPE_FAT) || fs_unlink(argv[3]) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
+  auto volume = open_volume(argc, argv, FS_TYPE_FAT);
+  return !volume || volume->remove(argv[3]) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
 int do_mkdir(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
-  if (!fs_select(argc, argv, FS_TYPE_FAT)) return CMD_RET_FAILURE;
-  if (!fs_mkdir(argv[3])) return CMD_RET_SUCCESS;
+  auto volume = open_volume(argc, argv, FS_TYPE_FAT);
+  if (!volume) return CMD_RET_FAILURE;
+  if (!volume->make_directory(argv[3])) return CMD_RET_SUCCESS;
   log_err(LOGC_CORE, "** Unable to create a directory \"%s\" **\n", argv[3]);
   return CMD_RET_FAILURE;
 }
@@ -31,7 +33,7 @@ int do_fatinfo(const cmd_tbl *, int, int argc, char *const argv[]) {
   disk_partition partition;
   int part = blk_get_device_part_str(argv[1], argc > 2 ? argv[2] : nullptr, &desc, &partition, 1);
   if (part < 0) return CMD_RET_FAILURE;
-  if (desc && !fat_set_blk_dev(desc, &partition)) return file_fat_detectfs();
+  if (desc && !fat_set_blk_dev(desc, &partition)) return file_fat_detectfs() ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
   printf("\n** Unable to use %s %d:%d for fatinfo **\n", argv[1], desc ? desc->devnum : 0, part);
   return CMD_RET_FAILURE;
 }

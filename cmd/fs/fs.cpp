@@ -3,10 +3,10 @@
 #include "cmd/memory_operand.h"
 #include "common/console/log.h"
 #include "common/events/event.h"
-#include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "common/time/timing.h"
 #include "env/env.h"
+#include "fs/fs_types.h"
 #include "fs_commands.h"
 #include "lib/error_codes.h"
 #include "shell/numbers.h"
@@ -16,11 +16,11 @@ namespace {
 
 int result(int error) { return error ? CMD_RET_FAILURE : CMD_RET_SUCCESS; }
 
-void print_transfer(loff_t bytes, const char *done, ulong milliseconds) {
+void print_transfer(u64 bytes, const char *done, ulong milliseconds) {
   printf("%llu bytes %s in %lu ms", bytes, done, milliseconds);
   if (milliseconds) {
     printf(" (");
-    print_size(u64(bytes) / milliseconds * 1000, "/s");
+    print_size(bytes / milliseconds * 1000, "/s");
     printf(")");
   }
   printf("\n");
@@ -28,45 +28,39 @@ void print_transfer(loff_t bytes, const char *done, ulong milliseconds) {
 
 struct Load {
   const char *filename;
-  ulong address;
-  loff_t bytes, position;  // 0 bytes: up to the end
+  ulong address, bytes, position;  // 0 bytes: up to the end
 };
 
 // The file must not overwrite the running loader or what is reserved for others.
-int check_room(const Load &load) {
-  loff_t size;
-  if (int error = fs_selected().size(load.filename, &size)) return error;
-  if (size <= load.position) return 0;
-  loff_t amount = size - load.position;
+std::expected<size_t, int> load_file(fs::Volume &volume, const Load &load) {
+  if (load.bytes > INT64_MAX || load.position > INT64_MAX) return std::unexpected{-EINVAL};
+  auto size = volume.size(load.filename);
+  if (!size) return size;
+  u64 amount = *size > load.position ? *size - load.position : 0;
   if (load.bytes && load.bytes < amount) amount = load.bytes;
-  if (ram_is_free(load.address, phys_size_t(amount))) return 0;
-  log_err(LOGC_CORE, "** Reading file would overwrite reserved memory **\n");
-  return -ENOSPC;
-}
-
-int load_file(const Load &load, loff_t *done) {
-  if (load.bytes < 0 || load.position < 0) return -EINVAL;
-  if (int error = check_room(load)) return error;
-  auto *to = reinterpret_cast<void *>(load.address);
-  return fs_selected().read(load.filename, to, load.position, load.bytes, done);
+  if (amount && !ram_is_free(load.address, amount)) {
+    log_err(LOGC_CORE, "** Reading file would overwrite reserved memory **\n");
+    return std::unexpected{-ENOSPC};
+  }
+  return volume.read(load.filename, bytes_at(reinterpret_cast<void *>(load.address), amount), load.position);
 }
 
 }  // namespace
 
-bool fs_select(int argc, char *const argv[], int fstype) {
-  int error = fs_set_blk_dev(argv[1], argc > 2 ? argv[2] : nullptr, fstype);
-  if (error == -ENODATA)
+std::expected<fs::Volume, int> open_volume(int argc, char *const argv[], int fstype) {
+  auto volume = fs::open(argv[1], argc > 2 ? argv[2] : nullptr, fstype);
+  if (!volume && volume.error() == -ENODATA)
     printf("** No file system that this command knows on %s %s **\n", argv[1], argc > 2 ? argv[2] : "");
-  return !error;
+  return volume;
 }
 
 int do_load(int argc, char *const argv[], int fstype) {
   if (argc < 2 || argc > 7) return CMD_RET_USAGE;
-  if (fs_set_blk_dev(argv[1], argc > 2 ? argv[2] : nullptr, fstype)) {
+  auto volume = fs::open(argv[1], argc > 2 ? argv[2] : nullptr, fstype);
+  if (!volume) {
     log_err(LOGC_CORE, "Can't set block device\n");
     return CMD_RET_FAILURE;
   }
-  ScopeExit close{fs_close};
 
   Load load{};
   if (argc > 3) {
@@ -79,49 +73,51 @@ int do_load(int argc, char *const argv[], int fstype) {
     printf("** No boot file defined **\n");
     return CMD_RET_FAILURE;
   }
-  if (argc > 5) load.bytes = loff_t(leading_hex(argv[5]));
-  if (argc > 6) load.position = loff_t(leading_hex(argv[6]));
+  if (argc > 5) load.bytes = leading_hex(argv[5]);
+  if (argc > 6) load.position = leading_hex(argv[6]);
 
   ulong start = get_timer(0);
-  loff_t done = 0;
-  if (load_file(load, &done) < 0) {
+  auto done = load_file(*volume, load);
+  if (!done) {
     log_err(LOGC_CORE, "Failed to load '%s'\n", load.filename);
     return CMD_RET_FAILURE;
   }
   ulong time = get_timer(start);
-  announce_file_loaded({argv[1], argc > 2 ? argv[2] : "", argc > 4 ? argv[4] : "",
-                        reinterpret_cast<void *>(load.address), size_t(done)});
-  print_transfer(done, "read", time);
+  announce_file_loaded(
+      {argv[1], argc > 2 ? argv[2] : "", argc > 4 ? argv[4] : "", reinterpret_cast<void *>(load.address), *done});
+  print_transfer(*done, "read", time);
   env_set_hex("fileaddr", load.address);
-  env_set_hex("filesize", ulong(done));
+  env_set_hex("filesize", *done);
   return CMD_RET_SUCCESS;
 }
 
 int do_save(int argc, char *const argv[], int fstype) {
   if (argc < 6 || argc > 7) return CMD_RET_USAGE;
-  ulong address, bytes, start_position = 0;
+  ulong address, bytes, position = 0;
   if (!parse_number(argv[3], &address) || !parse_number(argv[5], &bytes)) return CMD_RET_FAILURE;
-  if (argc > 6 && !parse_number(argv[6], &start_position)) return CMD_RET_FAILURE;
+  if (argc > 6 && !parse_number(argv[6], &position)) return CMD_RET_FAILURE;
   if (bytes && !check_memory(address, bytes)) return CMD_RET_FAILURE;
-  if (!fs_select(argc, argv, fstype)) return CMD_RET_FAILURE;
-  loff_t position = loff_t(start_position), done;
+  auto volume = open_volume(argc, argv, fstype);
+  if (!volume) return CMD_RET_FAILURE;
   ulong start = get_timer(0);
-  if (fs_write(argv[4], address, position, loff_t(bytes), &done) < 0) return CMD_RET_FAILURE;
-  print_transfer(done, "written", get_timer(start));
+  if (volume->write(argv[4], bytes_at(reinterpret_cast<void *>(address), bytes), position)) return CMD_RET_FAILURE;
+  print_transfer(bytes, "written", get_timer(start));
   return CMD_RET_SUCCESS;
 }
 
 int do_ls(int argc, char *const argv[], int fstype) {
   if (argc < 2 || argc > 4) return CMD_RET_USAGE;
-  if (!fs_select(argc, argv, fstype)) return CMD_RET_FAILURE;
-  return result(fs_ls(argc > 3 ? argv[3] : "/"));
+  auto volume = open_volume(argc, argv, fstype);
+  return result(!volume || volume->list(argc > 3 ? argv[3] : "/"));
 }
 
 int do_size(int argc, char *const argv[], int fstype) {
   if (argc != 4) return CMD_RET_USAGE;
-  loff_t size;
-  if (!fs_select(argc, argv, fstype) || fs_size(argv[3], &size) < 0) return CMD_RET_FAILURE;
-  env_set_hex("filesize", ulong(size));
+  auto volume = open_volume(argc, argv, fstype);
+  if (!volume) return CMD_RET_FAILURE;
+  auto size = volume->size(argv[3]);
+  if (!size) return CMD_RET_FAILURE;
+  env_set_hex("filesize", *size);
   return CMD_RET_SUCCESS;
 }
 
@@ -129,14 +125,15 @@ namespace {
 
 int do_ln(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 5) return CMD_RET_USAGE;
-  return result(!fs_select(argc, argv, FS_TYPE_ANY) || fs_ln(argv[3], argv[4]));
+  auto volume = open_volume(argc, argv, FS_TYPE_ANY);
+  return result(!volume || volume->make_link(argv[4], argv[3]));
 }
 
 int do_fstype(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3 || argc > 4) return CMD_RET_USAGE;
-  if (!fs_select(argc, argv, FS_TYPE_ANY)) return CMD_RET_FAILURE;
-  const char *name = fs_get_type_name();
-  fs_close();
+  auto volume = open_volume(argc, argv, FS_TYPE_ANY);
+  if (!volume) return CMD_RET_FAILURE;
+  const char *name = volume->type_name();
   if (argc == 4) return result(env_set(argv[3], name));
   printf("%s\n", name);
   return CMD_RET_SUCCESS;
@@ -146,7 +143,6 @@ int do_fstypes(const cmd_tbl *, int, int, char *const[]) {
   printf("Supported filesystems");
   char separator = ':';
   for (const fstype_info &row : fs_types()) {
-    if (row.fstype == FS_TYPE_ANY) continue;
     printf("%c %s", separator, row.name);
     separator = ',';
   }

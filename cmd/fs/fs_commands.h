@@ -6,8 +6,8 @@
 
 namespace tarn {
 
-// Selects the device that the first two words behind the command name.
-bool fs_select(int argc, char *const argv[], int fstype);
+// Opens the device that the first two words behind the command name. Tells when it holds no file system of the type.
+std::expected<fs::Volume, int> open_volume(int argc, char *const argv[], int fstype);
 
 int do_load(int argc, char *const argv[], int fstype);
 int do_save(int argc, char *const argv[], int fstype);

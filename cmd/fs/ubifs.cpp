@@ -31,17 +31,18 @@ int do_ubifs_ls(const cmd_tbl *, int, int argc, char *const argv[]) {
 }
 
 // A `size` of 0 means the whole file.
-int ubifs_load(const char *filename, ulong addr, loff_t size) {
-  loff_t file_size, actread;
+int ubifs_load(const char *filename, ulong addr, size_t size) {
   printf("Loading file '%s' to addr 0x%08lx...\n", filename, addr);
-  if (int err = ubifs_size(filename, &file_size)) return err;
-  if (!size || size > file_size) size = file_size;
-  if (!ram_is_free(addr, phys_size_t(size))) {
+  auto file_size = ubifs_size(filename);
+  if (!file_size) return file_size.error();
+  if (!size || size > *file_size) size = *file_size;
+  if (!ram_is_free(addr, size)) {
     log_err(LOGC_CORE, "** Reading file would overwrite reserved memory **\n");
     return -ENOSPC;
   }
-  if (int err = ubifs_read(filename, reinterpret_cast<void *>(addr), 0, size, &actread)) return err;
-  env_set_hex("filesize", ulong(actread));
+  auto done = ubifs_read(filename, bytes_at(reinterpret_cast<void *>(addr), size), 0);
+  if (!done) return done.error();
+  env_set_hex("filesize", *done);
   printf("Done\n");
   return 0;
 }
@@ -53,7 +54,7 @@ int do_ubifs_load(const cmd_tbl *, int, int argc, char *const argv[]) {
   }
   ulong addr, size = 0;
   if (argc < 3 || !str2long(argv[1], &addr) || (argc > 3 && !str2long(argv[3], &size))) return CMD_RET_USAGE;
-  if (!ubifs_load(argv[2], addr, loff_t(size))) return CMD_RET_SUCCESS;
+  if (!ubifs_load(argv[2], addr, size)) return CMD_RET_SUCCESS;
   printf("** File not found %s **\n", argv[2]);
   return CMD_RET_FAILURE;
 }

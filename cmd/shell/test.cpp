@@ -54,6 +54,11 @@ const Operator *find_operator(char *const words[], int count) {
   return nullptr;
 }
 
+bool file_exists(const char *interface, const char *device, const char *path) {
+  auto volume = fs::open(interface, device);
+  return volume && volume->exists(path);
+}
+
 bool evaluate(Operation operation, char *const words[]) {
   auto text_order = [&] { return std::strcmp(words[0], words[2]); };
   auto left = [&] { return leading_number(words[0]); };
@@ -71,7 +76,7 @@ bool evaluate(Operation operation, char *const words[]) {
     case Operation::greater_or_equal: return left() >= right();
     case Operation::text_empty: return !*words[1];
     case Operation::text_present: return *words[1];
-    case Operation::file_exists: return file_exists(words[1], words[2], words[3], FS_TYPE_ANY);
+    case Operation::file_exists: return file_exists(words[1], words[2], words[3]);
     default: return false;
   }
 }

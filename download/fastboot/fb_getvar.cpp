@@ -54,12 +54,9 @@ void getvar_partition_type(const char *part_name, char *response) {
   disk_partition info;
   int part = fastboot_mmc_get_part_info(part_name, &desc, &info, response);
   if (part < 0) return;
-  if (fs_set_blk_dev_with_part(desc, part)) {
-    fastboot_fail("failed to set partition", response);
-    return;
-  }
-  fastboot_okay(fs_get_type_name(), response);
-  fs_close();
+  auto volume = fs::open(desc, part);
+  if (volume) fastboot_okay(volume->type_name(), response);
+  else fastboot_fail("failed to set partition", response);
 }
 
 void getvar_partition_size(const char *part_name, char *response) {

@@ -11,7 +11,6 @@
 #include "drivers/block/blk.h"
 #include "drivers/core/device.h"
 #include "env/env.h"
-#include "fs/fs.h"
 #include "lib/error_codes.h"
 #include "net/fetch.h"
 #include "shell/cli.h"
@@ -39,7 +38,7 @@ int distro_efi_check(udevice *, bootflow_iter *iter) {
 }
 
 // Without a tree the loader's own one serves.
-int find_tree(udevice *dev, bootflow *bflow) {
+int find_tree(fs::Volume &volume, bootflow *bflow) {
   const char *file = env_get("fdtfile");
   if (!file) return 0;
   ulong address = env_get_hex("fdt_addr_r", 0);
@@ -48,7 +47,7 @@ int find_tree(udevice *dev, bootflow *bflow) {
     bflow->fdt_fname = tree_name(prefix, file);
     if (!bflow->fdt_fname) return -ENOMEM;
     ulong size = kLargestTree;
-    int error = bootmeth_common_read_file(dev, bflow, bflow->fdt_fname, address, &size);
+    int error = read_boot_file(volume, bflow->fdt_fname, address, &size);
     if (error) continue;
     bflow->fdt_size = int(size);
     bflow->fdt_addr = address;
@@ -57,11 +56,13 @@ int find_tree(udevice *dev, bootflow *bflow) {
   return 0;
 }
 
-int distro_efi_try_bootflow_files(udevice *dev, bootflow *bflow) {
+int distro_efi_try_bootflow_files(bootflow *bflow) {
   if (!bflow->part) return -ENOENT;
-  if (int error = bootmeth_try_file(bflow, uclass_plat<blk_desc>(bflow->blk), nullptr, kApplication)) return error;
+  auto volume = bootmeth_open_volume(bflow);
+  if (!volume) return volume.error();
+  if (int error = bootmeth_try_file(bflow, *volume, nullptr, kApplication)) return error;
   bflow->state = BOOTFLOWST_READY;  // read only when it boots
-  return find_tree(dev, bflow);
+  return find_tree(*volume, bflow);
 }
 
 // A variable that has another value for a while.
@@ -114,7 +115,7 @@ int distro_efi_read_bootflow_net(bootflow *bflow) {
 }
 
 int distro_efi_read_bootflow(udevice *dev, bootflow *bflow) {
-  return is_network(bflow->dev) ? distro_efi_read_bootflow_net(bflow) : distro_efi_try_bootflow_files(dev, bflow);
+  return is_network(bflow->dev) ? distro_efi_read_bootflow_net(bflow) : distro_efi_try_bootflow_files(bflow);
 }
 
 int load_application(udevice *dev, bootflow *bflow, ulong address) {

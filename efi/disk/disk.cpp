@@ -53,10 +53,7 @@ void describe(efi_disk_obj &disk, const Extent &extent) {
 
 bool has_file_system(const Extent &extent) {
   if (!extent.info && extent.desc->part_type != PART_TYPE_UNKNOWN) return false;
-  if (fs_set_blk_dev_with_part(extent.desc, int(extent.part))) return false;
-  bool known = fs_get_type() != 0;
-  fs_close();
-  return known;
+  return fs::open(extent.desc, int(extent.part)).has_value();
 }
 
 efi_status_t install_protocols(efi_disk_obj &disk, const Extent &extent) {

@@ -25,33 +25,28 @@ ObjectPtr<file_handle> new_handle_for(file_system *fs, HeapPtr<char> path) {
   return file;
 }
 
-bool create(const file_system &fs, const char *path, u64 attributes) {
-  if (!fs.select()) return false;
-  if (attributes & EFI_FILE_DIRECTORY) return !fs_mkdir(path);
-  loff_t written;
-  return !fs_write(path, 0, 0, 0, &written);
+bool create(fs::Volume &volume, const char *path, u64 attributes) {
+  return !(attributes & EFI_FILE_DIRECTORY ? volume.make_directory(path) : volume.write(path, {}));
 }
 
-bool is_directory(const file_system &fs, const char *path) {
-  if (!*path) return true;
-  fs_dir_stream *stream = fs.select() ? fs_opendir(path) : nullptr;
-  if (stream) fs_closedir(stream);
-  return stream;
+// Whether there is something to open; it is made if need be.
+bool find_or_create(file_handle *file, u64 attributes) {
+  const char *path = file->path.get();
+  file->isdir = !*path;
+  if (file->isdir) return true;
+  auto volume = file->fs->open();
+  if (!volume) return false;
+  file->isdir = volume->open_directory(path).has_value();  // not every file system knows directories by exists()
+  if (file->isdir || volume->exists(path)) return true;
+  file->isdir = attributes & EFI_FILE_DIRECTORY;
+  return file->open_mode & EFI_FILE_MODE_CREATE && create(*volume, path, attributes);
 }
-
-bool exists(const file_system &fs, const char *path) { return !*path || (fs.select() && fs_exists(path)); }
 
 efi_file_handle *file_open(file_handle *parent, const char16_t *name, u64 open_mode, u64 attributes) {
   auto file = new_handle_for(parent->fs, resolve_path(parent->path.get(), name, parent->fs->names));
   if (!file) return nullptr;
   file->open_mode = open_mode;
-  const char *path = file->path.get();
-  file->isdir = is_directory(*file->fs, path);  // not every file system knows directories when asked for names
-  if (!file->isdir && !exists(*file->fs, path)) {
-    if (!(open_mode & EFI_FILE_MODE_CREATE) || !create(*file->fs, path, attributes)) return nullptr;
-    file->isdir = attributes & EFI_FILE_DIRECTORY;
-  }
-  return &file.release()->base;
+  return find_or_create(file.get(), attributes) ? &file.release()->base : nullptr;
 }
 
 efi_status_t efi_file_open_int(efi_file_handle *self, efi_file_handle **new_handle, const char16_t *name, u64 open_mode,
@@ -73,7 +68,8 @@ efi_status_t efi_file_close(efi_file_handle *self) {
 efi_status_t efi_file_delete(efi_file_handle *self) {
   ObjectPtr<file_handle> file{to_fh(self)};
   file->rewind();
-  return file->fs->select() && !fs_unlink(file->path.get()) ? EFI_SUCCESS : EFI_WARN_DELETE_FAILURE;
+  auto volume = file->fs->open();
+  return volume && !volume->remove(file->path.get()) ? EFI_SUCCESS : EFI_WARN_DELETE_FAILURE;
 }
 
 efi_status_t efi_file_getpos(efi_file_handle *self, u64 *position) {
@@ -92,7 +88,11 @@ efi_status_t efi_file_setpos_int(efi_file_handle *self, u64 position) {
     file->rewind();
     return EFI_SUCCESS;
   }
-  if (position == kEnd) return file->size(&file->offset);
+  if (position == kEnd) {
+    auto size = file->size();
+    if (size) file->offset = *size;
+    return size ? EFI_SUCCESS : size.error();
+  }
   if (position > u64(INT64_MAX)) return EFI_UNSUPPORTED;
   file->offset = s64(position);
   return EFI_SUCCESS;
@@ -155,8 +155,8 @@ constexpr efi_file_handle efi_file_handle_protocol = {
 efi_status_t efi_open_volume(efi_simple_file_system_protocol *self, efi_file_handle **root) {
   if (!self || !root) return EFI_INVALID_PARAMETER;
   auto *fs = reinterpret_cast<file_system *>(self);
-  fs->names = fs->select() && fs_get_type() == FS_TYPE_FAT ? NameForm::latin1 : NameForm::utf8;
-  fs_close();
+  auto volume = fs->open();
+  fs->names = volume && volume->type() == FS_TYPE_FAT ? NameForm::latin1 : NameForm::utf8;
   auto file = new_handle_for(fs, HeapPtr<char>::zeroed());
   if (file) file->isdir = true;
   *root = file ? &file.release()->base : nullptr;

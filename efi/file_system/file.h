@@ -1,6 +1,8 @@
 // An open file or directory. The file systems keep no state between calls, so it is little more than a path.
 #pragma once
 
+#include <optional>
+
 #include "common/heap/owner.h"
 #include "drivers/block/partitions/part.h"
 #include "efi/api/device_path.h"
@@ -17,8 +19,8 @@ struct file_system {
   int part;  // below 1: the whole disk
   NameForm names;
 
-  // Before every operation: the selection serves only one.
-  bool select() const { return !fs_set_blk_dev_with_part(desc, part); }
+  // For one service: the medium may be another one when the application calls again.
+  std::expected<fs::Volume, int> open() const { return fs::open(desc, part); }
 };
 
 struct file_handle {
@@ -27,20 +29,17 @@ struct file_handle {
   s64 offset;  // of a directory: the entries read
   bool isdir;
   u64 open_mode;
-  fs_dir_stream *dirs;
-  fs_dirent *dent;  // read, but not given to the application yet
+  std::optional<fs::Directory> entries;
+  const fs_dirent *entry;  // read, but not given to the application yet
   HeapPtr<char> path;
 
-  file_handle() = default;
-  ~file_handle() { rewind(); }
   void rewind() {
-    if (dirs) fs_closedir(dirs);
-    dirs = nullptr;
-    dent = nullptr;
+    entries.reset();
+    entry = nullptr;
     offset = 0;
   }
   bool writable() const { return open_mode & EFI_FILE_MODE_WRITE; }
-  efi_status_t size(loff_t *size) const;
+  std::expected<s64, efi_status_t> size() const;
 };
 
 inline file_handle *to_fh(efi_file_handle *file) { return reinterpret_cast<file_handle *>(file); }

@@ -21,11 +21,11 @@ efi_status_t file_information(file_handle *file, size_t *buffer_size, void *buff
   const char *name = path_basename(file->path.get());
   size_t needed = sizeof(efi_file_info) + 2 * (utf16_length(name, file->fs->names) + 1);
   if (!take_room(needed, buffer_size, buffer)) return EFI_BUFFER_TOO_SMALL;
-  loff_t size = 0;  // directories have none
-  if (!file->isdir && file->size(&size) != EFI_SUCCESS) return EFI_DEVICE_ERROR;
+  auto size = file->isdir ? 0 : file->size();  // directories have none
+  if (!size) return size.error();
   auto *info = static_cast<efi_file_info *>(buffer);
   info->size = needed;
-  info->file_size = info->physical_size = u64(size);
+  info->file_size = info->physical_size = u64(*size);
   info->attribute = file->isdir ? EFI_FILE_DIRECTORY : 0;
   to_utf16(info->file_name, name, file->fs->names);
   return EFI_SUCCESS;
@@ -70,10 +70,9 @@ efi_status_t efi_file_setinfo(efi_file_handle *self, const efi_guid_t *info_type
   from_utf16(&end, info->file_name, file->fs->names);
   bool directory = info->attribute & EFI_FILE_DIRECTORY;
   if (directory != file->isdir || strcmp(name.get(), path_basename(file->path.get()))) return EFI_ACCESS_DENIED;
-  loff_t size = 0;
-  if (!file->isdir)
-    if (efi_status_t status = file->size(&size)) return status;
-  return info->file_size == u64(size) ? EFI_SUCCESS : EFI_ACCESS_DENIED;
+  auto size = file->isdir ? 0 : file->size();
+  if (!size) return size.error();
+  return info->file_size == u64(*size) ? EFI_SUCCESS : EFI_ACCESS_DENIED;
 }
 
 }  // namespace tarn

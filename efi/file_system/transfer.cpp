@@ -11,16 +11,20 @@ namespace {
 
 efi_status_t file_read(file_handle *file, size_t *buffer_size, void *buffer) {
   if (!buffer) return EFI_INVALID_PARAMETER;
-  loff_t size, done;
   if (!*buffer_size) return EFI_SUCCESS;
-  if (file->size(&size) != EFI_SUCCESS || file->offset > size) return EFI_DEVICE_ERROR;
-  loff_t wanted = std::min<loff_t>(s64(std::min<size_t>(*buffer_size, INT64_MAX)), size - file->offset);
-  done = 0;  // a length of 0 would read the whole file
-  if (wanted &&
-      (!file->fs->select() || fs_read(file->path.get(), reinterpret_cast<ulong>(buffer), file->offset, wanted, &done)))
-    return EFI_DEVICE_ERROR;
-  *buffer_size = size_t(done);
-  file->offset += done;
+  auto volume = file->fs->open();
+  if (!volume) return EFI_DEVICE_ERROR;
+  auto size = volume->size(file->path.get());
+  u64 offset = u64(file->offset);
+  if (!size || offset > *size) return EFI_DEVICE_ERROR;
+  size_t done = 0;
+  if (offset < *size) {
+    auto result = volume->read(file->path.get(), bytes_at(buffer, *buffer_size), offset);
+    if (!result) return EFI_DEVICE_ERROR;
+    done = *result;
+  }
+  *buffer_size = done;
+  file->offset += s64(done);
   return EFI_SUCCESS;
 }
 
@@ -33,20 +37,25 @@ efi_time rtc2efi(const rtc_time &time) {
           .second = u8(time.tm_sec)};
 }
 
-// The next entry; null at the end.
+// Leaves null at the end.
 efi_status_t next_entry(file_handle *directory) {
-  if (!directory->dirs) {
-    const char *path = *directory->path.get() ? directory->path.get() : "/";
-    if (directory->fs->select()) directory->dirs = fs_opendir(path);
-    if (!directory->dirs) return EFI_DEVICE_ERROR;
+  if (!directory->entries) {
+    auto volume = directory->fs->open();
+    if (!volume) return EFI_DEVICE_ERROR;
+    auto entries = volume->open_directory(*directory->path.get() ? directory->path.get() : "/");
+    if (!entries) return EFI_DEVICE_ERROR;
+    directory->entries.emplace(std::move(*entries));
   }
-  if (!directory->dent) directory->dent = fs_readdir(directory->dirs);
+  if (directory->entry) return EFI_SUCCESS;
+  auto entry = directory->entries->next();
+  if (!entry) return EFI_DEVICE_ERROR;
+  directory->entry = *entry;
   return EFI_SUCCESS;
 }
 
 efi_status_t dir_read(file_handle *directory, size_t *buffer_size, void *buffer) {
   if (efi_status_t status = next_entry(directory)) return status;
-  const fs_dirent *entry = directory->dent;
+  const fs_dirent *entry = directory->entry;
   if (!entry) {
     *buffer_size = 0;
     return EFI_SUCCESS;
@@ -57,7 +66,7 @@ efi_status_t dir_read(file_handle *directory, size_t *buffer_size, void *buffer)
     return EFI_BUFFER_TOO_SMALL;
   }
   if (!buffer) return EFI_INVALID_PARAMETER;
-  directory->dent = nullptr;
+  directory->entry = nullptr;
   *buffer_size = needed;
   memset(buffer, 0, needed);
   auto *info = static_cast<efi_file_info *>(buffer);
@@ -76,33 +85,34 @@ efi_status_t dir_read(file_handle *directory, size_t *buffer_size, void *buffer)
 // them, are written along: all in one go, after which the file has changed as a whole or not at all.
 struct WholeChange {
   HeapPtr<std::byte> data;  // null: the new data alone
-  loff_t start;
+  u64 start;
   size_t size;
 };
-efi_status_t add_surroundings(file_handle *file, const void *buffer, WholeChange *change) {
-  loff_t old_size, done, end = change->start + loff_t(change->size);
-  if (file->size(&old_size) != EFI_SUCCESS) return EFI_DEVICE_ERROR;
-  const size_t gap = size_t(std::max<loff_t>(change->start - old_size, 0)), behind = gap + change->size;
-  const size_t tail = size_t(std::max<loff_t>(old_size - end, 0));
+efi_status_t add_surroundings(fs::Volume &volume, const char *path, const void *buffer, WholeChange *change) {
+  auto old_size = volume.size(path);
+  if (!old_size) return EFI_DEVICE_ERROR;
+  const u64 end = change->start + change->size;
+  const size_t gap = change->start > *old_size ? change->start - *old_size : 0, behind = gap + change->size;
+  const size_t tail = *old_size > end ? *old_size - end : 0;
   if (!gap && !tail) return EFI_SUCCESS;
   change->data = dma_buffer<std::byte>(behind + tail);
   std::byte *data = change->data.get();
   if (!data) return EFI_OUT_OF_RESOURCES;
   memset(data, 0, gap);
   memcpy(data + gap, buffer, change->size);
-  if (tail && (!file->fs->select() ||
-               fs_read(file->path.get(), reinterpret_cast<ulong>(data + behind), end, loff_t(tail), &done) ||
-               size_t(done) != tail))
-    return EFI_DEVICE_ERROR;
-  change->start -= loff_t(gap);
+  if (tail && volume.read(path, {data + behind, tail}, end) != tail) return EFI_DEVICE_ERROR;
+  change->start -= gap;
   change->size = behind + tail;
   return EFI_SUCCESS;
 }
 
 }  // namespace
 
-efi_status_t file_handle::size(loff_t *size) const {
-  return fs->select() && !fs_size(path.get(), size) ? EFI_SUCCESS : EFI_DEVICE_ERROR;
+std::expected<s64, efi_status_t> file_handle::size() const {
+  auto volume = fs->open();
+  auto size = volume ? volume->size(path.get()) : std::unexpected{volume.error()};
+  if (!size) return std::unexpected{EFI_DEVICE_ERROR};
+  return s64(*size);
 }
 
 efi_status_t efi_file_read_int(efi_file_handle *self, size_t *buffer_size, void *buffer) {
@@ -118,14 +128,13 @@ efi_status_t efi_file_write_int(efi_file_handle *self, size_t *buffer_size, cons
   if (!file->writable()) return EFI_ACCESS_DENIED;
   if (!*buffer_size) return EFI_SUCCESS;
   if (*buffer_size > size_t(INT64_MAX - file->offset)) return EFI_DEVICE_ERROR;
-  WholeChange change = {{}, file->offset, *buffer_size};
-  if (efi_status_t status = add_surroundings(file, buffer, &change)) return status;
+  auto volume = file->fs->open();
+  if (!volume) return EFI_DEVICE_ERROR;
+  const char *path = file->path.get();
+  WholeChange change = {{}, u64(file->offset), *buffer_size};
+  if (efi_status_t status = add_surroundings(*volume, path, buffer, &change)) return status;
   const void *source = change.data ? change.data.get() : buffer;
-  loff_t done;
-  if (!file->fs->select() ||
-      fs_write(file->path.get(), reinterpret_cast<ulong>(source), change.start, loff_t(change.size), &done) ||
-      size_t(done) != change.size)
-    return EFI_DEVICE_ERROR;
+  if (volume->write(path, bytes_at(source, change.size), change.start)) return EFI_DEVICE_ERROR;
   file->offset += s64(*buffer_size);
   return EFI_SUCCESS;
 }

@@ -18,6 +18,7 @@
 #include "efi/security/auth_variable.h"
 #include "efi/variable/variable.h"
 #include "fs/fs.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 namespace {
@@ -98,24 +99,24 @@ bool restore(const efi_var_entry &entry) {
                                        nullptr, entry.time) == EFI_SUCCESS;
 }
 
-efi_status_t write_file(const efi_var_file *image, size_t length) {
-  if (efi_status_t status = efi_set_blk_dev_to_system_partition(); status != EFI_SUCCESS) return status;
-  return fs_replace(kFileName, bytes_at(image, length)) ? EFI_DEVICE_ERROR : EFI_SUCCESS;
-}
-
-}  // namespace
-
-efi_status_t efi_set_blk_dev_to_system_partition() {
+std::expected<fs::Volume, int> open_system_partition() {
   if (efi_system_partition.uclass_id == UCLASS_INVALID) {
     log_err(LOGC_EFI, "No EFI system partition\n");
-    return EFI_DEVICE_ERROR;
+    return std::unexpected{-ENODEV};
   }
   char name[32];
   snprintf(name, sizeof name, "%x:%x", efi_system_partition.devnum, efi_system_partition.part);
-  if (!fs_set_blk_dev(blk_get_uclass_name(efi_system_partition.uclass_id), name, FS_TYPE_ANY)) return EFI_SUCCESS;
-  log_err(LOGC_EFI, "Cannot read EFI system partition\n");
-  return EFI_DEVICE_ERROR;
+  auto volume = fs::open(blk_get_uclass_name(efi_system_partition.uclass_id), name);
+  if (!volume) log_err(LOGC_EFI, "Cannot read EFI system partition\n");
+  return volume;
 }
+
+efi_status_t write_file(const efi_var_file *image, size_t length) {
+  auto volume = open_system_partition();
+  return volume && !volume->replace(kFileName, bytes_at(image, length)) ? EFI_SUCCESS : EFI_DEVICE_ERROR;
+}
+
+}  // namespace
 
 efi_status_t efi_var_collect(efi_var_file **bufp, size_t *lenp, u32 check_attr_mask) {
   HeapPtr<efi_var_file> image{static_cast<efi_var_file *>(calloc(1, EFI_VAR_BUF_SIZE))};
@@ -169,19 +170,19 @@ efi_status_t efi_var_restore(ByteView image, bool safe) {
 efi_status_t efi_var_from_file() {
   // Nothing was ever saved where there is no partition for it, or no file.
   if (efi_system_partition.uclass_id == UCLASS_INVALID) return EFI_SUCCESS;
-  if (efi_set_blk_dev_to_system_partition() != EFI_SUCCESS || !fs_exists(kFileName)) return EFI_SUCCESS;
+  auto volume = open_system_partition();
+  if (!volume || !volume->exists(kFileName)) return EFI_SUCCESS;
   auto image = HeapPtr<u8>::zeroed(EFI_VAR_BUF_SIZE);
   if (!image) {
     log_err(LOGC_EFI, "Out of memory\n");
     return EFI_OUT_OF_RESOURCES;
   }
-  if (efi_set_blk_dev_to_system_partition() != EFI_SUCCESS) return EFI_SUCCESS;
-  loff_t length = 0;
-  if (fs_read(kFileName, ulong(image.get()), 0, EFI_VAR_BUF_SIZE, &length) || length < loff_t(sizeof(efi_var_file))) {
+  auto length = volume->read(kFileName, bytes_at(image.get(), EFI_VAR_BUF_SIZE));
+  if (!length || *length < sizeof(efi_var_file)) {
     log_err(LOGC_EFI, "Failed to load EFI variables\n");
     return EFI_SUCCESS;
   }
-  efi_var_restore(bytes_at(image.get(), size_t(length)), false);
+  efi_var_restore(bytes_at(image.get(), *length), false);
   return EFI_SUCCESS;
 }
 

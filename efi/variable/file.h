@@ -6,8 +6,6 @@
 
 namespace tarn {
 
-// Selects the partition for one file operation.
-efi_status_t efi_set_blk_dev_to_system_partition();
 // An image of all variables whose attributes contain the mask, on the heap.
 efi_status_t efi_var_collect(efi_var_file **bufp, size_t *lenp, u32 check_attr_mask);
 // Adds the variables that the store lacks; `safe`: also those that decide about secure boot.

@@ -13,12 +13,12 @@ void ext4fs_close();
 
 int ext4fs_ls(const char *dirname);
 // Only regular files exist here, found through symbolic links too.
-int ext4fs_exists(const char *filename);
-int ext4fs_size(const char *filename, loff_t *size);
-// A `len` of 0 reads to the end of the file.
-int ext4_read_file(const char *filename, void *buf, loff_t offset, loff_t len, loff_t *len_read);
+bool ext4fs_exists(const char *filename);
+std::expected<u64, int> ext4fs_size(const char *filename);
+// Behind the last byte there is nothing to read: that fails.
+std::expected<size_t, int> ext4_read_file(const char *filename, ByteSpan buffer, u64 offset);
 // Creates or replaces the whole file; `offset` must be 0.
-int ext4_write_file(const char *filename, void *buf, loff_t offset, loff_t len, loff_t *actwrite);
+int ext4_write_file(const char *filename, ByteView data, u64 offset);
 int ext4_replace_file(const char *filename, ByteView contents);
 // A symbolic link `fname` with the text `target`.
 int ext4fs_create_link(const char *target, const char *fname);

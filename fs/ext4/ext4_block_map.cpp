@@ -128,7 +128,7 @@ struct TableWalk {
     static constexpr const char *path[] = {"SI", "DI", "TI"};
     const char *place = levels == 1 ? "1" : depth == 1 ? "2 1" : "2 2";
     printf("** %s ext2fs read block (indir %s)%sfailed. **\n", path[levels - 1], place, what);
-    return -1;
+    return -EIO;
   }
 
   // `level` counts down to 0, the data.

@@ -35,7 +35,7 @@ int for_each_entry(const ext2_inode &directory, std::string_view name, Visit vis
   int result = for_each_directory_block(directory, [&](u64, ByteView block) {
     DirectoryEntry entry;
     for (u32 offset = 0; offset < block.size(); offset += entry.length) {
-      if (!parse_entry(block, offset, &entry)) return -1;
+      if (!parse_entry(block, offset, &entry)) return -EIO;
       if (!entry.inode || entry.name.empty()) continue;
       if (int result = visit(entry)) return result;
     }
@@ -122,7 +122,7 @@ bool ext4fs_find_file(std::string_view path, u8 type, ext2fs_node *found) {
 int ext4fs_list(const ext2_inode &directory, const char *name) {
   return for_each_entry(directory, name, [](const DirectoryEntry &entry) {
     ext2_inode inode;
-    if (!ext4fs_read_inode(entry.inode, &inode)) return -1;
+    if (!ext4fs_read_inode(entry.inode, &inode)) return -EIO;
     printf("%s%10llu %.*s\n", type_prefix(inode), (unsigned long long)inode_size(inode), int(entry.name.size()),
            entry.name.data());
     return 0;

@@ -5,6 +5,7 @@
 
 #include "ext4_block_map.h"
 #include "ext4_volume.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 
@@ -32,12 +33,12 @@ template <class Visit>
 int for_each_directory_block(const ext2_inode &directory, Visit visit) {
   u32 size = get_fs()->blksz;
   if (inode_size(directory) / size > get_fs()->partition.size / get_fs()->sect_perblk)
-    return -1;  // a lie, which would take hours to follow
+    return -EIO;  // a lie, which would take hours to follow
   BlockBuffer buffer{size};
-  if (!buffer) return -1;
+  if (!buffer) return -ENOMEM;
   return for_each_run(directory, 0, inode_size(directory) / size, [&](const BlockRun &run) {
     for (u64 i = 0; run.kind == BlockRun::DATA && i < run.count; i++) {
-      if (!ext4fs_read_block(run.block + i, buffer.data)) return -1;
+      if (!ext4fs_read_block(run.block + i, buffer.data)) return -EIO;
       if (int result = visit(run.block + i, bytes_at(buffer.data, size))) return result;
     }
     return 0;

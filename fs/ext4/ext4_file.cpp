@@ -2,6 +2,7 @@
 
 #include "ext4_block_map.h"
 #include "ext4_volume.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 
@@ -13,7 +14,7 @@ int ext4fs_read_file(const ext2_inode &inode, u64 position, u64 length, void *bu
     u64 skip = position - run.file_block * size;
     u64 wanted = std::min((run.file_block + run.count) * size, end) - position;
     if (run.kind != BlockRun::DATA) memset(out, 0, wanted);
-    else if (!ext4fs_read_blocks(run.block, skip, wanted, out)) return -1;
+    else if (!ext4fs_read_blocks(run.block, skip, wanted, out)) return -EIO;
     out += wanted;
     position += wanted;
     return 0;

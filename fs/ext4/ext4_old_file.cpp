@@ -1,6 +1,7 @@
 #include "ext4_old_file.h"
 
 #include "common/console/console.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 
@@ -10,7 +11,7 @@ bool OldFile::for_each_block_range(Visit visit) {
   bool has_blocks =
       inode_type(inode_) == MODE_REGULAR || (inode_type(inode_) == MODE_SYMLINK && !is_short_symlink(inode_));
   return !has_blocks || !for_each_run(inode_, 0, ALL_BLOCKS, [&](const BlockRun &run) {
-    return run.kind == BlockRun::HOLE || visit(BlockRange{run.block, run.count}) ? 0 : -1;
+    return run.kind == BlockRun::HOLE || visit(BlockRange{run.block, run.count}) ? 0 : -EIO;
   });
 }
 

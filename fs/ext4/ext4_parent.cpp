@@ -69,7 +69,7 @@ bool ParentDirectory::search_dir() {
     for (u32 offset = 0; offset < block.size(); previous = offset, offset += entry.length) {
       if (!parse_entry(block, offset, &entry)) {
         puts("Badly aligned ext2_dirent\n");
-        return -1;
+        return -EIO;
       }
       u32 used = entry.inode ? entry_size(entry.name.size()) : 0;
       if (entry.length - used >= needed && room_block_ != number) {

@@ -5,7 +5,7 @@
 #include "common/dma/dma.h"
 #include "common/heap/owner.h"
 #include "fs/ext4/journal/ext4_journal_replay.h"
-#include "fs/fs.h"
+#include "fs/fs_types.h"
 
 namespace tarn {
 

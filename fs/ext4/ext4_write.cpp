@@ -6,6 +6,7 @@
 #include "ext4_content.h"
 #include "ext4_old_file.h"
 #include "ext4_parent.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 
@@ -110,17 +111,18 @@ Outcome write_file(const char *path, ByteView content, u8 type) {
 }  // namespace
 
 int ext4fs_write(const char *fname, ByteView content, u8 type, bool old_may_go_first) {
-  if (!get_fs() || !is_writable(*get_fs())) return -1;
+  if (!get_fs() || !is_writable(*get_fs())) return -EROFS;
   if (type == FILETYPE_SYMLINK && (content.empty() || content.size() >= get_fs()->blksz)) {
     puts("The text of a link must have 1 byte to less than a block.\n");
-    return -1;
+    return -EINVAL;
   }
   Outcome outcome = write_file(fname, content, type);
   if (outcome == Outcome::NEEDS_ROOM_OF_OLD_FILE) {
     if (!old_may_go_first) puts("Not enough space on partition !!!\n");
     else if (delete_first(fname)) outcome = write_file(fname, content, type);
   }
-  return outcome == Outcome::WRITTEN ? 0 : -1;
+  if (outcome == Outcome::WRITTEN) return 0;
+  return outcome == Outcome::FAILED ? -EIO : -ENOSPC;
 }
 
 }  // namespace tarn

@@ -11,18 +11,18 @@
 #include "lib/text/text.h"
 
 namespace tarn {
-namespace {
 
-struct Stream {
-  fs_dir_stream parent{};  // comes first: the caller's pointer is the record's
+struct fs_dir_stream {
   fs_dirent dirent{};
   Volume volume;
   AllocationTable table{volume};
   DirectoryReader reader;
   DirectoryEntry entry;
 
-  Stream(const Volume &volume, u32 start) : volume{volume}, reader{this->volume, table, start} {}
+  fs_dir_stream(const Volume &volume, u32 start) : volume{volume}, reader{this->volume, table, start} {}
 };
+
+namespace {
 
 void fat2rtc(u16 date, u16 time, rtc_time *tm) {
   *tm = {};
@@ -45,7 +45,7 @@ std::expected<dir_entry, int> find_on_volume(const char *path) {
 
 int invalid_chain() {
   printf("Invalid FAT entry\n");
-  return -1;
+  return -EIO;
 }
 
 // Consecutive clusters are read at once, straight to where the data belongs.
@@ -64,7 +64,7 @@ int read_chain(const Volume &volume, AllocationTable &table, u32 cluster, u64 of
     u64 part = std::min(size, available - offset);
     if (!volume.read(volume.sector_of(run->first), offset, part, to)) {
       printf("Error reading cluster\n");
-      return -1;
+      return -EIO;
     }
     offset = 0;
     size -= part;
@@ -75,50 +75,48 @@ int read_chain(const Volume &volume, AllocationTable &table, u32 cluster, u64 of
 
 }  // namespace
 
-int fat_exists(const char *filename) { return find_on_volume(filename).has_value(); }
+bool fat_exists(const char *filename) { return find_on_volume(filename).has_value(); }
 
-int fat_size(const char *filename, loff_t *size) {
+std::expected<u64, int> fat_size(const char *filename) {
   auto entry = find_on_volume(filename);
-  if (!entry) return entry.error();
-  *size = entry->attr & ATTR_DIR ? 0 : u32{entry->size};
-  return 0;
+  if (!entry) return std::unexpected{entry.error()};
+  return entry->attr & ATTR_DIR ? 0 : u32{entry->size};
 }
 
-int fat_read_file(const char *filename, void *buf, loff_t offset, loff_t len, loff_t *actread) {
-  *actread = 0;
+std::expected<size_t, int> fat_read_file(const char *filename, ByteSpan buffer, u64 offset) {
   Volume volume;
-  if (int error = open_volume(volume)) return error;
+  if (int error = open_volume(volume)) return std::unexpected{error};
   AllocationTable table{volume};
   auto entry = resolve_path(volume, table, filename);
-  if (!entry) return entry.error();
-  if (entry->attr & ATTR_DIR) return -ENOENT;
+  if (!entry) return std::unexpected{entry.error()};
+  if (entry->attr & ATTR_DIR) return std::unexpected{-ENOENT};
 
-  loff_t left = loff_t{entry->size} - offset;
-  if (left <= 0) return 0;
-  if (len > 0 && len < left) left = len;
-  int error = read_chain(volume, table, first_cluster(volume, *entry), u64(offset), u64(left), static_cast<u8 *>(buf));
-  if (!error) *actread = left;
-  return error;
+  if (offset >= entry->size) return 0;
+  u64 size = std::min<u64>(buffer.size(), entry->size - offset);
+  auto *to = reinterpret_cast<u8 *>(buffer.data());
+  if (int error = read_chain(volume, table, first_cluster(volume, *entry), offset, size, to))
+    return std::unexpected{error};
+  return size;
 }
 
-int fat_opendir(const char *filename, fs_dir_stream **dirsp) {
+std::expected<fs_dir_stream *, int> fat_opendir(const char *filename) {
   Volume volume;
-  if (int error = open_volume(volume)) return error;
+  if (int error = open_volume(volume)) return std::unexpected{error};
   AllocationTable table{volume};
   auto entry = resolve_path(volume, table, filename);
-  if (!entry) return entry.error();
-  if (!(entry->attr & ATTR_DIR)) return -ENOTDIR;
+  if (!entry) return std::unexpected{entry.error()};
+  if (!(entry->attr & ATTR_DIR)) return std::unexpected{-ENOTDIR};
 
-  void *memory = memalign(alignof(Stream), sizeof(Stream));
-  if (!memory) return -ENOMEM;
-  *dirsp = &(new (memory) Stream{volume, first_cluster(volume, *entry)})->parent;
-  return 0;
+  void *memory = memalign(alignof(fs_dir_stream), sizeof(fs_dir_stream));
+  if (!memory) return std::unexpected{-ENOMEM};
+  return new (memory) fs_dir_stream{volume, first_cluster(volume, *entry)};
 }
 
-int fat_readdir(fs_dir_stream *dirs, fs_dirent **dentp) {
-  auto *stream = reinterpret_cast<Stream *>(dirs);
+std::expected<const fs_dirent *, int> fat_readdir(fs_dir_stream *stream) {
   DirectoryEntry &entry = stream->entry;
-  if (int error = stream->reader.next(entry)) return error;
+  int error = stream->reader.next(entry);
+  if (error == -ENOENT) return nullptr;
+  if (error) return std::unexpected{error};
 
   fs_dirent &out = stream->dirent;
   const dir_entry &record = entry.record;
@@ -129,21 +127,20 @@ int fat_readdir(fs_dir_stream *dirs, fs_dirent **dentp) {
   fat2rtc(record.adate, 0, &out.access_time);
   out.type = entry.is_directory() ? FS_DT_DIR : FS_DT_REG;
   out.size = entry.is_directory() ? 0 : u32{record.size};
-  *dentp = &out;
-  return 0;
+  return &out;
 }
 
-void fat_closedir(fs_dir_stream *dirs) {
-  auto *stream = reinterpret_cast<Stream *>(dirs);
-  stream->~Stream();
+void fat_closedir(fs_dir_stream *stream) {
+  stream->~fs_dir_stream();
   free(stream);
 }
 
 int fat_uuid(char *uuid_str) {
   Volume volume;
-  if (read_bootsectandvi(volume)) return -1;
+  if (int error = read_bootsectandvi(volume)) return error;
   const u8 *id = volume.info.volume_id;
-  return snprintf(uuid_str, 10, "%02X%02X-%02X%02X", id[3], id[2], id[1], id[0]) == 9 ? 0 : -1;
+  snprintf(uuid_str, 10, "%02X%02X-%02X%02X", id[3], id[2], id[1], id[0]);
+  return 0;
 }
 
 int file_fat_detectfs() {
@@ -151,14 +148,14 @@ int file_fat_detectfs() {
   int error = read_bootsectandvi(volume);
   if (!volume.device) {
     printf("No current device\n");
-    return 1;
+    return -ENODEV;
   }
   printf("Interface:  %s\n", blk_get_uclass_name(volume.device->uclass_id));
   printf("  Device %d: ", volume.device->devnum);
   dev_print(volume.device);
   if (error) {
     printf("\nNo valid FAT fs found\n");
-    return 1;
+    return error;
   }
   printf("Filesystem: %.5s \"%.11s\"\n", volume.info.fs_type, volume.info.volume_label);
   return 0;

@@ -6,6 +6,7 @@
 #include "common/console/log.h"
 #include "common/text/format.h"
 #include "fs/fat/fat.h"
+#include "fs/fs_types.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
@@ -60,12 +61,12 @@ int fat_set_blk_dev(blk_desc *dev_desc, disk_partition *info) {
   cur_dev = nullptr;
   cur_part_info = *info;
   alignas(64) u8 sector[kLargestSector];
-  if (dev_desc->blksz < 512 || dev_desc->blksz > sizeof sector || blk_dread(dev_desc, info->start, 1, sector) != 1)
-    return -1;
+  if (dev_desc->blksz < 512 || dev_desc->blksz > sizeof sector) return -EINVAL;
+  if (blk_dread(dev_desc, info->start, 1, sector) != 1) return -EIO;
   bool signature = sector[510] == 0x55 && sector[511] == 0xaa;
   bool fat = !memcmp(sector + kVolumeInfoOffset + offsetof(volume_info, fs_type), "FAT", 3) ||
              !memcmp(sector + kVolumeInfoOffset32 + offsetof(volume_info, fs_type), "FAT32", 5);
-  if (!signature || !fat) return -1;
+  if (!signature || !fat) return -ENODATA;
   cur_dev = dev_desc;
   return 0;
 }
@@ -85,14 +86,15 @@ bool Volume::write(u64 sector, u64 count, const void *buffer) const {
 int read_bootsectandvi(Volume &volume) {
   volume.device = cur_dev;
   volume.partition = cur_part_info;
-  if (!cur_dev || !volume.read(0, 0, sizeof volume.boot, &volume.boot)) return -1;
+  if (!cur_dev) return -ENODEV;
+  if (!volume.read(0, 0, sizeof volume.boot, &volume.boot)) return -EIO;
   bool fat32 = !volume.boot.fat_length;
-  if (!volume.read(0, fat32 ? kVolumeInfoOffset32 : kVolumeInfoOffset, sizeof volume.info, &volume.info)) return -1;
+  if (!volume.read(0, fat32 ? kVolumeInfoOffset32 : kVolumeInfoOffset, sizeof volume.info, &volume.info)) return -EIO;
 
   std::string_view type{volume.info.fs_type, sizeof volume.info.fs_type};
   if (fat32) volume.fat_bits = type == "FAT32   " ? 32 : 0;
   else volume.fat_bits = type == "FAT12   " ? 12 : type == "FAT16   " ? 16 : 0;
-  return volume.fat_bits ? 0 : -1;
+  return volume.fat_bits ? 0 : -ENODATA;
 }
 
 int open_volume(Volume &volume) {

@@ -206,7 +206,7 @@ int create(Target &target, const u8 *data, u64 size) {
   return target.add(record, *start);
 }
 
-int write_file(const char *filename, loff_t pos, const void *buffer, loff_t size, bool old_may_go_first) {
+int write_file(const char *filename, loff_t pos, ByteView contents, bool old_may_go_first) {
   Target target;
   if (int error = target.open_for_new(filename)) return error;
   int missing = target.find();
@@ -216,26 +216,20 @@ int write_file(const char *filename, loff_t pos, const void *buffer, loff_t size
 
   loff_t old_size = missing ? 0 : loff_t{target.entry.record.size};
   if (pos == -1 && !missing) pos = old_size;
-  if (pos < 0 || pos > old_size || size < 0 || size > kLargestFile - pos) return -EINVAL;
-  auto *data = static_cast<const u8 *>(buffer);
-  if (missing) return create(target, data, u64(size));
-  return overwrite(target, {target.start(), u64(pos), data, u64(size), old_may_go_first});
+  if (pos < 0 || pos > old_size || contents.size() > u64(kLargestFile - pos)) return -EINVAL;
+  auto *data = reinterpret_cast<const u8 *>(contents.data());
+  if (missing) return create(target, data, contents.size());
+  return overwrite(target, {target.start(), u64(pos), data, contents.size(), old_may_go_first});
 }
 
 }  // namespace
 
-int file_fat_write_at(const char *filename, loff_t pos, void *buffer, loff_t size, loff_t *actwrite) {
-  int error = write_file(filename, pos, buffer, size, true);
-  *actwrite = error ? 0 : size;
-  return error;
-}
+int file_fat_write_at(const char *filename, loff_t pos, ByteView data) { return write_file(filename, pos, data, true); }
 
-int file_fat_replace(const char *filename, ByteView contents) {
-  return write_file(filename, 0, contents.data(), loff_t(contents.size()), false);
-}
+int file_fat_replace(const char *filename, ByteView contents) { return write_file(filename, 0, contents, false); }
 
-int file_fat_write(const char *filename, void *buffer, loff_t offset, loff_t maxsize, loff_t *actwrite) {
-  return file_fat_write_at(filename, offset, buffer, maxsize, actwrite);
+int file_fat_write(const char *filename, ByteView data, u64 offset) {
+  return offset > u64(kLargestFile) ? -EINVAL : file_fat_write_at(filename, loff_t(offset), data);
 }
 
 }  // namespace tarn

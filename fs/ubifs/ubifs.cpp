@@ -52,7 +52,7 @@ bool print_entry(ubifs_info *c, const ubifs_dent_node *dent) {
 int open_file(const char *filename, const char *caller, ubifs_inode *inode) {
   ubifs_info *c = ubifs_mounted();
   u32 inum = c ? ubifs_findfile(c, filename) : 0;
-  if (!inum) return -1;
+  if (!inum) return -ENOENT;
   int err = ubifs_iget(c, inum, inode);
   if (err) printf("%s: Error reading inode %ld!\n", caller, long{inum});
   return err;
@@ -84,12 +84,12 @@ int cmd_ubifs_umount() {
 
 bool ubifs_is_mounted() { return ubifs_mounted(); }
 
-int ubifs_set_blk_dev(blk_desc *rbdd, disk_partition *) { return rbdd || !ubifs_is_mounted() ? -1 : 0; }
+int ubifs_set_blk_dev(blk_desc *rbdd, disk_partition *) { return rbdd || !ubifs_is_mounted() ? -ENODATA : 0; }
 
 int ubifs_ls(const char *filename) {
   ubifs_info *c = ubifs_mounted();
   u32 directory = c ? ubifs_findfile(c, filename) : 0;
-  if (!directory) return -1;
+  if (!directory) return -ENOENT;
   ubifs_dent_result dent = ubifs_tnc_next_ent(c, {directory, UBIFS_DENT_KEY}, {});
   while (dent && print_entry(c, *dent)) {
     schedule();
@@ -101,40 +101,38 @@ int ubifs_ls(const char *filename) {
   return 0;
 }
 
-int ubifs_exists(const char *filename) {
+bool ubifs_exists(const char *filename) {
   ubifs_info *c = ubifs_mounted();
   return c && ubifs_findfile(c, filename);
 }
 
-int ubifs_size(const char *filename, loff_t *size) {
+std::expected<u64, int> ubifs_size(const char *filename) {
   ubifs_inode inode;
-  if (int err = open_file(filename, __func__, &inode)) return err;
-  *size = inode.size;
-  return 0;
+  if (int err = open_file(filename, __func__, &inode)) return std::unexpected{err};
+  return u64(inode.size);
 }
 
-int ubifs_read(const char *filename, void *buf, loff_t offset, loff_t size, loff_t *actread) {
-  *actread = 0;
+std::expected<size_t, int> ubifs_read(const char *filename, ByteSpan buffer, u64 offset) {
   if (offset % UBIFS_BLOCK_SIZE) {
     printf("ubifs: Error offset must be a multiple of %d\n", UBIFS_BLOCK_SIZE);
-    return -1;
+    return std::unexpected{-EINVAL};
   }
   ubifs_inode inode;
-  if (int err = open_file(filename, __func__, &inode)) return err;
-  if (inode.is_directory()) return -EISDIR;  // it has a size, but no data
-  if (offset > inode.size) {
+  if (int err = open_file(filename, __func__, &inode)) return std::unexpected{err};
+  if (inode.is_directory()) return std::unexpected{-EISDIR};  // it has a size, but no data
+  if (offset > u64(inode.size)) {
     printf("ubifs: Error offset (%lld) > file-size (%lld)\n", offset, inode.size);
-    return -1;
+    return std::unexpected{-EINVAL};
   }
-  if (!size || size > inode.size - offset) size = inode.size - offset;
+  u64 size = std::min<u64>(buffer.size(), u64(inode.size) - offset);
 
   ubifs_info *c = ubifs_mounted();
-  auto to_block = [](loff_t position) { return u32(position / UBIFS_BLOCK_SIZE); };
+  auto to_block = [](u64 position) { return u32(position / UBIFS_BLOCK_SIZE); };
   ubifs_file_reader reader{c, inode.inum, to_block(offset + size + UBIFS_BLOCK_SIZE - 1)};
   HeapPtr<u8> last_block;  // a part of a block must not write more than that to its place
-  for (loff_t done = 0; done < size; done += UBIFS_BLOCK_SIZE) {
+  for (u64 done = 0; done < size; done += UBIFS_BLOCK_SIZE) {
     schedule();
-    u8 *to = static_cast<u8 *>(buf) + done;
+    u8 *to = reinterpret_cast<u8 *>(buffer.data()) + done;
     bool is_whole = size - done >= UBIFS_BLOCK_SIZE;
     if (!is_whole) last_block.reset(static_cast<u8 *>(malloc(UBIFS_BLOCK_SIZE)));
     u32 block = to_block(offset + done);
@@ -143,13 +141,11 @@ int ubifs_read(const char *filename, void *buf, loff_t offset, loff_t size, loff
       ubifs_err_in(c, "do_readpage", "cannot read page %lu of inode %lu, error %d", ulong{block}, ulong{inode.inum},
                    err);
       printf("Error reading file '%s'\n", filename);
-      *actread = done;
-      return err;
+      return std::unexpected{err};
     }
-    if (!is_whole) memcpy(to, last_block.get(), size_t(size - done));
+    if (!is_whole) memcpy(to, last_block.get(), size - done);
   }
-  *actread = size;
-  return 0;
+  return size;
 }
 
 void ubifs_close() {}

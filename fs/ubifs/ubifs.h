@@ -20,10 +20,10 @@ bool ubifs_is_mounted();
 // 0 when a volume is mounted and no block device is meant.
 int ubifs_set_blk_dev(blk_desc *rbdd, disk_partition *info);
 int ubifs_ls(const char *filename);
-int ubifs_exists(const char *filename);
-int ubifs_size(const char *filename, loff_t *size);
+bool ubifs_exists(const char *filename);
+std::expected<u64, int> ubifs_size(const char *filename);
 // `offset` must be a multiple of 4096.
-int ubifs_read(const char *filename, void *buf, loff_t offset, loff_t size, loff_t *actread);
+std::expected<size_t, int> ubifs_read(const char *filename, ByteSpan buffer, u64 offset);
 void ubifs_close();
 
 }  // namespace tarn

@@ -86,11 +86,7 @@ struct Places {
 };
 
 // Of a card without a partition table.
-bool holds_file_system(blk_desc *desc) {
-  if (fs_set_blk_dev_with_part(desc, 0)) return false;
-  fs_close();
-  return true;
-}
+bool holds_file_system(blk_desc *desc) { return fs::open(desc, 0).has_value(); }
 
 bool is_free(const blk_desc *desc, lbaint_t start, lbaint_t count) {
   return !find_partition(desc,

@@ -13,21 +13,25 @@ constexpr size_t kGathered = 8 * MiB;
 
 }  // namespace
 
-int File::select() const { return fs_set_blk_dev(interface_, device_, type_) ? -ENODEV : 0; }
+std::expected<fs::Volume, int> File::open() const {
+  auto volume = fs::open(interface_, device_, type_);
+  if (!volume) return std::unexpected{-ENODEV};
+  return volume;
+}
 
-bool File::exists() const { return !select() && fs_exists(path_); }
+bool File::exists() const {
+  auto volume = open();
+  return volume && volume->exists(path_);
+}
 
 u64 File::size() const {
-  loff_t size = 0;
-  return select() || fs_size(path_, &size) ? 0 : u64(size);
+  auto volume = open();
+  return volume ? volume->size(path_).value_or(0) : 0;
 }
 
 int File::write_through(u64 offset, ByteView data) {
-  if (int err = select()) return err;
-  loff_t written;
-  int err = fs_write(path_, reinterpret_cast<ulong>(data.data()), loff_t(offset), loff_t(data.size()), &written);
-  if (err < 0) return err;
-  return u64(written) == data.size() ? 0 : -EIO;
+  auto volume = open();
+  return volume ? volume->write(path_, data, offset) : volume.error();
 }
 
 int File::flush() {
@@ -58,18 +62,18 @@ int File::finish(u64 size) {
 }
 
 int File::erase() {
-  if (int err = select()) return err;
-  return fs_unlink(path_);
+  auto volume = open();
+  return volume ? volume->remove(path_) : volume.error();
 }
 
 s64 File::read(u64 offset, ByteSpan buffer) {
-  u64 present = size();
-  if (offset >= present || buffer.empty()) return 0;
-  if (int err = select()) return err;
-  size_t wanted = std::min<u64>(buffer.size(), present - offset);  // 0 would mean all of the file
-  loff_t done;
-  int err = fs_read(path_, reinterpret_cast<ulong>(buffer.data()), loff_t(offset), loff_t(wanted), &done);
-  return err ? err : done;
+  auto volume = open();
+  if (!volume) return volume.error();
+  auto present = volume->size(path_);
+  if (!present) return present.error();
+  if (offset >= *present) return 0;
+  auto done = volume->read(path_, buffer, offset);
+  return done ? s64(*done) : done.error();
 }
 
 }  // namespace tarn::storage

@@ -10,7 +10,6 @@
 #include "drivers/soc/soc.h"
 #include "drivers/sysreset/sysreset.h"
 #include "env/env.h"
-#include "fs/fs.h"
 #include "lib/error_codes.h"
 #include "memory_map/lmb.h"
 #include "storage/dfu/dfu.h"
@@ -48,16 +47,6 @@ ABSENT int spi_flash_read_dm(udevice *, u32, size_t, void *) { return -ENODEV; }
 ABSENT int spi_flash_write_dm(udevice *, u32, size_t, const void *) { return -ENODEV; }
 ABSENT int spi_flash_erase_dm(udevice *, u32, size_t) { return -ENODEV; }
 ABSENT void *env_sf_get_env_addr() { return nullptr; }
-
-ABSENT int fs_set_blk_dev_with_part(blk_desc *, int) { return -1; }
-ABSENT void fs_close() {}
-ABSENT const char *fs_get_type_name() { return nullptr; }
-ABSENT const fstype_info &fs_selected() {
-  static constexpr fstype_info none{};
-  return none;
-}
-ABSENT int fs_size(const char *, loff_t *) { return -ENOENT; }
-ABSENT int fs_read_alloc(const char *, ulong, uint, void **) { return -ENOENT; }
 
 ABSENT int dfu_write_by_name(const char *, const void *, uint, const char *, const char *) { return -ENODEV; }
 ABSENT int start_image(const ImageRequest &) { return 1; }

@@ -7,7 +7,6 @@
 #include "efi/efi_loader.h"
 #include "efi/fwu/fake_banks.h"
 #include "efi/runtime/runtime.h"
-#include "fs/fat/fat.h"
 
 namespace tarn {
 
@@ -26,16 +25,5 @@ void efi_set_bootdev(const char *, const char *, const char *, void *, size_t) {
 static constexpr efi_fw_image fw_images[] = {{kBankImage, u"VEXOR-FIP", 1}};
 constinit const efi_capsule_update_info update_info = {.dfu_string = nullptr, .num_images = 1, .images = fw_images};
 int dfu_write_by_name(const char *, const void *, uint, const char *, const char *) { return 0; }
-
-// The card that a test holds is the only medium.
-int fs_set_blk_dev(const char *, const char *, int) { return 0; }
-int fs_exists(const char *filename) { return fat_exists(filename); }
-int fs_read(const char *filename, ulong addr, loff_t offset, loff_t len, loff_t *actread) {
-  return fat_read_file(filename, reinterpret_cast<void *>(addr), offset, len, actread);
-}
-int fs_write(const char *filename, ulong addr, loff_t offset, loff_t len, loff_t *actwrite) {
-  return file_fat_write(filename, reinterpret_cast<void *>(addr), offset, len, actwrite);
-}
-int fs_replace(const char *filename, ByteView contents) { return file_fat_replace(filename, contents); }
 
 }  // namespace tarn

@@ -548,8 +548,15 @@ int do_bootd(const cmd_tbl *, int flag, int, char *const[]) {
   return run_command("boot", flag);
 }
 
-bool file_exists(const char *interface, const char *partition, const char *file, int) {
-  return files.contains(std::string{interface} + " " + partition + " " + file);
+// Every partition opens.
+namespace fs {
+static std::string partition;
+std::expected<Volume, int> open(const char *interface, const char *device, int) {
+  partition = std::string{interface} + " " + device;
+  return Volume{};
 }
+Volume::~Volume() {}
+bool Volume::exists(const char *path) { return files.contains(partition + " " + path); }
+}  // namespace fs
 
 }  // namespace tarn

@@ -55,15 +55,12 @@ class CardExchange : public DriverModelTest {
   }
   static std::string read(const std::string &file) {
     std::string text(10'000, 0);
-    loff_t length = 0;
-    if (!select() || fat_read_file(file.c_str(), text.data(), 0, 0, &length)) return "";
-    text.resize(size_t(length));
+    if (!select()) return "";
+    text.resize(fat_read_file(file.c_str(), bytes_at(text.data(), text.size()), 0).value_or(0));
     return text;
   }
-  static bool write(const std::string &file, std::string text) {
-    loff_t written = 0;
-    return select() && !file_fat_write(file.c_str(), text.data(), 0, loff_t(text.size()), &written) &&
-           written == loff_t(text.size());
+  static bool write(const std::string &file, const std::string &text) {
+    return select() && !file_fat_write(file.c_str(), bytes_at(text.data(), text.size()), 0);
   }
 
   const Bytes first = make_card("first", 4, 2048), second = make_card("second card", 8, 4096);

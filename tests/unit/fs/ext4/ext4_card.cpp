@@ -12,7 +12,7 @@
 namespace tarn {
 namespace {
 
-namespace fs = std::filesystem;
+namespace filesystem = std::filesystem;
 
 constexpr u8 kNeighbour = 0xa5;  // also what lay on the card before the volume was made
 
@@ -28,23 +28,23 @@ Ext4Card::Ext4Card(const std::string &mke2fs_options, const Files &files, lbaint
     : disk{"mmc", 0, blocks + 2 * kStart}, image_{temporary("/tmp/ext4XXXXXX")} {
   std::ranges::fill(disk.data, kNeighbour);
   std::string folder = image_ + ".files/";
-  fs::create_directory(folder);
+  filesystem::create_directory(folder);
   for (const auto &[path, data] : files) {
     bool symlink = path.starts_with('@');
     std::string name = folder + path.substr(symlink);
-    fs::create_directories(fs::path(name).parent_path());
-    if (symlink) fs::create_symlink(data, name);
+    filesystem::create_directories(filesystem::path(name).parent_path());
+    if (symlink) filesystem::create_symlink(data, name);
     else std::ofstream{name, std::ios::binary} << data;
   }
   int status;
   std::string output =
       tool("mke2fs -q -F -E nodiscard,root_owner=0:0 " + mke2fs_options + " -d " + folder + " {}", &status);
   EXPECT_EQ(status, 0) << output;
-  fs::remove_all(folder);
+  filesystem::remove_all(folder);
 }
 
 Ext4Card::Ext4Card(const std::string &image)
-    : disk{"mmc", 0, fs::file_size(image) / 512 + 2 * kStart}, image_{temporary("/tmp/ext4XXXXXX")} {
+    : disk{"mmc", 0, filesystem::file_size(image) / 512 + 2 * kStart}, image_{temporary("/tmp/ext4XXXXXX")} {
   std::ranges::fill(disk.data, kNeighbour);
   std::ifstream{image, std::ios::binary}.read(reinterpret_cast<char *>(volume().data()),
                                               std::streamsize(volume().size()));
@@ -89,22 +89,20 @@ bool Ext4Card::select() {
 }
 
 std::string Ext4Card::read(const std::string &path, loff_t offset, loff_t size) {
-  loff_t whole = 0, done = 0;
-  if (!select() || ext4fs_size(path.c_str(), &whole)) return "(none)";
-  std::string data(size ? size_t(size) : size_t(std::max<loff_t>(whole - offset, 0)), 0);
-  int error = ext4_read_file(path.c_str(), data.data(), offset, size, &done);
+  if (!select()) return "(none)";
+  auto whole = ext4fs_size(path.c_str());
+  if (!whole) return "(none)";
+  std::string data(size ? size_t(size) : size_t(std::max<loff_t>(loff_t(*whole) - offset, 0)), 0);
+  auto done = ext4_read_file(path.c_str(), bytes_at(data.data(), data.size()), u64(offset));
   ext4fs_close();
-  data.resize(size_t(done));
-  return error ? "(unreadable)" : data;
+  data.resize(done.value_or(0));
+  return done ? data : "(unreadable)";
 }
 
 int Ext4Card::write(const std::string &path, const std::string &data) {
   if (!select()) return -1;
-  std::string copy = data;
-  loff_t done;
-  int error = ext4_write_file(path.c_str(), copy.data(), 0, loff_t(copy.size()), &done);
+  int error = ext4_write_file(path.c_str(), bytes_at(data.data(), data.size()), 0);
   ext4fs_close();
-  EXPECT_EQ(done, error ? 0 : loff_t(data.size()));
   return error;
 }
 

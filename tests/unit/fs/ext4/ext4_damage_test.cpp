@@ -73,18 +73,16 @@ struct Victim {
 
   void read_all() {
     const std::vector<u8> before = card.disk.data;
-    loff_t done;
     for (const char *path : {"/", "/boot"}) bounded([&] { ext4fs_ls(path); });
     for (const char *path : {"/boot/kernel", "/sparse"}) {
-      bounded([&] { ext4_read_file(path, buffer.data(), 0, loff_t(buffer.size()), &done); });
+      bounded([&] { ext4_read_file(path, bytes_at(buffer.data(), buffer.size()), 0); });
     }
     ASSERT_TRUE(card.disk.data == before) << "reading wrote";
   }
 
   bool write(const char *path) {
     int error = -1;
-    loff_t done;
-    bounded([&] { error = ext4_write_file(path, buffer.data(), 0, 50'000, &done); });
+    bounded([&] { error = ext4_write_file(path, bytes_at(buffer.data(), 50'000), 0); });
     return !error;
   }
 

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "ext4_card.h"
+#include "lib/error_codes.h"
 #include "linux_case.h"
 #include "platform.h"
 
@@ -67,7 +68,7 @@ TEST(Ext4KilledLinux, LoaderAndLinuxGoOnWithItsVolumes) {
     }
     if (file.path().stem() == "ext4_checksums") {
       const std::vector<u8> before = card.disk.data;
-      EXPECT_EQ(card.write("/new", "new"), -1);
+      EXPECT_EQ(card.write("/new", "new"), -EROFS);
       EXPECT_TRUE(card.disk.data == before);
       continue;
     }

@@ -175,9 +175,8 @@ TEST(Ext4, DisksWithLargeBlocks) {
       continue;
     }
     ASSERT_EQ(ext4fs_probe(&disk.device, &partition), 0);
-    std::string data = kSmall;
-    loff_t done;
-    EXPECT_EQ(ext4_write_file("/new", data.data(), 0, loff_t(data.size()), &done), 0) << console_output;
+    const std::string data = kSmall;
+    EXPECT_EQ(ext4_write_file("/new", bytes_at(data.data(), data.size()), 0), 0) << console_output;
     ext4fs_close();
     std::ranges::copy(disk.data, card.volume().begin());
     EXPECT_EQ(card.complaints(), "");

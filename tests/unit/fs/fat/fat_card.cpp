@@ -12,6 +12,7 @@ namespace tarn {
 namespace {
 
 constexpr u8 kNeighbour = 0xa5;
+constexpr size_t kPartitionTable = 446;
 
 }  // namespace
 
@@ -30,6 +31,7 @@ FatCard::FatCard(const std::string &mkfs_options, lbaint_t blocks)
   image_ = name;
   std::ranges::fill(disk.data, kNeighbour);
   std::fill_n(volume(), volume_size(), 0);
+  write_partition_table();
   int status;
   std::string output = tool("mkfs.vfat " + mkfs_options + " {}", &status);
   EXPECT_EQ(status, 0) << output;
@@ -39,6 +41,17 @@ FatCard::FatCard(const std::string &mkfs_options, lbaint_t blocks)
 FatCard::~FatCard() {
   unlink(image_.c_str());
   EXPECT_TRUE(neighbours_untouched());
+}
+
+void FatCard::write_partition_table() {
+  u8 *table = &disk.data[kPartitionTable];
+  memset(table, 0, 64);
+  table[4] = 0x0c;
+  const le32 place[] = {u32(kStart), u32(blocks_)};
+  memcpy(table + 8, place, sizeof place);
+  table[64] = 0x55;
+  table[65] = 0xaa;
+  part_init(&disk.device);
 }
 
 void FatCard::select() {
@@ -54,7 +67,8 @@ void FatCard::restore(const std::vector<u8> &data) {
 bool FatCard::neighbours_untouched() const {
   auto own = [](u8 byte) { return byte == kNeighbour; };
   size_t start = kStart * disk.device.blksz;
-  return std::all_of(disk.data.begin(), disk.data.begin() + start, own) &&
+  return std::all_of(disk.data.begin(), disk.data.begin() + kPartitionTable, own) &&
+         std::all_of(disk.data.begin() + 512, disk.data.begin() + start, own) &&
          std::all_of(disk.data.end() - start, disk.data.end(), own);
 }
 
@@ -106,40 +120,36 @@ std::string FatCard::complaints() {
 }
 
 std::string FatCard::read(const std::string &path, loff_t offset, loff_t size) {
-  loff_t whole = 0, done = 0;
-  if (int error = fat_size(path.c_str(), &whole)) return "error " + std::to_string(error);
-  std::string data(size ? size_t(size) : size_t(std::max<loff_t>(whole - offset, 0)), 0);
-  int error = fat_read_file(path.c_str(), data.data(), offset, size, &done);
-  data.resize(size_t(done));
-  return error ? "error " + std::to_string(error) : data;
+  auto whole = fat_size(path.c_str());
+  if (!whole) return "error " + std::to_string(whole.error());
+  std::string data(size ? size_t(size) : size_t(std::max<loff_t>(loff_t(*whole) - offset, 0)), 0);
+  auto done = fat_read_file(path.c_str(), bytes_at(data.data(), data.size()), u64(offset));
+  if (!done) return "error " + std::to_string(done.error());
+  data.resize(*done);
+  return data;
 }
 
 int FatCard::write(const std::string &path, const std::string &data, loff_t position) {
-  loff_t done;
-  std::string copy = data;
-  int error = file_fat_write_at(path.c_str(), position, copy.data(), loff_t(copy.size()), &done);
-  EXPECT_EQ(done, error ? 0 : loff_t(data.size()));
-  return error;
+  return file_fat_write_at(path.c_str(), position, bytes_at(data.data(), data.size()));
 }
 
 Files FatCard::files(const std::string &directory) {
   Files found;
-  fs_dir_stream *stream;
-  int error = fat_opendir(directory.c_str(), &stream);
-  if (error) return {{"error " + std::to_string(error), ""}};
-  fs_dirent *entry;
-  while (!(error = fat_readdir(stream, &entry))) {
-    std::string name = entry->name, path = directory + name;
+  auto stream = fat_opendir(directory.c_str());
+  if (!stream) return {{"error " + std::to_string(stream.error()), ""}};
+  auto entry = fat_readdir(*stream);
+  for (; entry && *entry; entry = fat_readdir(*stream)) {
+    std::string name = (*entry)->name, path = directory + name;
     if (name == "." || name == "..") continue;
-    if (entry->type == FS_DT_DIR) {
+    if ((*entry)->type == FS_DT_DIR) {
       found[path + "/"];
       found.merge(files(path + "/"));
     } else {
       found[path] = read(path);
     }
   }
-  fat_closedir(stream);
-  if (error != -ENOENT) found["error " + std::to_string(error)];
+  fat_closedir(*stream);
+  if (!entry) found["error " + std::to_string(entry.error())];
   return found;
 }
 

@@ -38,6 +38,8 @@ class FatCard {
   FakeDisk disk;
 
  private:
+  void write_partition_table();
+
   lbaint_t blocks_;
   std::string image_;
 };

@@ -274,7 +274,7 @@ TEST(FatSpace, NothingIsAppendedToAFileWithoutItsClusters) {
   const std::vector<u8> before = card.disk.data;
   EXPECT_EQ(card.write("short.txt", "more", -1), -EIO);
   EXPECT_TRUE(card.disk.data == before);
-  EXPECT_EQ(card.read("short.txt"), "error -1");
+  EXPECT_EQ(card.read("short.txt"), "error " + std::to_string(-EIO));
 }
 
 // Some tools end chains so. Readers get what is there; to whoever writes, the last cluster would be a free one.
@@ -323,18 +323,17 @@ TEST_P(SmallFatKinds, DamagedVolumesAreSurvived) {
     card.disk.blocks_written = 0;
     fat_exists("a/b/some longer name 5");
     card.read("a/b/some longer name 5", 0, 2000);
-    fs_dir_stream *stream;
     for (const char *directory : {"/", "a/b"}) {
-      if (fat_opendir(directory, &stream)) continue;
-      for (fs_dirent *entry; !fat_readdir(stream, &entry);) card.read(entry->name, 0, 600);
-      fat_closedir(stream);
+      auto stream = fat_opendir(directory);
+      if (!stream) continue;
+      while (const fs_dirent *entry = fat_readdir(*stream).value_or(nullptr)) card.read(entry->name, 0, 600);
+      fat_closedir(*stream);
     }
     ASSERT_EQ(card.disk.blocks_written, 0u);
-    loff_t done;
-    char data[3000] = "data";
-    file_fat_write_at("a/b/new one", 0, data, sizeof data, &done);
-    file_fat_write_at("a/b/some longer name 3", 0, data, sizeof data, &done);
-    file_fat_write_at("a/b/some longer name 4", -1, data, sizeof data, &done);
+    const std::string data(3000, 'd');
+    card.write("a/b/new one", data);
+    card.write("a/b/some longer name 3", data);
+    card.write("a/b/some longer name 4", data, -1);
     fat_unlink("a/b/some longer name 7");
     fat_mkdir("a/c");
     console_output.clear();

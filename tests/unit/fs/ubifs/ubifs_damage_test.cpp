@@ -99,11 +99,10 @@ void use(UbifsVolume *volume, const std::vector<std::string> &files) {
   volume->flash.bytes_read = 0;
   if (volume->mount()) {
     for (const char *path : {"/", "/kept", "/work", "/work/1"}) volume->list(path);
-    std::vector<u8> buffer(200'000);
-    loff_t done, size;
+    std::vector<std::byte> buffer(200'000);
     for (const std::string &path : files) {
-      if (ubifs_size(path.c_str(), &size) || size > loff_t(buffer.size())) continue;
-      ubifs_read(path.c_str(), buffer.data(), 0, 0, &done);
+      auto size = ubifs_size(path.c_str());
+      if (size && *size <= buffer.size()) ubifs_read(path.c_str(), buffer, 0);
     }
   }
   EXPECT_LT(volume->flash.bytes_read, kMostRead);

@@ -14,7 +14,7 @@
 namespace tarn {
 namespace {
 
-namespace fs = std::filesystem;
+namespace filesystem = std::filesystem;
 
 constexpr char kName[] = "ubifs_flash";
 
@@ -28,12 +28,12 @@ void load(FakeFlash *flash, const std::string &image) {
 UbifsVolume::UbifsVolume(const Files &files, Shape shape) : flash{kName, shape.flash} {
   std::string folder = "/tmp/ubifsXXXXXX";
   EXPECT_TRUE(mkdtemp(folder.data()));
-  fs::create_directories(folder + "/files");
+  filesystem::create_directories(folder + "/files");
   for (const auto &[path, data] : files) {
     bool symlink = path.starts_with('@');
     std::string name = folder + "/files/" + path.substr(symlink);
-    fs::create_directories(fs::path(name).parent_path());
-    if (symlink) fs::create_symlink(data, name);
+    filesystem::create_directories(filesystem::path(name).parent_path());
+    if (symlink) filesystem::create_symlink(data, name);
     else std::ofstream{name, std::ios::binary} << data;
   }
   const FakeFlash::Geometry &geometry = shape.flash;
@@ -47,7 +47,7 @@ UbifsVolume::UbifsVolume(const Files &files, Shape shape) : flash{kName, shape.f
                std::to_string(lebs) + " " + shape.mkfs_options + " && ubinize -o image -m " + unit + " -p " +
                std::to_string(geometry.block) + " ini");
   load(&flash, folder + "/image");
-  fs::remove_all(folder);
+  filesystem::remove_all(folder);
   attach();
 }
 
@@ -84,12 +84,12 @@ bool UbifsVolume::mount() {
 }
 
 std::string UbifsVolume::read(const std::string &path, loff_t offset, loff_t size) {
-  loff_t whole = 0, done = 0;
-  if (ubifs_size(path.c_str(), &whole)) return "(none)";
-  std::string data(size ? size_t(size) : size_t(std::max<loff_t>(whole - offset, 0)), 0);
-  int error = ubifs_read(path.c_str(), data.data(), offset, size, &done);
-  data.resize(size_t(done));
-  return error ? "(unreadable)" : data;
+  auto whole = ubifs_size(path.c_str());
+  if (!whole) return "(none)";
+  std::string data(size ? size_t(size) : size_t(std::max<loff_t>(loff_t(*whole) - offset, 0)), 0);
+  auto done = ubifs_read(path.c_str(), bytes_at(data.data(), data.size()), u64(offset));
+  data.resize(done.value_or(0));
+  return done ? data : "(unreadable)";
 }
 
 std::string UbifsVolume::list(const std::string &path) {
