@@ -10,6 +10,11 @@
 namespace tarn {
 namespace {
 
+// These succeed whatever is to be told about the medium.
+bool needs_no_sense(const scsi_cmd &command) {
+  return command.cmd[0] == SCSI_REQ_SENSE || command.cmd[0] == SCSI_INQUIRY;
+}
+
 // Clearing a stall is a transfer of its own; what counts is how the one before has ended.
 void clear_stall(usb_device *udev, usb_pipe pipe) {
   ulong status = udev->status;
@@ -81,8 +86,7 @@ int usb_stor_CBI_get_status(const scsi_cmd &command, us_data *us, u8 (&status)[2
   std::copy_n(buffer, sizeof status, status);
   u16 value = u16(status[0] | status[1] << 8);
   if (us->subclass == US_SC_UFI) {
-    bool senseless = command.cmd[0] == SCSI_REQ_SENSE || command.cmd[0] == SCSI_INQUIRY;
-    return senseless || !value ? USB_STOR_TRANSPORT_GOOD : USB_STOR_TRANSPORT_FAILED;
+    return needs_no_sense(command) || !value ? USB_STOR_TRANSPORT_GOOD : USB_STOR_TRANSPORT_FAILED;
   }
   switch (value) {
     case 1: return USB_STOR_TRANSPORT_GOOD;
@@ -95,6 +99,8 @@ enum class Outcome { kGood, kError, kNotReady, kOther };
 
 Outcome run_once(const scsi_cmd &command, us_data *us) {
   scsi_sense *sense = &us->sense;
+  *sense = {};
+  us->sense_asked = false;
   bool has_status = us->protocol == US_PR_CBI;
   u8 status[2];
   int result = usb_stor_CB_comdat(command, us);
@@ -107,13 +113,14 @@ Outcome run_once(const scsi_cmd &command, us_data *us) {
     int outcome = usb_stor_CBI_get_status(command, us, status);
     if (outcome == USB_STOR_TRANSPORT_ERROR) return Outcome::kError;
     if (!outcome && !result) return Outcome::kGood;
-    if (command.cmd[0] == SCSI_REQ_SENSE || command.cmd[0] == SCSI_INQUIRY) return Outcome::kGood;
+    if (needs_no_sense(command)) return Outcome::kGood;
   }
-  *sense = {};
+  us->sense_asked = true;
   int asked = usb_stor_CB_comdat(make_request_sense(command.lun, sense), us);
   if (asked < 0 && !(us->pusb_dev->status & USB_ST_STALLED)) return Outcome::kError;
   if (has_status && usb_stor_CBI_get_status(make_request_sense(0, sense), us, status) == USB_STOR_TRANSPORT_ERROR)
     return Outcome::kError;
+  if (!sense->arrived() && !needs_no_sense(command)) return Outcome::kError;
   // Blocks that were not moved stay so, even if the device knows no reason.
   Outcome without_reason = result && must_be_complete(command) ? Outcome::kOther : Outcome::kGood;
   switch (sense->key()) {

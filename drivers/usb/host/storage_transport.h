@@ -20,13 +20,15 @@ struct scsi_cmd {
 struct scsi_sense {
   static constexpr u8 kLength = 18;
   u8 data[kLength];
+  bool arrived() const { return data[0]; }
   u8 key() const { return data[2] & 0xf; }
   u8 code() const { return data[12]; }
   u8 qualifier() const { return data[13]; }
   // There is no medium, or perhaps another one.
   bool medium_is_gone() const {
-    constexpr u8 kExchanged = 0x28, kNoMedium = 0x3a;
-    return (key() == SENSE_UNIT_ATTENTION && code() == kExchanged) || (key() == SENSE_NOT_READY && code() == kNoMedium);
+    constexpr u8 kCutOff = 0, kExchanged = 0x28, kNoMedium = 0x3a;
+    if (key() == SENSE_UNIT_ATTENTION) return code() == kExchanged || code() == kCutOff;
+    return key() == SENSE_NOT_READY && code() == kNoMedium;
   }
 };
 
@@ -49,6 +51,7 @@ struct us_data {
   int (*transport_reset)(us_data *us);
   int (*transport)(const scsi_cmd &command, us_data *us);  // a usb_storage_result
   scsi_sense sense;                                        // of the last command, when its transport has asked for it
+  bool sense_asked;                                        // it has, whether an answer came or not
   u16 max_xfer_blk;                                        // of 512 bytes, in one command
   u16 exchanged;                                           // units that have another medium than we know, as bits
 };

@@ -99,10 +99,7 @@ bool usb_storage_probe(usb_device *udev, int ifnum, us_data *us) {
 
 // --- What is this unit? ---
 
-bool run(us_data *us, const scsi_cmd &command) {
-  us->sense = {};
-  return us->transport(command, us) == USB_STOR_TRANSPORT_GOOD;
-}
+bool run(us_data *us, const scsi_cmd &command) { return us->transport(command, us) == USB_STOR_TRANSPORT_GOOD; }
 
 bool try_command(us_data *us, const scsi_cmd &command, int attempts) {
   while (attempts-- && !us->silent)
@@ -112,7 +109,7 @@ bool try_command(us_data *us, const scsi_cmd &command, int attempts) {
 
 // Why the last command has failed. A device tells it only once, and the older transports have asked already.
 scsi_sense usb_request_sense(us_data *us, u8 lun) {
-  if (us->sense.key()) return us->sense;
+  if (us->sense_asked || us->silent) return us->sense;
   scsi_sense sense{};
   us->transport(make_request_sense(lun, &sense), us);
   return sense;
@@ -231,9 +228,11 @@ int usb_mass_storage_probe(udevice *dev) {
 
 // --- Blocks ---
 
-// Notes whether the unit has said that its medium is no longer the one we know.
-bool medium_is_gone(us_data *us, const blk_desc *desc, const scsi_sense &sense) {
-  if (!sense.medium_is_gone()) return false;
+// After a failed command: notes whether the unit's medium may no longer be the one we know. A lost answer may have been
+// the only one to say so.
+bool medium_is_gone(us_data *us, const blk_desc *desc) {
+  scsi_sense sense = usb_request_sense(us, desc->lun);
+  if (sense.arrived() ? !sense.medium_is_gone() : !desc->removable) return false;
   us->exchanged |= 1u << desc->lun;
   blkcache_invalidate(desc->uclass_id, desc->devnum);
   return true;
@@ -248,7 +247,7 @@ bool move_chunk(us_data *us, const blk_desc *desc, scsi_opcode opcode, u32 start
   for (int attempt = 0; attempt < kMostAttempts && !us->silent; attempt++) {
     if (run(us, command)) return true;
     us->ready = false;
-    if (!us->silent && medium_is_gone(us, desc, usb_request_sense(us, desc->lun))) return false;
+    if (medium_is_gone(us, desc)) return false;
   }
   return false;
 }
@@ -286,10 +285,9 @@ int usb_stor_check_medium(udevice *dev) {
   auto *desc = uclass_plat<blk_desc>(dev);
   auto *us = plat<us_data>(dev->parent);
   const u16 unit = u16(1u << desc->lun);
+  us->silent = false;
   if (!(us->exchanged & unit)) {
-    us->silent = false;
-    bool same = !desc->removable || run(us, make_command(desc, SCSI_TST_U_RDY)) || us->silent ||
-                !medium_is_gone(us, desc, usb_request_sense(us, desc->lun));
+    bool same = !desc->removable || run(us, make_command(desc, SCSI_TST_U_RDY)) || !medium_is_gone(us, desc);
     if (same) return 0;
   }
   if (!describe_medium(us, desc)) return -ENOMEDIUM;

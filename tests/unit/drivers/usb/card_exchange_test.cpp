@@ -129,6 +129,40 @@ TEST_F(CardExchange, WhoLooksNothingUpIsRefused) {
   EXPECT_EQ(plat<disk_part>(partition)->gpt_part_info.start, 4096u);
 }
 
+// The device tells only once that the card is another, and that answer may be lost.
+TEST_F(CardExchange, AFailureThatNobodyExplainsIsNotRepeatedOnTheNextCard) {
+  const Bytes blocks(1024, 0xee);
+  for (u8 protocol : {US_PR_BULK, US_PR_CBI, US_PR_CB}) {
+    usb_stop();
+    reader->speak(protocol);
+    ASSERT_EQ(usb_init(), 0);
+    for (Fault fault : {Fault::kStall, Fault::kNoAnswer, Fault::kShort}) {
+      for (int bad = 0; bad < 12; bad++) {
+        SCOPED_TRACE(testing::Message() << "protocol " << int{protocol} << ", fault " << int(fault) << " at " << bad);
+        blk_desc *desc = blk_get_devnum_by_uclass_id(UCLASS_USB, 0);
+        ASSERT_TRUE(desc);
+        reader->exchange(second);
+        const int begin = bus.transfers;
+        bus.fault = [=](int transfer) { return transfer == begin + bad ? fault : Fault::kNone; };
+        for (int i = 0; i < 2; i++) EXPECT_EQ(blk_dwrite(desc, 7, 2, blocks.data()), 0u);
+        bus.fault = nullptr;
+        ASSERT_TRUE(reader->data == second);
+        EXPECT_EQ(read("name"), "second card");
+
+        // Now it is lost while the medium is looked up.
+        reader->exchange(first);
+        const int lookup = bus.transfers;
+        bus.fault = [=](int transfer) { return transfer == lookup + bad ? fault : Fault::kNone; };
+        desc = blk_get_devnum_by_uclass_id(UCLASS_USB, 0);
+        bus.fault = nullptr;
+        if (desc && blk_dwrite(desc, 7, 2, blocks.data())) EXPECT_EQ(desc->lba, first.size() / 512);
+        else EXPECT_TRUE(reader->data == first);
+        EXPECT_EQ(read("name"), "first");
+      }
+    }
+  }
+}
+
 TEST_F(CardExchange, AnEmptyReaderWaitsForTheNextCard) {
   ASSERT_EQ(read("name"), "first");
   reader->medium = false;

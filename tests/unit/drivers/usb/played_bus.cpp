@@ -112,6 +112,11 @@ PlayedDisk::PlayedDisk(u32 blocks, u32 block_size, usb_device_speed speed)
   strings = {{1, "Maker"}, {2, "Stick"}, {3, "0815"}};
 }
 
+void PlayedDisk::speak(u8 protocol) {
+  configuration = {9,    2, 39, 0, 1, 1, 0, 0x80, 50, 9, 4, 0, 0, 3, 8,    US_SC_UFI, protocol, 0, 7, 5,
+                   0x81, 2, 0,  2, 0, 7, 5, 2,    2,  0, 2, 0, 7, 5, 0x83, 3,         2,        0, 1};
+}
+
 Answer PlayedDisk::control(const devrequest &setup, const Bytes &bytes) {
   if (setup.requesttype == 0xa1 && setup.request == US_BBB_GET_MAX_LUN) {
     if (units == 1) return {.stall = true};
@@ -175,6 +180,7 @@ void PlayedDisk::run(const umass_bbb_cbw &command) {
     case SCSI_TST_U_RDY: return;
     case SCSI_REQ_SENSE:
       answer_ = Bytes(sense_, sense_ + 18);
+      answer_[0] = 0x70;
       std::fill(std::begin(sense_), std::end(sense_), 0);
       return;
     case SCSI_RD_CAPAC: {

@@ -68,6 +68,7 @@ class PlayedDisk : public PlayedDevice {
   int units = 1;
   std::vector<Bytes> more;           // contents of the units behind the first; the others are empty
   void exchange(const Bytes &card);  // somebody puts another one into the first unit
+  void speak(u8 protocol);           // one of US_PR_..., as a floppy drive
   u8 ep_in = 1, ep_out = 2;
   std::vector<std::string> commands;           // "28 0+240"
   std::function<void(umass_bbb_csw &)> spoil;  // changes the status before it is sent

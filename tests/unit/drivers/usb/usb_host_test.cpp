@@ -139,8 +139,7 @@ TEST_F(UsbHost, SpeaksTheOlderTransports) {
   for (u8 protocol : {US_PR_CBI, US_PR_CB}) {
     SCOPED_TRACE(int{protocol});
     auto disk = plug_disk(1);
-    disk->configuration = {9,    2, 39, 0, 1, 1, 0, 0x80, 50, 9, 4, 0, 0, 3, 8,    US_SC_UFI, protocol, 0, 7, 5,
-                           0x81, 2, 0,  2, 0, 7, 5, 2,    2,  0, 2, 0, 7, 5, 0x83, 3,         2,        0, 1};
+    disk->speak(protocol);
     run({"usb", "start"});
     EXPECT_EQ(read(0, 3, 300), part_of(*disk, 3, 300));
     blk_desc *desc = blk_get_devnum_by_uclass_id(UCLASS_USB, 0);
