@@ -8,9 +8,9 @@
 
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/global_data.h"
-#include "arch/init.h"
 #include "boot/android/android_image.h"
 #include "boot/fit/fit.h"
+#include "boot/image.h"
 #include "boot/start_image.h"
 #include "common/console/console.h"
 #include "common/events/event.h"
@@ -22,6 +22,8 @@
 #include "drivers/usb/host/usb_host.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
+#include "memory_map/lmb.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 

@@ -4,16 +4,18 @@
 #include <libfdt.h>
 
 #include "arch/arm/cpu/armv8/cpu.h"
+#include "arch/foreign_call.h"
 #include "arch/global_data.h"
-#include "arch/init.h"
 #include "boot/bootm.h"
+#include "boot/image.h"
 #include "common/console/console.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "common/time/bootstage.h"
 #include "devicetree/fdt_support.h"
 #include "env/env.h"
-#include "lib/foreign_call.h"
+#include "memory_map/lmb.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 namespace {

@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "arch/global_data.h"
-#include "arch/init.h"
 #include "common/console/console.h"
 #include "common/decompress/decompress.h"
 #include "common/hash/checksum.h"

@@ -154,4 +154,9 @@ int boot_get_loadable(int argc, char *const argv[], bootm_headers *images, u8 ar
 int boot_get_setup(bootm_headers *images, u8 arch, ulong *setup_start, ulong *setup_len);
 int image_setup_linux(bootm_headers *images);
 
+// The device tree for the operating system: choosing it, moving it, and writing into it what the loader knows.
+int boot_get_fdt(int flag, int argc, char *const argv[], u8 arch, bootm_headers *images, char **treep, ulong *sizep);
+int boot_relocate_fdt(struct lmb *lmb, char **treep, ulong *sizep);
+int image_setup_libfdt(bootm_headers *images, void *blob, int size, struct lmb *lmb);
+
 }  // namespace tarn

@@ -5,19 +5,20 @@
 #include <libfdt.h>
 
 #include "arch/global_data.h"
-#include "arch/init.h"
+#include "arch/image_layout.h"
 #include "boot/android/android_image.h"
 #include "boot/bootm.h"
 #include "boot/fit/fit.h"
 #include "boot/fit/image_signature.h"
+#include "boot/image.h"
 #include "common/console/console.h"
 #include "common/heap/heap.h"
 #include "common/text/format.h"
 #include "common/time/bootstage.h"
-#include "devicetree/fdt_support.h"
 #include "env/env.h"
 #include "env/env_attributes.h"
 #include "lib/error_codes.h"
+#include "memory_map/lmb.h"
 #include "memory_map/mapped_flash.h"
 
 namespace tarn {

@@ -6,11 +6,11 @@
 #include <libfdt.h>
 
 #include "arch/global_data.h"
-#include "arch/init.h"
 #include "board/board.h"
 #include "boot/android/android_image.h"
 #include "boot/bootm.h"
 #include "boot/fit/fit.h"
+#include "boot/image.h"
 #include "common/events/event.h"
 #include "common/heap/heap.h"
 #include "common/text/format.h"
@@ -20,8 +20,10 @@
 #include "drivers/soc/soc.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
+#include "memory_map/fdt_check.h"
 #include "memory_map/lmb.h"
 #include "memory_map/mapped_flash.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 namespace {

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "arch/global_data.h"
-#include "arch/init.h"
 #include "boot/bootm.h"
 #include "common/console/console.h"
 #include "common/text/format.h"

@@ -4,11 +4,11 @@
 #include <cstring>
 #include <string_view>
 
-#include "arch/init.h"
 #include "common/console/console.h"
 #include "common/text/format.h"
 #include "drivers/mtd/flash.h"
 #include "lib/memory_access.h"
+#include "memory_map/ram.h"
 #include "shell/numbers.h"
 
 namespace tarn {

@@ -3,7 +3,6 @@
 
 #include <libfdt.h>
 
-#include "arch/init.h"
 #include "common/heap/heap.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"

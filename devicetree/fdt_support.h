@@ -1,4 +1,4 @@
-// Flat device trees for the operating system: choosing one, moving it, and writing into it what the loader knows.
+// Flat device trees for the operating system: writing into one what the loader knows.
 #pragma once
 
 #include <optional>
@@ -8,15 +8,6 @@
 #include "lib/types.h"
 
 namespace tarn {
-
-struct bootm_headers;
-struct lmb;
-
-// The steps of a boot.
-int boot_get_fdt(int flag, int argc, char *const argv[], u8 arch, bootm_headers *images, char **treep, ulong *sizep);
-void boot_fdt_add_mem_rsv_regions(lmb *lmb, const void *fdt_blob);
-int boot_relocate_fdt(lmb *lmb, char **treep, ulong *sizep);
-int image_setup_libfdt(bootm_headers *images, void *blob, int size, lmb *lmb);
 
 // The fix-ups. Results are 0 or a negative libfdt code, unless said otherwise.
 int fdt_root(void *fdt);
@@ -40,10 +31,6 @@ int fdt_find_or_add_subnode(void *fdt, int parentoffset, const char *name);
 int fdt_shrink_to_minimum(void *blob, uint extrasize);
 int fdt_increase_size(void *fdt, int add_len);
 int fdt_overlay_apply_verbose(void *fdt, void *fdto);
-// Trees from outside get the full check before anything works on them: 0, or a libfdt code.
-int fdt_check_tree(const void *fdt);
-int fdt_check_readable_tree(const void *fdt);  // it may lie in flash memory, too, and is not going to be changed there
-int fdt_valid(void **blobp);                   // the same, with a message; a bad tree becomes null
 
 // Bus addresses to CPU addresses; all ones when a bus does not pass the address on.
 u64 fdt_translate_address(const void *blob, int node_offset, const be32 *in_addr);

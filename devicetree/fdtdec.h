@@ -32,7 +32,6 @@ struct fdt_resource {
 };
 
 // The control tree.
-int fdtdec_setup();
 int fdtdec_prepare_fdt();
 int fdtdec_board_setup(const void *blob);
 const char *fdtdec_get_srcname();

@@ -1,6 +1,6 @@
 #include "env/load_address.h"
 
-#include "arch/init.h"
+#include "arch/image_layout.h"
 #include "common/text/format.h"
 #include "env/env_attributes.h"
 

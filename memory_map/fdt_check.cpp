@@ -1,8 +1,9 @@
 // A tree whose address a user or an image gave is looked at only where there is memory.
+#include "memory_map/fdt_check.h"
+
 #include <libfdt.h>
 
 #include "common/text/format.h"
-#include "devicetree/fdt_support.h"
 #include "memory_map/mapped_flash.h"
 
 namespace tarn {

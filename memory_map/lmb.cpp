@@ -6,8 +6,8 @@
 #include <span>
 
 #include "arch/global_data.h"
-#include "arch/init.h"
 #include "common/text/format.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 namespace {

@@ -38,6 +38,9 @@ void lmb_init(lmb *lmb);
 void lmb_init_and_reserve(lmb *lmb, const bd_info *bd, const void *fdt_blob);
 void lmb_init_and_reserve_range(lmb *lmb, phys_addr_t base, phys_size_t size, const void *fdt_blob);
 
+// What a device tree wants to be left alone.
+void boot_fdt_add_mem_rsv_regions(lmb *lmb, const void *fdt_blob);
+
 // Negative on failure; a positive result tells how many neighbours were merged.
 long lmb_add(lmb *lmb, phys_addr_t base, phys_size_t size);
 long lmb_reserve(lmb *lmb, phys_addr_t base, phys_size_t size);

@@ -1,6 +1,6 @@
 // The memory of the running loader itself.
 #include "arch/global_data.h"
-#include "arch/init.h"
+#include "arch/image_layout.h"
 #include "memory_map/lmb.h"
 
 namespace tarn {

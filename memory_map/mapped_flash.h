@@ -2,7 +2,7 @@
 // has to move it first.
 #pragma once
 
-#include "arch/init.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 

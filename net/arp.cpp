@@ -5,6 +5,7 @@
 #include "common/console/console.h"
 #include "common/text/format.h"
 #include "common/time/timing.h"
+#include "net/eth_current.h"
 #include "net/protocol.h"
 
 namespace tarn {

@@ -11,6 +11,7 @@
 #include "common/time/bootstage.h"
 #include "common/time/timing.h"
 #include "env/env.h"
+#include "net/eth_current.h"
 
 namespace tarn {
 namespace {

@@ -6,7 +6,7 @@
 #include "common/text/format.h"
 #include "common/time/bootstage.h"
 #include "common/time/timing.h"
-#include "devicetree/ofnode.h"
+#include "drivers/core/device_read.h"
 #include "drivers/misc/misc.h"
 #include "drivers/net/phy/mii.h"
 #include "env/env.h"
@@ -14,6 +14,7 @@
 #include "eth_private.h"
 #include "lib/error_codes.h"
 #include "lib/random.h"
+#include "net/eth_current.h"
 
 namespace tarn {
 namespace {

@@ -1,4 +1,6 @@
 // Which Ethernet device is the current one: chosen by the environment, and changed when a device does not answer.
+#include "net/eth_current.h"
+
 #include <cstring>
 
 #include "common/text/format.h"

@@ -12,6 +12,7 @@
 #include "env/env.h"
 #include "eth_private.h"
 #include "lib/error_codes.h"
+#include "net/eth_current.h"
 #include "net/net.h"
 
 namespace tarn {

@@ -5,6 +5,7 @@
 #include "common/hash/checksum.h"
 #include "common/text/format.h"
 #include "lib/error_codes.h"
+#include "net/eth_current.h"
 #include "net/protocol.h"
 
 namespace tarn {

@@ -11,6 +11,7 @@
 #include "env/env.h"
 #include "env/load_address.h"
 #include "lib/error_codes.h"
+#include "net/eth_current.h"
 #include "net/protocol.h"
 
 namespace tarn {

@@ -4,6 +4,7 @@
 #include "common/console/console.h"
 #include "common/hash/checksum.h"
 #include "common/text/format.h"
+#include "net/eth_current.h"
 #include "net/protocol.h"
 
 namespace tarn {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "lib/containers/linker_list.h"
+#include "net/eth_current.h"
 #include "net/net.h"
 #include "net/packets.h"
 

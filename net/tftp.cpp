@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "arch/global_data.h"
-#include "arch/init.h"
 #include "common/console/console.h"
 #include "common/events/event.h"
 #include "common/text/format.h"
@@ -12,6 +11,8 @@
 #include "env/env.h"
 #include "env/load_address.h"
 #include "memory_map/lmb.h"
+#include "memory_map/ram.h"
+#include "net/eth_current.h"
 #include "net/protocol.h"
 
 namespace tarn {

@@ -7,14 +7,6 @@ namespace tarn {
 
 struct cmd_tbl;
 
-// The last step of start-up: preboot script, countdown, boot command, then the interactive shell for good.
-[[noreturn]] void main_loop();
-
-const char *bootdelay_process();
-bool cli_process_fdt(const char **cmdp);
-[[noreturn]] void cli_secure_boot_cmd(const char *cmd);
-void autoboot_command(const char *cmd);
-
 void cli_init();
 [[noreturn]] void cli_loop();
 

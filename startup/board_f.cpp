@@ -7,10 +7,12 @@
 
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/global_data.h"
+#include "arch/image_layout.h"
 #include "board/board.h"
 #include "common/console/console.h"
 #include "common/console/log.h"
 #include "common/events/event.h"
+#include "common/heap/heap.h"
 #include "common/panic/panic.h"
 #include "common/text/format.h"
 #include "common/time/bootstage.h"
@@ -24,7 +26,9 @@
 #include "drivers/sysreset/sysreset.h"
 #include "drivers/video/video.h"
 #include "env/env.h"
-#include "run_steps.h"
+#include "memory_map/ram.h"
+#include "startup/run_steps.h"
+#include "storage/environment/environment.h"
 
 namespace tarn {
 

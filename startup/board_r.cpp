@@ -3,6 +3,7 @@
 #include "api/application_interface.h"
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/global_data.h"
+#include "arch/image_layout.h"
 #include "board/board.h"
 #include "boot/image.h"
 #include "common/console/console.h"
@@ -24,9 +25,10 @@
 #include "drivers/watchdog/watchdog.h"
 #include "efi/efi_loader.h"
 #include "env/env.h"
+#include "net/eth_current.h"
 #include "net/net.h"
-#include "run_steps.h"
-#include "shell/cli.h"
+#include "startup/run_steps.h"
+#include "storage/environment/environment.h"
 
 namespace tarn {
 
@@ -122,7 +124,10 @@ int initr_net() {
   return 0;
 }
 
-int enter_main_loop() { run_main_loop(); }
+[[noreturn]] int run_main_loop() {
+  event_notify_null(EVT_MAIN_LOOP);
+  for (;;) main_loop();
+}
 
 constinit const init_fnc_t init_sequence_r[] = {
     initr_reloc,
@@ -158,15 +163,10 @@ constinit const init_fnc_t init_sequence_r[] = {
     board_late_init,
     init_func_watchdog_reset,
     initr_net,
-    enter_main_loop,
+    run_main_loop,
 };
 
 }  // namespace
-
-void run_main_loop() {
-  event_notify_null(EVT_MAIN_LOOP);
-  for (;;) main_loop();
-}
 
 extern "C" [[noreturn]] void board_init_r(global_data *, ulong) {
   gd->flags &= ~(GD_FLG_SERIAL_READY | GD_FLG_LOG_READY);

@@ -10,6 +10,7 @@
 #include "drivers/serial/serial.h"
 #include "env/env.h"
 #include "env/env_attributes.h"
+#include "startup/run_steps.h"
 
 namespace tarn {
 namespace {

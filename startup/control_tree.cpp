@@ -1,10 +1,11 @@
 // Which device tree describes the hardware to the loader.
 #include "arch/global_data.h"
-#include "arch/init.h"
+#include "arch/image_layout.h"
 #include "devicetree/fdtdec.h"
 #include "devicetree/ofnode.h"
 #include "drivers/soc/soc.h"
 #include "env/env.h"
+#include "startup/run_steps.h"
 
 namespace tarn {
 

@@ -1,11 +1,12 @@
 // How much memory there is: its controller knows, or else the device tree.
 #include "arch/global_data.h"
-#include "arch/init.h"
+#include "arch/image_layout.h"
 #include "common/console/log.h"
 #include "devicetree/fdtdec.h"
 #include "drivers/core/device.h"
 #include "drivers/ram/ram.h"
 #include "lib/error_codes.h"
+#include "startup/run_steps.h"
 
 namespace tarn {
 

@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "arch/global_data.h"
-#include "arch/init.h"
+#include "arch/image_layout.h"
 #include "common/console/console.h"
 #include "common/panic/panic.h"
 #include "common/text/format.h"
@@ -13,6 +13,7 @@
 #include "env/env.h"
 #include "shell/cli.h"
 #include "shell/command.h"
+#include "startup/run_steps.h"
 
 namespace tarn {
 namespace {
@@ -57,8 +58,6 @@ bool countdown_aborted(int delay) {
   return aborted;
 }
 
-}  // namespace
-
 const char *bootdelay_process() {
   const char *text = env_get("bootdelay");
   int delay = text ? int(simple_strtol(text, nullptr, 10)) : 1;
@@ -100,6 +99,8 @@ void autoboot_command(const char *cmd) {
   }
   run_command_list(cmd, -1, 0);
 }
+
+}  // namespace
 
 void main_loop() {
   bootstage_mark_name(BOOTSTAGE_ID_MAIN_LOOP, "main_loop");

@@ -1,7 +1,7 @@
 // The address space of the SoC as the MMU maps it. DRAM below the load address is shared with the secure world and
 // other processors: it is mapped only where something is put there (dram_make_usable).
 #include "arch/arm/cpu/armv8/cpu.h"
-#include "arch/init.h"
+#include "arch/image_layout.h"
 
 namespace tarn {
 

@@ -5,7 +5,6 @@
 
 #include <libfdt.h>
 
-#include "arch/init.h"
 #include "boot/bootm.h"
 #include "boot/fit/fit.h"
 #include "boot/fit/image_signature.h"
@@ -15,6 +14,7 @@
 #include "common/time/bootstage.h"
 #include "devicetree/fdt_support.h"
 #include "lib/error_codes.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 namespace {

@@ -6,7 +6,7 @@
 #include <libfdt.h>
 
 #include "arch/arm/cpu/armv8/cpu.h"
-#include "arch/init.h"
+#include "arch/image_layout.h"
 #include "boot/fit/fit.h"
 #include "boot/fit/image_signature.h"
 #include "boot/image.h"

@@ -7,6 +7,7 @@
 #include "common/text/format.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
+#include "net/eth_current.h"
 #include "net/fetch.h"
 #include "pxe_menu.h"
 #include "shell/command.h"

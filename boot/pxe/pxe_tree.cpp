@@ -10,6 +10,7 @@
 #include "drivers/core/device.h"
 #include "drivers/rng/rng.h"
 #include "env/env.h"
+#include "memory_map/fdt_check.h"
 #include "pxe_menu.h"
 
 namespace tarn {

@@ -3,7 +3,6 @@
 
 #include <cstring>
 
-#include "arch/init.h"
 #include "boot/image.h"
 #include "common/console/console.h"
 #include "common/heap/owner.h"
@@ -12,6 +11,7 @@
 #include "drivers/video/video.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
+#include "memory_map/ram.h"
 #include "pxe_menu.h"
 #include "shell/menu.h"
 

@@ -3,13 +3,13 @@
 
 #include <cstring>
 
-#include "arch/init.h"
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "drivers/block/blk.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 namespace {

@@ -2,7 +2,6 @@
 #include <cstring>
 #include <string_view>
 
-#include "arch/init.h"
 #include "boot/pxe/extlinux.h"
 #include "boot/standard/bootmeth.h"
 #include "boot/standard/bootstd.h"
@@ -12,6 +11,7 @@
 #include "drivers/core/device.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
+#include "memory_map/ram.h"
 #include "shell/command.h"
 
 namespace tarn {

@@ -1,7 +1,6 @@
 // "bootefi": starts programs for UEFI.
 #include <cstring>
 
-#include "arch/init.h"
 #include "common/console/log.h"
 #include "common/text/format.h"
 #include "efi/applications/applications.h"
@@ -10,6 +9,7 @@
 #include "efi/image/run_image.h"
 #include "efi/selftest/selftest.h"
 #include "efi/setup/setup.h"
+#include "memory_map/ram.h"
 #include "shell/command.h"
 #include "shell/numbers.h"
 

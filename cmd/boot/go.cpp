@@ -1,8 +1,9 @@
 // "go": calls a program in memory.
+#include "arch/foreign_call.h"
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
 #include "common/text/format.h"
-#include "lib/foreign_call.h"
+#include "memory_map/ram.h"
 #include "shell/command.h"
 #include "shell/numbers.h"
 

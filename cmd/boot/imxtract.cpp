@@ -1,6 +1,5 @@
 // "imxtract": takes one part out of an image that holds several.
 #include "arch/arm/cpu/armv8/cpu.h"
-#include "arch/init.h"
 #include "boot/fit/fit.h"
 #include "boot/image.h"
 #include "cmd/memory_operand.h"
@@ -8,6 +7,7 @@
 #include "common/decompress/decompress.h"
 #include "common/text/format.h"
 #include "env/env.h"
+#include "memory_map/ram.h"
 #include "shell/command.h"
 #include "shell/numbers.h"
 

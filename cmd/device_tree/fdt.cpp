@@ -17,6 +17,7 @@
 #include "env/env.h"
 #include "fdt_print.h"
 #include "fdt_values.h"
+#include "memory_map/fdt_check.h"
 #include "memory_map/mapped_flash.h"
 #include "shell/command.h"
 #include "shell/numbers.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "arch/init.h"
 #include "cmd/devices/confirm_programming.h"
 #include "common/console/console.h"
 #include "common/console/log.h"
@@ -13,6 +12,7 @@
 #include "drivers/soc/soc.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"
+#include "memory_map/ram.h"
 #include "shell/command.h"
 #include "shell/numbers.h"
 

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "arch/init.h"
 #include "cmd/efi/efidebug.h"
 #include "common/console/log.h"
 #include "common/text/format.h"
@@ -11,6 +10,7 @@
 #include "efi/capsule/capsule.h"
 #include "efi/setup/setup.h"
 #include "efi/variable/variable.h"
+#include "memory_map/ram.h"
 #include "shell/command.h"
 
 namespace tarn {

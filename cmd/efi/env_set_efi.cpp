@@ -1,7 +1,6 @@
 // "env set -e" changes UEFI variables, with the same rights as an application.
 #include <cstring>
 
-#include "arch/init.h"
 #include "cmd/efi/env_efi.h"
 #include "cmd/efi/variable_value.h"
 #include "common/heap/owner.h"
@@ -11,6 +10,7 @@
 #include "efi/variable/variable.h"
 #include "lib/bytes.h"
 #include "lib/text/uuid.h"
+#include "memory_map/ram.h"
 #include "shell/command.h"
 #include "shell/numbers.h"
 

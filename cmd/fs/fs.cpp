@@ -1,5 +1,5 @@
 // The commands that work with files of any file system. Those for a single one share their bodies.
-#include "arch/init.h"
+#include "arch/image_layout.h"
 #include "cmd/memory_operand.h"
 #include "common/console/log.h"
 #include "common/events/event.h"
@@ -9,6 +9,7 @@
 #include "fs/fs_types.h"
 #include "fs_commands.h"
 #include "lib/error_codes.h"
+#include "memory_map/ram.h"
 #include "shell/numbers.h"
 
 namespace tarn {

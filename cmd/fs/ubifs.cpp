@@ -1,11 +1,11 @@
 // The commands for UBIFS volumes.
 #include "fs/ubifs/ubifs.h"
 
-#include "arch/init.h"
 #include "common/console/log.h"
 #include "common/text/format.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
+#include "memory_map/ram.h"
 #include "shell/command.h"
 
 namespace tarn {

@@ -2,10 +2,10 @@
 
 #include <cstring>
 
-#include "arch/init.h"
 #include "common/text/format.h"
 #include "drivers/mtd/flash.h"
 #include "lib/error_codes.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 

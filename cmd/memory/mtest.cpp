@@ -1,7 +1,7 @@
 // A simple test of RAM: a running pattern is written over a range and read back.
 #include <optional>
 
-#include "arch/init.h"
+#include "arch/image_layout.h"
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
 #include "common/text/format.h"

@@ -3,13 +3,13 @@
 #include <optional>
 
 #include "arch/global_data.h"
-#include "arch/init.h"
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
 #include "common/decompress/decompress.h"
 #include "common/text/format.h"
 #include "drivers/block/partitions/part.h"
 #include "env/env.h"
+#include "memory_map/ram.h"
 #include "shell/command.h"
 #include "shell/numbers.h"
 #include "storage/gzwrite.h"

@@ -10,6 +10,7 @@
 #include "common/time/bootstage.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
+#include "net/eth_current.h"
 #include "net/fetch.h"
 #include "shell/command.h"
 

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "arch/global_data.h"
+#include "board/environment_location.h"
 #include "cmd/efi/env_efi.h"
 #include "common/console/console.h"
 #include "common/heap/heap.h"
@@ -13,6 +14,7 @@
 #include "lib/error_codes.h"
 #include "shell/cli.h"
 #include "shell/command.h"
+#include "storage/environment/environment.h"
 
 namespace tarn {
 
@@ -93,6 +95,19 @@ int do_env_print(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
     }
   }
   return missing;
+}
+
+// The body of "setenv" and of what else takes its operands.
+int _do_env_set(int flag, int argc, char *const argv[], int env_flag) {
+  if (argc > 1 && !strncmp(argv[1], "-e", 2)) return do_env_set_efi(nullptr, flag, argc - 1, argv + 1);
+  Arguments arguments{argv + 1, size_t(argc - 1)};
+  if (!take_force_option(arguments, env_flag) || arguments.empty()) return CMD_RET_USAGE;
+
+  const char *name = arguments[0];
+  Arguments words = arguments.subspan(1);
+  if (words.empty() || !words[0]) return env_change(name, nullptr, env_flag);
+  HeapPtr<char> value = join(words);
+  return value ? env_change(name, value.get(), env_flag) : 1;
 }
 
 int do_env_set(const cmd_tbl *, int flag, int argc, char *const argv[]) {
@@ -210,18 +225,6 @@ int do_env(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
 }
 
 }  // namespace
-
-int _do_env_set(int flag, int argc, char *const argv[], int env_flag) {
-  if (argc > 1 && !strncmp(argv[1], "-e", 2)) return do_env_set_efi(nullptr, flag, argc - 1, argv + 1);
-  Arguments arguments{argv + 1, size_t(argc - 1)};
-  if (!take_force_option(arguments, env_flag) || arguments.empty()) return CMD_RET_USAGE;
-
-  const char *name = arguments[0];
-  Arguments words = arguments.subspan(1);
-  if (words.empty() || !words[0]) return env_change(name, nullptr, env_flag);
-  HeapPtr<char> value = join(words);
-  return value ? env_change(name, value.get(), env_flag) : 1;
-}
 
 COMMAND(env) = {
     .name = "env",

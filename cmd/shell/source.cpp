@@ -1,7 +1,7 @@
 // "source": runs a script that lies in memory inside an image.
 #include <cstring>
 
-#include "arch/init.h"
+#include "arch/image_layout.h"
 #include "boot/image.h"
 #include "common/text/format.h"
 #include "shell/command.h"

@@ -5,7 +5,6 @@
 #include <iterator>
 
 #include "arch/arm/cpu/armv8/cpu.h"
-#include "arch/init.h"
 #include "boot/bootm.h"
 #include "boot/fit/fit.h"
 #include "boot/image.h"
@@ -17,6 +16,7 @@
 #include "drivers/block/partitions/part.h"
 #include "drivers/core/device.h"
 #include "lib/bytes.h"
+#include "memory_map/ram.h"
 #include "shell/command.h"
 #include "shell/numbers.h"
 

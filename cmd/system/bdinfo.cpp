@@ -10,6 +10,7 @@
 #include "drivers/video/video.h"
 #include "env/env.h"
 #include "memory_map/lmb.h"
+#include "net/eth_current.h"
 #include "net/net.h"
 #include "shell/command.h"
 

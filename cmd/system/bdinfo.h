@@ -7,5 +7,6 @@ namespace tarn {
 
 void bdinfo_print_num_l(const char *name, ulong value);
 void bdinfo_print_num_ll(const char *name, unsigned long long value);
+void arch_print_bdinfo();
 
 }  // namespace tarn

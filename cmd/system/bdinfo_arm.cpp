@@ -1,7 +1,7 @@
 // The architecture's lines of the "bdinfo" command.
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/global_data.h"
-#include "arch/init.h"
+#include "arch/image_layout.h"
 #include "cmd/system/bdinfo.h"
 #include "common/text/format.h"
 

@@ -80,8 +80,6 @@ list_head *stdio_get_list();
 stdio_dev *stdio_get_by_name(const char *name);
 
 // The sets of the standard files.
-int console_init_f();
-int console_init_r();
 int stdio_file_to_flags(int file);
 stdio_dev *console_search_dev(int flags, const char *name);
 int console_assign(int file, const char *device_name);

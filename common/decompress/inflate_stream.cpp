@@ -1,7 +1,7 @@
 #include "inflate_stream.h"
 
+#include "arch/foreign_call.h"
 #include "common/time/cyclic.h"
-#include "lib/foreign_call.h"
 
 namespace tarn {
 namespace {

@@ -1,11 +1,11 @@
 // LZ4 frames of independent blocks.
 #include <lz4.h>
 
+#include "arch/foreign_call.h"
 #include "common/decompress/decompress.h"
 #include "common/time/cyclic.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"
-#include "lib/foreign_call.h"
 
 namespace tarn {
 namespace {

@@ -1,10 +1,10 @@
 // lzop files: a header, then blocks that are packed or stored.
 #include <lzo/lzo1x.h>
 
+#include "arch/foreign_call.h"
 #include "common/decompress/decompress.h"
 #include "common/time/cyclic.h"
 #include "lib/bytes.h"
-#include "lib/foreign_call.h"
 
 namespace tarn {
 namespace {

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "arch/global_data.h"
-#include "arch/init.h"
+#include "arch/image_layout.h"
 #include "common/console/log.h"
 #include "common/panic/panic.h"
 #include "general_heap.h"

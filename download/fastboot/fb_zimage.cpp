@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
-#include "arch/init.h"
 #include "boot/android/android_image.h"
 #include "boot/android/boot_image_header.h"
 #include "common/console/console.h"
 #include "common/console/log.h"
 #include "download/fastboot/fb_mmc.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 namespace {

@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "arch/global_data.h"
-#include "arch/init.h"
 #include "common/console/console.h"
 #include "common/dma/dma.h"
 #include "common/text/format.h"
@@ -16,6 +15,7 @@
 #include "lib/text/text.h"
 #include "lib/text/uuid.h"
 #include "memory_map/lmb.h"
+#include "memory_map/ram.h"
 #include "storage/place.h"
 
 namespace tarn {

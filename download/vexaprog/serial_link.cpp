@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "arch/global_data.h"
-#include "arch/init.h"
 #include "common/console/console.h"
 #include "common/text/format.h"
 #include "common/time/cyclic.h"
@@ -14,6 +13,7 @@
 #include "drivers/serial/serial.h"
 #include "drivers/soc/soc.h"
 #include "lib/error_codes.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 namespace {

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "arch/arm/cpu/armv8/cpu.h"
-#include "arch/init.h"
+#include "arch/foreign_call.h"
 #include "boot/bootm.h"
 #include "boot/image.h"
 #include "boot/start_image.h"
@@ -15,7 +15,7 @@
 #include "drivers/sysreset/sysreset.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "lib/foreign_call.h"
+#include "memory_map/ram.h"
 #include "shell/cli.h"
 
 namespace tarn {

@@ -1,6 +1,7 @@
 // Push-buttons on GPIO lines. Their node groups them; the group is a device of this driver as well, without a label.
 #include "devicetree/ofnode.h"
 #include "drivers/button/button.h"
+#include "drivers/core/device_read.h"
 #include "drivers/gpio/gpio.h"
 #include "lib/error_codes.h"
 

@@ -1,6 +1,6 @@
 // Clocks derived from another one by a fixed factor: from the device tree, or registered by a clock controller.
-#include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
+#include "drivers/core/device_read.h"
 
 namespace tarn {
 namespace {

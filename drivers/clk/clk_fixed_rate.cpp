@@ -1,6 +1,6 @@
 // Clocks that run at one known rate and cannot be switched: oscillators on the board.
-#include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
+#include "drivers/core/device_read.h"
 
 namespace tarn {
 namespace {

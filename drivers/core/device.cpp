@@ -5,7 +5,7 @@
 #include "common/console/log.h"
 #include "common/heap/heap.h"
 #include "common/heap/owner.h"
-#include "devicetree/ofnode.h"
+#include "drivers/core/device_read.h"
 #include "lib/error_codes.h"
 #include "lifecycle.h"
 

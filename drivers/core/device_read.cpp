@@ -1,4 +1,6 @@
 // What drivers read about their own device.
+#include "drivers/core/device_read.h"
+
 #include <libfdt.h>
 
 #include "arch/global_data.h"

@@ -1,6 +1,6 @@
 // Simple buses: container nodes whose only job is to have the devices below them bound.
-#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 
 namespace tarn {
 namespace {

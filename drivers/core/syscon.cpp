@@ -2,6 +2,7 @@
 #include "drivers/core/syscon.h"
 
 #include "devicetree/ofnode.h"
+#include "drivers/core/device_read.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

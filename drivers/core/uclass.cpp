@@ -9,6 +9,7 @@
 #include "common/heap/owner.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "lib/error_codes.h"
 #include "lifecycle.h"
 

@@ -1,6 +1,6 @@
 // Power control by the secure firmware. The part that makes the calls keeps working for an operating system started
 // through UEFI: it lives in the run-time section and uses nothing outside it.
-#include "arch/arm/cpu/armv8/psci.h"
+#include "drivers/firmware/psci.h"
 
 #include <cstring>
 

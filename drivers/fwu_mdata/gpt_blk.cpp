@@ -7,6 +7,7 @@
 #include "drivers/block/blk.h"
 #include "drivers/block/partitions/part.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/fwu_mdata/fwu_mdata.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"

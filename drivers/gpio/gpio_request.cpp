@@ -4,6 +4,7 @@
 #include "common/text/format.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/gpio/gpio.h"
 #include "lib/error_codes.h"
 

@@ -6,6 +6,7 @@
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/gpio/gpio.h"
 #include "drivers/soc/soc.h"
 #include "lib/error_codes.h"

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "devicetree/ofnode.h"
+#include "drivers/core/device_read.h"
 #include "drivers/core/find_by_label.h"
 #include "drivers/led/led.h"
 

@@ -1,6 +1,7 @@
 // The mailbox class: finding a device's channels.
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/mailbox/mailbox.h"
 #include "lib/error_codes.h"
 

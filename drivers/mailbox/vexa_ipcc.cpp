@@ -1,9 +1,9 @@
 // The SoC's inter-processor communication controller: for each processor a group of registers in which it posts
 // messages and acknowledges those that it received.
 #include "common/console/log.h"
-#include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/mailbox/mailbox.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"

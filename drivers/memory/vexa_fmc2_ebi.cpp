@@ -5,6 +5,7 @@
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/memory/vexa_fmc2.h"
 #include "lib/error_codes.h"
 

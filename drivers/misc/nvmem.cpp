@@ -1,6 +1,7 @@
 // Cells: named windows of storage devices, described in the device tree of those who use them.
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/misc/misc.h"
 #include "drivers/rtc/rtc.h"
 #include "lib/error_codes.h"

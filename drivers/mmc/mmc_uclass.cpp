@@ -3,10 +3,10 @@
 #include "common/console/log.h"
 #include "common/events/event.h"
 #include "common/text/format.h"
-#include "devicetree/ofnode.h"
 #include "drivers/block/blk.h"
 #include "drivers/block/partitions/part.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "lib/error_codes.h"
 #include "mmc_private.h"
 

@@ -7,6 +7,7 @@
 #include "common/heap/owner.h"
 #include "common/time/timing.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/net/eth.h"
 #include "drivers/net/phy/eth_phy.h"
 #include "lib/error_codes.h"

@@ -1,6 +1,7 @@
 // What the Ethernet controller needs from this family of SoCs: clocks, the mode of its pins, and the PHY's supply.
 #include "common/console/log.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/core/syscon.h"
 #include "drivers/power/regulator/regulator.h"
 #include "dwc_eth_qos.h"

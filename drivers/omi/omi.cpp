@@ -7,6 +7,7 @@
 #include "common/time/timing.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/core/syscon.h"
 #include "lib/error_codes.h"
 

@@ -11,6 +11,7 @@
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/core/syscon.h"
 #include "drivers/reset/reset.h"
 #include "drivers/soc/soc.h"

@@ -7,6 +7,7 @@
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/core/syscon.h"
 #include "drivers/phy/generic_phy.h"
 #include "drivers/power/regulator/regulator.h"

@@ -5,6 +5,7 @@
 #include "common/text/format.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/pinctrl/pinctrl.h"
 #include "lib/error_codes.h"
 #include "lib/text/text.h"

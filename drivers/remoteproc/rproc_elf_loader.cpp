@@ -6,13 +6,13 @@
 #include <elf.h>
 
 #include "arch/arm/cpu/armv8/cpu.h"
-#include "arch/init.h"
 #include "common/console/log.h"
 #include "common/dma/dma.h"
 #include "drivers/core/device.h"
 #include "drivers/remoteproc/remoteproc.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 namespace {

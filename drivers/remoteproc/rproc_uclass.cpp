@@ -1,8 +1,8 @@
 // The class of auxiliary processors.
 #include <cstring>
 
-#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/remoteproc/remoteproc.h"
 #include "lib/error_codes.h"
 

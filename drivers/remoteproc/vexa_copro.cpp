@@ -1,8 +1,8 @@
 // The SoC's auxiliary microcontroller. Its firmware is loaded and started either by the secure OS, which checks it, or
 // directly through the reset lines. Where its resource table lies is left in two cells for the operating system.
 #include "common/console/log.h"
-#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/misc/misc.h"
 #include "drivers/remoteproc/remoteproc.h"
 #include "drivers/reset/reset.h"

@@ -1,6 +1,7 @@
 // The reset class: looking reset lines up and switching them, one at a time or as a set.
 #include "common/heap/owner.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device_read.h"
 #include "drivers/reset/reset.h"
 #include "lib/error_codes.h"
 

@@ -1,6 +1,6 @@
 // The peripheral reset lines of this SoC: bits of the clock controller's registers.
 #include "common/time/timing.h"
-#include "devicetree/ofnode.h"
+#include "drivers/core/device_read.h"
 #include "drivers/reset/reset.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"

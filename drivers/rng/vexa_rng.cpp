@@ -4,9 +4,9 @@
 
 #include "common/console/log.h"
 #include "common/time/timing.h"
-#include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/reset/reset.h"
 #include "drivers/rng/rng.h"
 #include "lib/error_codes.h"

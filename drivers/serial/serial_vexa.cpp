@@ -1,9 +1,9 @@
 // Driver for the SoC's USART and UART blocks, in the register layouts of its older and newer generations.
 #include "common/console/log.h"
 #include "common/time/timing.h"
-#include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/reset/reset.h"
 #include "drivers/serial/serial.h"
 #include "lib/error_codes.h"

@@ -9,6 +9,7 @@
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/misc/misc.h"
 #include "drivers/soc/soc.h"
 #include "drivers/tee/optee/trusted_applications.h"

@@ -4,8 +4,8 @@
 #include <span>
 
 #include "common/console/log.h"
-#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/misc/misc.h"
 #include "drivers/soc/soc.h"
 #include "lib/error_codes.h"

@@ -6,6 +6,7 @@
 #include "common/heap/owner.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/spi/spi.h"
 #include "lib/error_codes.h"
 

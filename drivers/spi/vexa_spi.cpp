@@ -9,6 +9,7 @@
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/gpio/gpio.h"
 #include "drivers/reset/reset.h"
 #include "drivers/spi/spi.h"

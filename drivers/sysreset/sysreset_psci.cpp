@@ -1,6 +1,6 @@
 // Reset and power-off through the secure firmware.
-#include "arch/arm/cpu/armv8/psci.h"
 #include "drivers/core/device.h"
+#include "drivers/firmware/psci.h"
 #include "drivers/sysreset/sysreset.h"
 #include "lib/error_codes.h"
 

@@ -2,12 +2,12 @@
 #include <cstring>
 
 #include "arch/arm/cpu/armv8/cpu.h"
-#include "arch/arm/cpu/armv8/psci.h"
 #include "common/console/log.h"
 #include "common/panic/panic.h"
 #include "common/text/format.h"
 #include "common/time/timing.h"
 #include "drivers/core/device.h"
+#include "drivers/firmware/psci.h"
 #include "drivers/sysreset/sysreset.h"
 #include "lib/error_codes.h"
 #include "shell/command.h"

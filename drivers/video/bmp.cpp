@@ -4,13 +4,13 @@
 #include <optional>
 
 #include "arch/global_data.h"
-#include "arch/init.h"
 #include "common/text/format.h"
 #include "common/time/cyclic.h"
 #include "drivers/core/device.h"
 #include "drivers/video/video.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 namespace {

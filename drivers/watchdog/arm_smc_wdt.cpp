@@ -1,8 +1,8 @@
 // A watchdog that belongs to the secure firmware and is operated through calls to it.
 #include "arch/arm/cpu/armv8/smccc.h"
 #include "common/console/log.h"
-#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/watchdog/watchdog.h"
 #include "lib/error_codes.h"
 

@@ -3,9 +3,9 @@
 
 #include "common/console/log.h"
 #include "common/time/timing.h"
-#include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/watchdog/watchdog.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"

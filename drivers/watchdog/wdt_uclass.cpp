@@ -4,8 +4,8 @@
 
 #include "common/text/format.h"
 #include "common/time/cyclic.h"
-#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/watchdog/watchdog.h"
 #include "lib/error_codes.h"
 

@@ -1,7 +1,7 @@
 // The runtime services: what an operating system may still ask of the firmware.
 #pragma once
 
-#include "arch/arm/cpu/armv8/psci.h"
+#include "drivers/firmware/psci.h"
 #include "efi/api/memory.h"
 #include "efi/api/types.h"
 

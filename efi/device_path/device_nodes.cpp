@@ -10,6 +10,7 @@
 #include "efi/device_path/device_path.h"
 #include "efi/device_path/path_writer.h"
 #include "lib/text/uuid.h"
+#include "net/eth_current.h"
 
 namespace tarn {
 namespace {

@@ -4,14 +4,15 @@
 #include <libfdt.h>
 
 #include "boot/bootm.h"
+#include "boot/image.h"
 #include "common/console/log.h"
 #include "common/text/format.h"
-#include "devicetree/fdt_support.h"
 #include "efi/api/system_table.h"
 #include "efi/image/run_image.h"
 #include "efi/memory/memory.h"
 #include "efi/setup/setup.h"
 #include "env/env.h"
+#include "memory_map/fdt_check.h"
 
 namespace tarn {
 namespace {

@@ -4,11 +4,11 @@
 #include <cstring>
 
 #include "arch/global_data.h"
-#include "arch/init.h"
 #include "common/console/log.h"
 #include "common/text/format.h"
 #include "efi/memory/memory.h"
 #include "efi/memory/memory_map.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 namespace {

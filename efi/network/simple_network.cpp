@@ -13,6 +13,7 @@
 #include "efi/device_path/device_path.h"
 #include "efi/network/network.h"
 #include "lib/bytes.h"
+#include "net/eth_current.h"
 #include "net/net.h"
 
 namespace tarn {

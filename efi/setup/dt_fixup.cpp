@@ -6,8 +6,8 @@
 #include <libfdt.h>
 
 #include "boot/bootm.h"
+#include "boot/image.h"
 #include "common/console/log.h"
-#include "devicetree/fdt_support.h"
 #include "devicetree/fdtdec.h"
 #include "efi/api/rng.h"
 #include "efi/api/system_table.h"
@@ -15,6 +15,7 @@
 #include "efi/core/object.h"
 #include "efi/memory/memory.h"
 #include "efi/setup/setup.h"
+#include "memory_map/fdt_check.h"
 
 namespace tarn {
 namespace {

@@ -9,6 +9,7 @@
 #include "common/text/format.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "efi/memory/memory.h"
 #include "efi/setup/setup.h"
 #include "efi/smbios/smbios_table.h"

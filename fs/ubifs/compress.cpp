@@ -3,10 +3,10 @@
 
 #include <lzo/lzo1x.h>
 
+#include "arch/foreign_call.h"
 #include "common/decompress/decompress.h"
 #include "files.h"
 #include "lib/error_codes.h"
-#include "lib/foreign_call.h"
 
 namespace tarn {
 namespace {

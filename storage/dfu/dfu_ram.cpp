@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "arch/init.h"
 #include "common/console/log.h"
 #include "common/text/format.h"
 #include "lib/error_codes.h"
+#include "memory_map/ram.h"
 #include "storage/dfu/dfu_media.h"
 
 namespace tarn {

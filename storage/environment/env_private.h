@@ -3,7 +3,7 @@
 
 #include "arch/global_data.h"
 #include "common/heap/owner.h"
-#include "env/env.h"
+#include "storage/environment/environment.h"
 
 namespace tarn {
 

@@ -1,7 +1,7 @@
 // Loads, saves and erases the environment through the back-end of the medium that the board chooses.
 #include "arch/global_data.h"
+#include "board/environment_location.h"
 #include "common/text/format.h"
-#include "env/env.h"
 #include "env_private.h"
 #include "lib/error_codes.h"
 

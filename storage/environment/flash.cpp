@@ -7,7 +7,6 @@
 #include "arch/global_data.h"
 #include "board/board.h"
 #include "common/text/format.h"
-#include "env/env.h"
 #include "env_private.h"
 #include "lib/error_codes.h"
 

@@ -13,7 +13,6 @@
 #include "drivers/block/blk.h"
 #include "drivers/block/partitions/part.h"
 #include "drivers/core/device.h"
-#include "env/env.h"
 #include "env_private.h"
 #include "fs/fs.h"
 #include "lib/error_codes.h"

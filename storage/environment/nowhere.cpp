@@ -1,6 +1,7 @@
 // The back-end of a board whose boot medium holds no environment: always the default one, never saved.
 #include "arch/global_data.h"
 #include "env/env.h"
+#include "storage/environment/environment.h"
 
 namespace tarn {
 namespace {

@@ -5,7 +5,6 @@
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "drivers/mtd/spi_flash.h"
-#include "env/env.h"
 #include "env_private.h"
 #include "lib/error_codes.h"
 

@@ -7,7 +7,6 @@
 #include "common/dma/dma.h"
 #include "common/hash/checksum.h"
 #include "common/text/format.h"
-#include "env/env.h"
 #include "env_private.h"
 #include "lib/error_codes.h"
 

@@ -7,7 +7,6 @@
 #include "common/text/format.h"
 #include "drivers/mtd/mtd_partitions.h"
 #include "drivers/soc/soc.h"
-#include "env/env.h"
 #include "env_private.h"
 #include "lib/error_codes.h"
 

@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "arch/init.h"
 #include "lib/error_codes.h"
+#include "memory_map/ram.h"
 #include "storage/place.h"
 
 namespace tarn::storage {

@@ -1,5 +1,6 @@
 #!/usr/bin/env python3
-"""The loader's folders are floors: each uses only its own and those below it. And no name is defined twice.
+"""The loader's folders are floors: each uses only its own and those below it, and declares only what it or they define.
+And no name is defined twice.
 
 Includes are read from the sources, calls and variables from the firmware's objects. Run it with the build folder.
 """
@@ -52,7 +53,7 @@ def includes(texts):
 
 
 def symbols(build, texts):
-    """Each use of another file's function or variable, from the objects that make the firmware."""
+    """The sources that define each function and variable, and each use of another file's, from the firmware's objects."""
     place, objects = f"{build}/firmware/CMakeFiles/q-tarn.dir/", {}
     for source in texts:
         if os.path.exists(place + source + ".obj"):
@@ -67,14 +68,12 @@ def symbols(build, texts):
             defined[symbol] = objects[path]
         elif kind == "U":
             wanted.append((objects[path], symbol))
-    for user, symbol in wanted:
-        if symbol in defined:
-            yield user, defined[symbol], symbol
+    return defined, [(user, defined[symbol], symbol) for user, symbol in wanted if symbol in defined]
 
 
-def check_floors(build, texts):
+def check_floors(texts, uses):
     upward = collections.defaultdict(set)
-    for user, used, what in (*includes(texts), *symbols(build, texts)):
+    for user, used, what in (*includes(texts), *uses):
         if points_up(user, used):
             upward[user, used].add(what)
     if not upward:
@@ -87,18 +86,23 @@ def check_floors(build, texts):
     return False
 
 
-def definitions(text):
-    """Types and inline functions that the whole program shares by their name. The layout is clang-format's: what belongs
-    to a namespace begins at the left margin."""
+def shared_lines(text):
+    """Lines outside unnamed namespaces, with the namespaces around them. The layout is clang-format's: what belongs to a
+    namespace begins at the left margin."""
     scopes = []
     for line in text.splitlines():
         if opened := re.match(r"(?:inline )?namespace ?([\w:]*) ?\{$", line):
             scopes.append(opened[1])
         elif line.startswith("}  // namespace") and scopes:
             scopes.pop()
-        elif "" in scopes:
-            continue  # unnamed: nobody else's
-        elif type_ := re.match(r"(?:struct|class|union|enum(?: class)?) (?:\[\[.*?\]\] |alignas\(.*?\) )*(\w+)(?!\w|::)[^;()]*\{", line):
+        elif "" not in scopes:
+            yield scopes, line
+
+
+def definitions(text):
+    """Types and inline functions that the whole program shares by their name."""
+    for scopes, line in shared_lines(text):
+        if type_ := re.match(r"(?:struct|class|union|enum(?: class)?) (?:\[\[.*?\]\] |alignas\(.*?\) )*(\w+)(?!\w|::)[^;()]*\{", line):
             yield "::".join([*scopes, type_[1]])
         elif function := re.match(r"(?:constexpr |inline )+(?!.*=).*?[ *&](\w+\([^)]*\))[^;]*\{", line):
             yield "::".join([*scopes, re.sub(r" \w+(?=[,)])", "", function[1])])
@@ -126,12 +130,44 @@ def check_operands(texts):
     return not careless
 
 
+def homes(defined):
+    """The sources that define something of a name, whatever its arguments are."""
+    names = subprocess.run(["c++filt"], input="\n".join(defined), check=True, capture_output=True, text=True).stdout
+    found = collections.defaultdict(set)
+    for name, source in zip(names.splitlines(), defined.values()):
+        found[re.sub(r"(\[abi:\w+\]|\(.*)", "", name)].add(source)
+    return found
+
+
+def declared_too_low(texts, found):
+    kinds = r"(?!constexpr |inline |using |template)(?:\[\[.*?\]\] |extern \"C\" )*[\w:][\w:<>,*& ]*[ *&]"
+    for header in filter(lambda path: path.endswith(".h"), texts):
+        for scopes, line in shared_lines(texts[header]):
+            if declared := re.match(kinds + r"(\w+)[(;[,]", line):
+                places = found.get("::".join([*scopes, declared[1]])) or found.get(declared[1], ())
+                if places and all(points_up(header, source) for source in places):
+                    yield header, declared[1], min(places)
+
+
+def check_declarations(texts, defined):
+    found = homes(defined)
+    offences = list(declared_too_low(texts, found))
+    for header, name, source in offences:
+        print(f"{header} declares {name}, which {source} defines: declare it in a header beside that.")
+    planted = {"lib/planted.h": "namespace tarn {\nint planted();\n[[noreturn]] void main_loop();\n}  // namespace tarn"}
+    caught = [name for _, name, _ in declared_too_low(planted, found)] == ["main_loop"]
+    if not caught:
+        print("A declaration of main_loop in lib would go unnoticed.")
+    return caught and not offences
+
+
 def main(build):
     texts = {}
     for path in sources():
         with open(f"{ROOT}/{path}", encoding="utf-8") as file:
             texts[path] = file.read()
-    kept = [check_names(texts), check_operands(texts), check_floors(build, texts)]
+    defined, uses = symbols(build, texts)
+    kept = [check_names(texts), check_operands(texts), check_floors(texts, uses), check_declarations(texts, defined)]
     sys.exit(0 if all(kept) else 1)
 
 

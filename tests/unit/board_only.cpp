@@ -1,7 +1,7 @@
 // Parts of the loader that only work on the board, as a board without that hardware would have them. A test that needs
 // more of one plays it itself: these are weak, and nothing else is.
-#include "arch/init.h"
 #include "board/board.h"
+#include "board/environment_location.h"
 #include "boot/bootm.h"
 #include "boot/start_image.h"
 #include "drivers/mmc/mmc.h"
@@ -12,6 +12,7 @@
 #include "env/env.h"
 #include "lib/error_codes.h"
 #include "memory_map/lmb.h"
+#include "memory_map/ram.h"
 #include "storage/dfu/dfu.h"
 
 #define ABSENT [[gnu::weak]]

@@ -6,6 +6,7 @@
 
 #include "arch/global_data.h"
 #include "board/board.h"
+#include "board/environment_location.h"
 #include "board/firmware_images.h"
 #include "common/console/log.h"
 #include "common/text/format.h"

@@ -3,7 +3,6 @@
 #include <cstring>
 #include <optional>
 
-#include "arch/init.h"
 #include "boot/bootm.h"
 #include "boot/fit/fit.h"
 #include "boot/image.h"
@@ -15,6 +14,7 @@
 #include "drivers/mtd/nand/raw/nand_util.h"
 #include "env/env.h"
 #include "lib/bytes.h"
+#include "memory_map/ram.h"
 #include "shell/command.h"
 #include "shell/numbers.h"
 

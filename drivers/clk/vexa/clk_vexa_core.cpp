@@ -5,6 +5,7 @@
 #include "common/heap/owner.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/soc/soc.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"

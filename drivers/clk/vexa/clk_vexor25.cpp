@@ -2,7 +2,7 @@
 // clocks of the secure firmware. A parent is a position in the "clocks" list of the controller's node, as described in
 // dts/clocks.dtsi.
 #include "clk_vexa.h"
-#include "devicetree/ofnode.h"
+#include "drivers/core/device_read.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

@@ -1,8 +1,8 @@
 // The way to the server by a trusted application of the secure OS. Each exchange opens its own session.
 #include "common/console/log.h"
 #include "common/heap/owner.h"
-#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/tee/tee.h"
 #include "lib/error_codes.h"
 #include "smt.h"

@@ -1,8 +1,8 @@
 // The way to the server by a secure monitor call, which returns when the response lies in the shared memory.
 #include "arch/arm/cpu/armv8/smccc.h"
 #include "common/console/log.h"
-#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "lib/error_codes.h"
 #include "smt.h"
 

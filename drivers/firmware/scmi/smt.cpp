@@ -8,6 +8,7 @@
 #include "common/time/timing.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "lib/error_codes.h"
 #include "lib/mmio.h"
 

@@ -1,12 +1,13 @@
 // Finds the bank of memory-mapped NOR flash: the device tree tells its place, the chips tell the rest.
 #include "arch/global_data.h"
-#include "arch/init.h"
+#include "arch/image_layout.h"
 #include "cfi.h"
 #include "common/console/console.h"
 #include "common/console/log.h"
 #include "common/text/format.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "lib/error_codes.h"
 #include "memory_map/mapped_flash.h"
 

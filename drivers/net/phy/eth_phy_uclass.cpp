@@ -5,6 +5,7 @@
 #include "common/time/timing.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/gpio/gpio.h"
 #include "drivers/net/phy/eth_phy.h"
 #include "drivers/net/phy/mii.h"

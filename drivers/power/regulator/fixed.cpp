@@ -1,7 +1,7 @@
 // Supplies of one voltage, switched by a GPIO line, by a clock, or not at all.
 #include "common/time/timing.h"
-#include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
+#include "drivers/core/device_read.h"
 #include "drivers/power/regulator/regulator.h"
 #include "lib/error_codes.h"
 #include "regulator_common.h"

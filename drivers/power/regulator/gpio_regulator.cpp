@@ -1,7 +1,7 @@
 // A supply with two voltages, between which a GPIO line chooses.
 #include "common/console/log.h"
-#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/power/regulator/regulator.h"
 #include "lib/error_codes.h"
 #include "regulator_common.h"

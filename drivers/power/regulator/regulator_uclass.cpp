@@ -6,6 +6,7 @@
 #include "common/time/timing.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/power/regulator/regulator.h"
 #include "lib/error_codes.h"
 

@@ -6,7 +6,7 @@
 #include <libfdt.h>
 
 #include "arch/global_data.h"
-#include "arch/init.h"
+#include "arch/image_layout.h"
 #include "common/console/log.h"
 #include "common/text/format.h"
 #include "drivers/core/device.h"
@@ -134,7 +134,9 @@ bool get_mmc_boot_name(u32 instance, char name[20]) {
 }
 
 // Written before there is a stack. Zero-initialised data may still hold the device tree then.
+extern "C" {
 [[gnu::section(".data.nt_fw_dtb")]] ulong nt_fw_dtb = 0;
+}
 
 ulong get_vexor_bl2_dtb() { return nt_fw_dtb; }
 

@@ -2,8 +2,8 @@
 #include <cstring>
 
 #include "common/console/log.h"
-#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "lib/error_codes.h"
 #include "optee_private.h"
 

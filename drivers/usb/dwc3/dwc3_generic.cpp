@@ -4,8 +4,8 @@
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "common/time/timing.h"
-#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "dwc3_glue.h"
 #include "lib/error_codes.h"
 

@@ -3,6 +3,7 @@
 
 #include "common/heap/owner.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device_read.h"
 #include "lib/error_codes.h"
 
 namespace tarn {

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "devicetree/ofnode.h"
+#include "drivers/core/device_read.h"
 #include "dwc3.h"
 
 namespace tarn {

@@ -1,5 +1,6 @@
 // The wrappers of other makers' SoCs.
 #include "devicetree/ofnode.h"
+#include "drivers/core/device_read.h"
 #include "dwc3_glue.h"
 #include "lib/error_codes.h"
 

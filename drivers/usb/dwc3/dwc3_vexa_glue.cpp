@@ -2,6 +2,7 @@
 #include "common/console/log.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/core/syscon.h"
 #include "dwc3_glue.h"
 

@@ -3,8 +3,8 @@
 
 #include "common/text/format.h"
 #include "common/time/timing.h"
-#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "host_supplies.h"
 #include "lib/error_codes.h"
 

@@ -3,7 +3,7 @@
 
 #include "common/text/format.h"
 #include "common/time/timing.h"
-#include "devicetree/ofnode.h"
+#include "drivers/core/device_read.h"
 #include "host_supplies.h"
 #include "lib/error_codes.h"
 

@@ -2,6 +2,7 @@
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "devicetree/ofnode.h"
+#include "drivers/core/device_read.h"
 #include "drivers/usb/host/usb_host.h"
 #include "lib/error_codes.h"
 

@@ -1,7 +1,7 @@
 // The SoC's USB host block: an EHCI controller and its OHCI companion, whose nodes are below that of the block.
 #include "common/console/log.h"
-#include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/core/syscon.h"
 #include "lib/error_codes.h"
 

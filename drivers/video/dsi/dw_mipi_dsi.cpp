@@ -6,6 +6,7 @@
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/video/dsi/dsi_host.h"
 #include "drivers/video/dsi/dw_mipi_dsi_registers.h"
 #include "drivers/video/dsi/mipi_dsi.h"

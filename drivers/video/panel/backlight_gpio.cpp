@@ -1,5 +1,5 @@
 // A backlight that one line switches.
-#include "devicetree/ofnode.h"
+#include "drivers/core/device_read.h"
 #include "drivers/video/panel/panel.h"
 
 namespace tarn {

@@ -1,5 +1,6 @@
 // The device tree's graph: which panel lies behind which bridge.
 #include "devicetree/ofnode.h"
+#include "drivers/core/device_read.h"
 #include "drivers/video/panel/panel.h"
 #include "lib/error_codes.h"
 

@@ -6,6 +6,7 @@
 #include "common/console/log.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/power/regulator/regulator.h"
 #include "drivers/reset/reset.h"
 #include "drivers/video/dsi/dsi_host.h"

@@ -6,6 +6,7 @@
 #include "common/console/log.h"
 #include "drivers/clk/clk.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/core/syscon.h"
 #include "drivers/pinctrl/pinctrl.h"
 #include "drivers/reset/reset.h"

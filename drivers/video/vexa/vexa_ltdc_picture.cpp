@@ -3,6 +3,7 @@
 
 #include "common/console/log.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/video/vexa/vexa_ltdc.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"

@@ -8,6 +8,7 @@
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/power/regulator/regulator.h"
 #include "drivers/reset/reset.h"
 #include "drivers/video/panel/panel.h"

@@ -7,6 +7,7 @@
 #include "boot/bootm.h"
 #include "boot/fit/fit.h"
 #include "boot/fit/image_signature.h"
+#include "boot/image.h"
 #include "common/hash/checksum.h"
 #include "device_tree.h"
 #include "devicetree/ofnode.h"

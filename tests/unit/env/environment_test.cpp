@@ -1,3 +1,5 @@
+#include "storage/environment/environment.h"
+
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>

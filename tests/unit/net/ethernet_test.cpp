@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "lib/error_codes.h"
+#include "net/eth_current.h"
 #include "net/network.h"
 #include "net/protocol.h"
 

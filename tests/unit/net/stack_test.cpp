@@ -5,6 +5,7 @@
 
 #include "env/env.h"
 #include "lib/error_codes.h"
+#include "net/eth_current.h"
 #include "net/network.h"
 #include "net/protocol.h"
 #include "platform.h"

@@ -11,6 +11,7 @@
 #include "shell/cli.h"
 #include "shell/command.h"
 #include "shell/menu.h"
+#include "storage/environment/environment.h"
 
 namespace tarn {
 namespace {

@@ -13,6 +13,7 @@
 #include "shell/cli.h"
 #include "shell/command.h"
 #include "shell/shell_parser.h"
+#include "storage/environment/environment.h"
 
 namespace tarn {
 

@@ -9,6 +9,7 @@
 #include "env/env.h"
 #include "platform.h"
 #include "shell/command.h"
+#include "startup/run_steps.h"
 
 namespace tarn {
 namespace {

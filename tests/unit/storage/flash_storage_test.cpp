@@ -14,6 +14,7 @@
 #include "drivers/mtd/spi_flash.h"
 #include "env/env.h"
 #include "platform.h"
+#include "storage/environment/environment.h"
 
 namespace tarn {
 namespace {

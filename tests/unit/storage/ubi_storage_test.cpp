@@ -6,6 +6,7 @@
 #include "env/env.h"
 #include "env/env_table.h"
 #include "lib/error_codes.h"
+#include "storage/environment/environment.h"
 
 namespace tarn {
 

@@ -2,7 +2,6 @@
 #include "arch/arm/cpu/armv8/cpu.h"
 
 #include "arch/global_data.h"
-#include "arch/init.h"
 
 namespace tarn {
 

@@ -63,7 +63,6 @@ int disable_interrupts();
 
 int arch_reserve_stacks();
 int arch_setup_bdinfo();
-void arch_print_bdinfo();
 
 // What the exception vectors leave on the stack.
 struct pt_regs {

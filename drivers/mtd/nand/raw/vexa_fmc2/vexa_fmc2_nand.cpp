@@ -8,6 +8,7 @@
 #include "common/heap/owner.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/memory/vexa_fmc2.h"
 #include "drivers/mtd/nand/raw/nand.h"
 #include "lib/error_codes.h"

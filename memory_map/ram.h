@@ -1,29 +1,11 @@
-// Start-up: the image's own addresses and the steps of the two initialisation lists.
+// Which memory there is, and whether something may be put there.
 #pragma once
 
 #include "arch/global_data.h"
 #include "lib/types.h"
 
-// Addresses in the running image; they move with it.
-extern "C" {
-[[gnu::visibility("hidden")]] extern char __image_copy_start[], __image_copy_end[], _end[], __bss_start[], __bss_end[];
-}
-
 namespace tarn {
 
-constexpr ulong kTextBase = 0x89800000;  // where the image is loaded and linked
-constexpr ulong kDramBase = 0x80000000;
-constexpr ulong kEarlyHeapLength = 0x500000;
-constexpr ulong kHeapLength = 0x2002000;
-constexpr ulong kStackAlignment = 16;
-
-using init_fnc_t = int (*)();
-
-// The device tree that the earlier boot stage handed over; null when it gave none.
-extern "C" ulong nt_fw_dtb;
-
-int dram_init();
-int dram_init_banksize();
 // Only the memory from the loader's load address up is mapped from the start. Whoever writes to an address that a user
 // or an image chose calls this first; what the memory blocks (lmb.h) hand out is usable already. False when a part of
 // the range must never be mapped.
@@ -44,9 +26,10 @@ bool ram_is_free(phys_addr_t start, phys_size_t size);
 inline bool may_receive_data(phys_addr_t start, phys_size_t size) {
   return start < gd->ram_base ? memory_exists(start, size) : ram_is_free(start, size);
 }
+
+// At start-up.
+int dram_init_banksize();
 phys_size_t get_effective_memsize();
 phys_addr_t board_get_usable_ram_top(phys_size_t total_size);
-int initf_malloc();
-[[noreturn]] void run_main_loop();
 
 }  // namespace tarn

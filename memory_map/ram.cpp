@@ -1,10 +1,12 @@
 // Which memory can be used, and which part of it the program takes for itself.
+#include "memory_map/ram.h"
+
 #include <algorithm>
 #include <span>
 
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/global_data.h"
-#include "arch/init.h"
+#include "arch/image_layout.h"
 #include "devicetree/fdt_support.h"
 #include "memory_map/lmb.h"
 

@@ -1,0 +1,37 @@
+// The stored environment: loading and saving it, the default one, and the media that keep it.
+#pragma once
+
+#include "board/environment_location.h"
+#include "env/env.h"
+#include "lib/containers/linker_list.h"
+
+namespace tarn {
+
+void env_set_default(const char *s, int flags);
+int env_set_default_vars(int nvars, char *const vars[], int flags);
+int env_import(const char *buf, int check, int flags);
+int env_check_redund(const char *buf1, int buf1_read_fail, const char *buf2, int buf2_read_fail);
+int env_import_redund(const char *buf1, int buf1_read_fail, const char *buf2, int buf2_read_fail, int flags);
+int env_export(environment_s *env_out);
+
+// A storage back-end; every hook may be null.
+struct env_driver {
+  const char *name;
+  env_location location;
+  int (*load)();
+  int (*save)();
+  int (*erase)();
+  int (*init)();
+};
+LINKER_LIST(env_driver, env_driver)
+#define ENV_DRIVER(entry) LINKER_LIST_ENTRY(::tarn::env_driver, env_driver, entry)
+
+const env_driver *env_driver_lookup(env_operation op, int prio);
+
+int env_init();
+void env_relocate();
+int env_load();
+int env_save();
+int env_erase();
+
+}  // namespace tarn
