@@ -16,6 +16,7 @@ target_compile_options(q-tarn PRIVATE
   -O2 -g -fpie -mstrict-align -ffixed-x18 -mno-outline-atomics -march=armv8-a+crc -fno-stack-protector
   -ffunction-sections -fdata-sections -fvisibility=hidden -fno-asynchronous-unwind-tables
   -Wall -Wextra -Wno-missing-field-initializers -Wno-unused-parameter -Wno-format
+  -Werror=unused-result
   $<$<COMPILE_LANGUAGE:CXX>:-fno-exceptions -fno-rtti -fno-threadsafe-statics -fno-use-cxa-atexit>
   -U_FORTIFY_SOURCE -D__NO_CTYPE -ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -ffile-prefix-map=../../=
   "SHELL:-iquote ${CMAKE_SOURCE_DIR}")

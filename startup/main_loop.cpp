@@ -107,7 +107,7 @@ void main_loop() {
   set_version_variable();
   cli_init();
   if (const char *preboot = env_get("preboot")) run_command_list(preboot, -1, 0);
-  if (efi_init_obj_list() == EFI_SUCCESS) efi_launch_capsules();
+  if (efi_init_obj_list() == EFI_SUCCESS) (void)efi_launch_capsules();  // each capsule has its own report
   const char *command = bootdelay_process();
   if (cli_process_fdt(&command)) cli_secure_boot_cmd(command);
   autoboot_command(command);

@@ -30,7 +30,7 @@ int do_efi_test_bootmgr(const cmd_tbl *, int, int, char *const[]) {
   status = efi_start_image(image, &exit_data_size, exit_data.out());
   printf("efi_start_image() returned: %ld\n", efi_error_number(status));
   efi_restore_gd();
-  efi_initrd_deregister();
+  (void)efi_initrd_deregister();  // the test is over
   efi_net_end_use();
   return CMD_RET_SUCCESS;
 }

@@ -25,7 +25,7 @@ struct efi_load_option {
 // A new block on the heap, and its size; 0 without memory.
 size_t efi_serialize_load_option(efi_load_option *lo, u8 **data);
 // Decodes in place; `size` becomes that of the optional data.
-efi_status_t efi_deserialize_load_option(efi_load_option *lo, u8 *data, size_t *size);
+[[nodiscard]] efi_status_t efi_deserialize_load_option(efi_load_option *lo, u8 *data, size_t *size);
 // A boot option as it is stored, taken apart.
 struct StoredOption {
   HeapPtr<u8> value;
@@ -45,23 +45,23 @@ bool efi_varname_is_load_option(const char16_t *var_name16, int *index);
 char16_t *efi_convert_string(const char *str);
 
 bool efi_search_bootorder(const u16 *bootorder, size_t num, u32 target, u32 *index);
-efi_status_t efi_bootmgr_get_unused_bootoption(char16_t *buf, size_t buf_size, uint *index);
-efi_status_t efi_bootmgr_append_bootorder(u16 index);
-efi_status_t efi_bootmgr_delete_boot_option(u16 boot_index);
+[[nodiscard]] efi_status_t efi_bootmgr_get_unused_bootoption(char16_t *buf, size_t buf_size, uint *index);
+[[nodiscard]] efi_status_t efi_bootmgr_append_bootorder(u16 index);
+[[nodiscard]] efi_status_t efi_bootmgr_delete_boot_option(u16 boot_index);
 // One of the small numbers such as BootNext; nothing when it is missing or of another size.
 std::optional<u16> efi_read_boot_number(const char16_t *name, efi_status_t *status = nullptr);
 
 // --- Starting ---
 
 // Loads the image to boot; the options are heap memory that must live as long as it runs.
-efi_status_t efi_bootmgr_load(efi_handle_t *handle, void **load_options);
-efi_status_t efi_set_load_options(efi_handle_t handle, size_t size, void *load_options);
+[[nodiscard]] efi_status_t efi_bootmgr_load(efi_handle_t *handle, void **load_options);
+[[nodiscard]] efi_status_t efi_set_load_options(efi_handle_t handle, size_t size, void *load_options);
 // The file that follows the vendor node with this GUID in the option that is being booted.
 efi_device_path *efi_get_dp_from_boot(const efi_guid_t *guid);
 
 // Media come and go: each with a file system has a boot option of its own, marked by this GUID as its optional data.
 inline constexpr efi_guid_t efi_guid_bootmenu_auto_generated = "38c1acc1-9fc0-41f0-b901-fa74d6d6e4de"_guid;
 bool efi_is_auto_generated(const u8 *optional_data, size_t size);
-efi_status_t efi_bootmgr_update_media_device_boot_option();
+[[nodiscard]] efi_status_t efi_bootmgr_update_media_device_boot_option();
 
 }  // namespace tarn

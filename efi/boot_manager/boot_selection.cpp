@@ -19,7 +19,7 @@ efi_status_t load(efi_device_path *path, efi_handle_t *handle) {
   *handle = nullptr;
   efi_status_t status = efi_load_image(true, efi_root, path, nullptr, 0, handle);
   if (status != EFI_SUCCESS && *handle) {
-    efi_unload_image(*handle);
+    (void)efi_unload_image(*handle);  // it has never run
     *handle = nullptr;
   }
   return status;

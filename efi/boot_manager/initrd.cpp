@@ -68,7 +68,7 @@ efi_status_t efi_load_file2_initrd(efi_load_file_protocol *self, efi_device_path
 }  // namespace
 
 efi_status_t efi_initrd_register() {
-  efi_initrd_deregister();  // that of an option which was tried before
+  (void)efi_initrd_deregister();  // that of an option which was tried before; a new one is made anyway
   PoolPtr<efi_device_path> path{efi_get_dp_from_boot(&efi_lf2_initrd_guid)};
   if (!path) return EFI_SUCCESS;  // a start without one
   if (!OpenInitrd{path.get()}.get()) return EFI_NOT_FOUND;

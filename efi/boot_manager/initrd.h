@@ -5,7 +5,7 @@
 
 namespace tarn {
 
-efi_status_t efi_initrd_register();
-efi_status_t efi_initrd_deregister();
+[[nodiscard]] efi_status_t efi_initrd_register();
+[[nodiscard]] efi_status_t efi_initrd_deregister();
 
 }  // namespace tarn

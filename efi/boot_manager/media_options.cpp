@@ -85,7 +85,8 @@ class MediaOptions {
     status = efi_set_variable_int(name, &efi_global_variable_guid, kLastingVariable, option.size, option.value, false);
     if (status != EFI_SUCCESS) return status;
     status = efi_bootmgr_append_bootorder(u16(index));
-    if (status != EFI_SUCCESS) efi_set_variable_int(name, &efi_global_variable_guid, 0, 0, nullptr, false);
+    // An option that stays behind is found again the next time.
+    if (status != EFI_SUCCESS) (void)efi_set_variable_int(name, &efi_global_variable_guid, 0, 0, nullptr, false);
     return status;
   }
 

@@ -15,20 +15,20 @@ inline constexpr efi_guid_t fwu_guid_os_request_fw_revert = "acd58b4b-c0e8-475f-
 bool fwu_empty_capsule(const efi_capsule_header *capsule);
 
 // Applies one capsule, whose stated size must be there.
-efi_status_t efi_capsule_update_firmware(efi_capsule_header *capsule_data);
+[[nodiscard]] efi_status_t efi_capsule_update_firmware(efi_capsule_header *capsule_data);
 // Applies capsules in memory; the list of their pieces is not needed.
-efi_status_t efi_update_capsule(efi_capsule_header **capsule_header_array, size_t capsule_count,
-                                u64 scatter_gather_list);
+[[nodiscard]] efi_status_t efi_update_capsule(efi_capsule_header **capsule_header_array, size_t capsule_count,
+                                              u64 scatter_gather_list);
 // Applies the files that an operating system has left, if it asked for that, and restarts the board.
-efi_status_t efi_launch_capsules();
+[[nodiscard]] efi_status_t efi_launch_capsules();
 
 // --- What can be updated ---
 
-efi_status_t efi_load_capsule_drivers();
+[[nodiscard]] efi_status_t efi_load_capsule_drivers();
 extern efi_firmware_management_protocol efi_fmp_fit;
 
 // The table for operating systems, kept up to date whenever another protocol instance appears.
-efi_status_t efi_esrt_register();
-efi_status_t efi_esrt_populate();
+[[nodiscard]] efi_status_t efi_esrt_register();
+[[nodiscard]] efi_status_t efi_esrt_populate();
 
 }  // namespace tarn

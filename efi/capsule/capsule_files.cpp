@@ -21,14 +21,14 @@ bool device_is_present_and_system_part(efi_device_path *dp) {
   return efi_dp_find_obj(dp, nullptr, nullptr) && efi_dp_find_obj(dp, &efi_system_partition_guid, &rest);
 }
 
-// The device of an active boot option.
+// The device of an active boot option; null without one, or when memory runs out.
 PoolPtr<efi_device_path> get_dp_device(u16 option) {
   OptionName name;
   efi_create_indexed_name(name, sizeof name, "Boot", option);
   StoredOption stored = efi_read_boot_option(name);
   PoolPtr<efi_device_path> device, file;
   if (stored.status == EFI_SUCCESS && stored.option.attributes & LOAD_OPTION_ACTIVE)
-    efi_dp_split_file_path(stored.option.file_path, device.out(), file.out());
+    (void)efi_dp_split_file_path(stored.option.file_path, device.out(), file.out());
   return device;
 }
 

@@ -10,7 +10,7 @@ namespace tarn {
 
 class FirmwareImages {
  public:
-  efi_status_t read(efi_firmware_management_protocol *fmp) {
+  [[nodiscard]] efi_status_t read(efi_firmware_management_protocol *fmp) {
     size_t size = 0;
     efi_status_t status = ask(fmp, &size);
     if (status != EFI_BUFFER_TOO_SMALL) return EFI_INVALID_PARAMETER;
@@ -31,7 +31,7 @@ class FirmwareImages {
   }
 
  private:
-  efi_status_t ask(efi_firmware_management_protocol *fmp, size_t *size) {
+  [[nodiscard]] efi_status_t ask(efi_firmware_management_protocol *fmp, size_t *size) {
     u32 package_version;
     PoolPtr<char16_t> package_name;
     return efi_call(fmp->get_image_info, fmp, size, reinterpret_cast<efi_firmware_image_descriptor *>(images_.get()),

@@ -53,7 +53,8 @@ void set_installed_version(const efi_guid_t &type, u32 version) {
   StateName name;
   name_state(name, kOnlyImage);
   fmp_state state{.fw_version = version};
-  efi_set_variable_int(name, &type, EFI_VARIABLE_READ_ONLY | kLastingVariable, sizeof state, &state, false);
+  // The firmware is in place by now, and an update that succeeded must not be reported as failed.
+  (void)efi_set_variable_int(name, &type, EFI_VARIABLE_READ_ONLY | kLastingVariable, sizeof state, &state, false);
 }
 
 const efi_guid_t *efi_firmware_get_image_type_id() {

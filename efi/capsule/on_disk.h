@@ -9,7 +9,7 @@
 namespace tarn {
 
 // The volume of the disk that will be booted: null when there is none, which is no failure.
-efi_status_t open_boot_volume(efi_file_handle **volume);
+[[nodiscard]] efi_status_t open_boot_volume(efi_file_handle **volume);
 
 // The files of the capsule folder, in the order of their names.
 class CapsuleFiles {
@@ -18,14 +18,14 @@ class CapsuleFiles {
   CapsuleFiles(const CapsuleFiles &) = delete;
   ~CapsuleFiles();
 
-  bool list();  // false without a folder or memory
+  [[nodiscard]] bool list();  // false without a folder or memory
   size_t count() const { return names_.size(); }
   const char16_t *name(size_t index) const { return names_[index]; }
-  efi_status_t read(size_t index, PoolPtr<efi_capsule_header> *capsule);
-  efi_status_t remove(size_t index);
+  [[nodiscard]] efi_status_t read(size_t index, PoolPtr<efi_capsule_header> *capsule);
+  [[nodiscard]] efi_status_t remove(size_t index);
 
  private:
-  bool add(const char16_t *name);
+  [[nodiscard]] bool add(const char16_t *name);
   efi_file_handle *open(size_t index, u64 mode);
 
   efi_file_handle *volume_;

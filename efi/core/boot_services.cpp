@@ -77,7 +77,7 @@ efi_status_t efi_reinstall_protocol_interface(efi_handle_t handle, const efi_gui
                                               void *new_interface) {
   if (efi_status_t status = efi_uninstall_protocol(handle, protocol, old_interface, true)) return status;
   if (efi_status_t status = efi_add_protocol(handle, protocol, new_interface)) return status;
-  efi_connect_controller(handle, nullptr, nullptr, true);
+  (void)efi_connect_controller(handle, nullptr, nullptr, true);  // there need not be a driver for it
   return EFI_SUCCESS;
 }
 

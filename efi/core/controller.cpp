@@ -155,7 +155,8 @@ efi_status_t efi_disconnect_all_drivers(efi_handle_t handle, const efi_guid_t *p
   for (efi_handle_t *driver = drivers.end(); driver-- != drivers.begin();) {
     efi_status_t status = efi_disconnect_controller(handle, *driver, child);
     if (status == EFI_SUCCESS) continue;
-    for (; *driver; ++driver) efi_connect_controller(handle, driver, nullptr, true);
+    // Whoever no longer wants the device stays away.
+    for (; *driver; ++driver) (void)efi_connect_controller(handle, driver, nullptr, true);
     return status;
   }
   return EFI_SUCCESS;

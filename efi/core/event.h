@@ -28,10 +28,10 @@ struct efi_event {
 extern size_t efi_tpl;
 extern bool timers_enabled;
 
-efi_status_t efi_create_event(u32 type, size_t notify_tpl, efi_notify_function function, void *context,
-                              const efi_guid_t *group, efi_event **event);
+[[nodiscard]] efi_status_t efi_create_event(u32 type, size_t notify_tpl, efi_notify_function function, void *context,
+                                            const efi_guid_t *group, efi_event **event);
 efi_status_t efi_close_event(efi_event *event);
-efi_status_t efi_set_timer(efi_event *event, efi_timer_delay type, u64 trigger_time);  // 100 ns
+[[nodiscard]] efi_status_t efi_set_timer(efi_event *event, efi_timer_delay type, u64 trigger_time);  // 100 ns
 efi_status_t efi_is_event(const efi_event *event);
 void efi_signal_event(efi_event *event);
 // Signals all events of the group; nothing when there is none.

@@ -5,6 +5,6 @@
 
 namespace tarn {
 
-efi_status_t efi_protocols_per_handle(efi_handle_t handle, efi_guid_t ***protocols, size_t *count);
+[[nodiscard]] efi_status_t efi_protocols_per_handle(efi_handle_t handle, efi_guid_t ***protocols, size_t *count);
 
 }  // namespace tarn

@@ -50,10 +50,11 @@ efi_status_t install_protocols(efi_handle_t *handle, ProtocolPairs &pairs) {
     ++installed;
   }
   if (status != EFI_SUCCESS) {
-    // A handle that the caller brought stays, one made here goes with its last protocol.
+    // A handle that the caller brought stays, one made here goes with its last protocol. The caller hears the first
+    // error.
     for (; installed; --installed) {
       const efi_guid_t *protocol = next_protocol(again);
-      efi_uninstall_protocol(*handle, protocol, va_arg(again.list, void *), given);
+      (void)efi_uninstall_protocol(*handle, protocol, va_arg(again.list, void *), given);
     }
     *handle = given;
   }
@@ -76,9 +77,10 @@ efi_status_t uninstall_protocols(efi_handle_t handle, ProtocolPairs &pairs) {
     ++uninstalled;
     protocol = next;
   }
+  // Back to how it was, as far as possible: the caller hears of a failure anyway.
   for (; status != EFI_SUCCESS && uninstalled; --uninstalled) {
     protocol = next_protocol(again);
-    efi_add_protocol(handle, protocol, va_arg(again.list, void *));
+    (void)efi_add_protocol(handle, protocol, va_arg(again.list, void *));
   }
   va_end(again.list);
   return status == EFI_SUCCESS ? EFI_SUCCESS : EFI_INVALID_PARAMETER;

@@ -7,14 +7,14 @@
 
 namespace tarn {
 
-efi_status_t efi_install_protocol_interface(efi_handle_t *handle, const efi_guid_t *protocol, int interface_type,
-                                            void *interface);
+[[nodiscard]] efi_status_t efi_install_protocol_interface(efi_handle_t *handle, const efi_guid_t *protocol,
+                                                          int interface_type, void *interface);
 
 // GUIDs and interfaces in turn, ended by a null GUID.
 struct ProtocolPairs {
   va_list list;
 };
-efi_status_t install_protocols(efi_handle_t *handle, ProtocolPairs &pairs);
-efi_status_t uninstall_protocols(efi_handle_t handle, ProtocolPairs &pairs);
+[[nodiscard]] efi_status_t install_protocols(efi_handle_t *handle, ProtocolPairs &pairs);
+[[nodiscard]] efi_status_t uninstall_protocols(efi_handle_t handle, ProtocolPairs &pairs);
 
 }  // namespace tarn

@@ -92,7 +92,7 @@ efi_status_t efi_uninstall_protocol(efi_handle_t handle, const efi_guid_t *proto
   if (efi_status_t status = efi_search_protocol(handle, &guid, &handler)) return status;
   drop_harmless_openings(handler);
   if (!list_empty(&handler->open_infos)) {
-    efi_connect_controller(handle, nullptr, nullptr, true);
+    (void)efi_connect_controller(handle, nullptr, nullptr, true);  // as many drivers as want it back
     return EFI_ACCESS_DENIED;
   }
   release_handler(handler);

@@ -46,7 +46,7 @@ void drop_opening(efi_open_protocol_info_item *opening);  // without asking thos
 // The firmware's own handle, with the protocols that exist once.
 extern efi_handle_t efi_root;
 
-efi_status_t efi_create_handle(efi_handle_t *handle);
+[[nodiscard]] efi_status_t efi_create_handle(efi_handle_t *handle);
 void efi_add_handle(efi_handle_t handle);
 // The handle itself when it is one, else null.
 efi_handle_t efi_search_obj(efi_handle_t handle);
@@ -54,28 +54,30 @@ efi_handle_t efi_search_obj(efi_handle_t handle);
 efi_status_t efi_delete_handle(efi_handle_t handle);
 void efi_purge_handle(efi_handle_t handle);
 
-efi_status_t efi_search_protocol(efi_handle_t handle, const efi_guid_t *protocol, efi_handler **handler);
-efi_status_t efi_add_protocol(efi_handle_t handle, const efi_guid_t *protocol, void *interface);
+[[nodiscard]] efi_status_t efi_search_protocol(efi_handle_t handle, const efi_guid_t *protocol, efi_handler **handler);
+[[nodiscard]] efi_status_t efi_add_protocol(efi_handle_t handle, const efi_guid_t *protocol, void *interface);
 // `preserve` keeps the handle when its last protocol goes.
-efi_status_t efi_uninstall_protocol(efi_handle_t handle, const efi_guid_t *protocol, void *interface, bool preserve);
+[[nodiscard]] efi_status_t efi_uninstall_protocol(efi_handle_t handle, const efi_guid_t *protocol, void *interface,
+                                                  bool preserve);
 // Pairs of GUID and interface, ended by a null GUID. All or nothing.
-efi_status_t efi_install_multiple_protocol_interfaces(efi_handle_t *handle, ...);
-efi_status_t efi_uninstall_multiple_protocol_interfaces(efi_handle_t handle, ...);
+[[nodiscard]] efi_status_t efi_install_multiple_protocol_interfaces(efi_handle_t *handle, ...);
+[[nodiscard]] efi_status_t efi_uninstall_multiple_protocol_interfaces(efi_handle_t handle, ...);
 
-efi_status_t efi_protocol_open(efi_handler *handler, void **interface, efi_handle_t agent, efi_handle_t controller,
-                               u32 attributes);
-efi_status_t efi_open_protocol(efi_handle_t handle, const efi_guid_t *protocol, void **interface, efi_handle_t agent,
-                               efi_handle_t controller, u32 attributes);
+[[nodiscard]] efi_status_t efi_protocol_open(efi_handler *handler, void **interface, efi_handle_t agent,
+                                             efi_handle_t controller, u32 attributes);
+[[nodiscard]] efi_status_t efi_open_protocol(efi_handle_t handle, const efi_guid_t *protocol, void **interface,
+                                             efi_handle_t agent, efi_handle_t controller, u32 attributes);
 efi_status_t efi_close_protocol(efi_handle_t handle, const efi_guid_t *protocol, efi_handle_t agent,
                                 efi_handle_t controller);
 
-efi_status_t efi_locate_handle(efi_locate_search_type type, const efi_guid_t *protocol, void *key, size_t *size,
-                               efi_handle_t *buffer);
-efi_status_t efi_locate_protocol(const efi_guid_t *protocol, void *registration, void **interface);
-efi_status_t efi_locate_device_path(const efi_guid_t *protocol, efi_device_path **path, efi_handle_t *device);
+[[nodiscard]] efi_status_t efi_locate_handle(efi_locate_search_type type, const efi_guid_t *protocol, void *key,
+                                             size_t *size, efi_handle_t *buffer);
+[[nodiscard]] efi_status_t efi_locate_protocol(const efi_guid_t *protocol, void *registration, void **interface);
+[[nodiscard]] efi_status_t efi_locate_device_path(const efi_guid_t *protocol, efi_device_path **path,
+                                                  efi_handle_t *device);
 // The buffer is pool memory.
-efi_status_t efi_locate_handle_buffer_int(efi_locate_search_type type, const efi_guid_t *protocol, void *key,
-                                          size_t *count, efi_handle_t **buffer);
+[[nodiscard]] efi_status_t efi_locate_handle_buffer_int(efi_locate_search_type type, const efi_guid_t *protocol,
+                                                        void *key, size_t *count, efi_handle_t **buffer);
 
 // The interface of a protocol on a handle, without a record of the opening; null when there is none.
 template <class Interface>

@@ -18,7 +18,8 @@ struct efi_protocol_notification {
   efi_handle_t handle;
 };
 
-efi_status_t efi_register_protocol_notify(const efi_guid_t *protocol, efi_event *event, void **registration);
+[[nodiscard]] efi_status_t efi_register_protocol_notify(const efi_guid_t *protocol, efi_event *event,
+                                                        void **registration);
 // The registration behind a token, or null.
 efi_register_notify_event *find_protocol_notify(const void *registration);
 // The oldest handle that the application hasn't fetched, or null.
@@ -26,7 +27,7 @@ efi_protocol_notification *pending_notification(const efi_register_notify_event 
 void release_notification(efi_protocol_notification *notification);
 
 // Notes the installation and queues the events; EFI_OUT_OF_RESOURCES leaves no trace.
-efi_status_t announce_protocol(efi_handle_t handle, const efi_guid_t &protocol);
+[[nodiscard]] efi_status_t announce_protocol(efi_handle_t handle, const efi_guid_t &protocol);
 void forget_protocol_notify(const efi_event *event);
 void forget_notifications(efi_handle_t handle);
 

@@ -13,7 +13,7 @@ constexpr size_t kLargestDigest = 64;
 // The length of the digest in bytes, 0 when it can't be computed.
 size_t signature_digest_size(const char *name);
 // Digests the regions in order; false when it can't.
-bool signature_digest(const char *name, const image_region *regions, int count, u8 *digest);
+[[nodiscard]] bool signature_digest(const char *name, const image_region *regions, int count, u8 *digest);
 // How the digest is named in an RSA signature; null when it may not be in one.
 const checksum_algo *signature_checksum_algo(const char *name);
 

@@ -12,6 +12,6 @@ struct pefile_context {
 };
 
 // `asn1hdrlen` bytes before the content belong to it too.
-int mscode_parse(pefile_context *ctx, const void *content_data, size_t data_len, size_t asn1hdrlen);
+[[nodiscard]] int mscode_parse(pefile_context *ctx, const void *content_data, size_t data_len, size_t asn1hdrlen);
 
 }  // namespace tarn

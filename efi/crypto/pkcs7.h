@@ -43,10 +43,11 @@ struct pkcs7_message {
 pkcs7_message *pkcs7_parse_message(const void *data, size_t datalen);
 void pkcs7_free_message(pkcs7_message *pkcs7);
 // The embedded content, whose header lies just before it; -ENODATA when there is none.
-int pkcs7_get_content_data(const pkcs7_message *pkcs7, const void **data, size_t *data_len, size_t *headerlen);
+[[nodiscard]] int pkcs7_get_content_data(const pkcs7_message *pkcs7, const void **data, size_t *data_len,
+                                         size_t *headerlen);
 
 // Checks one signature with the certificates of the message. `signer` becomes the last certificate of the chain; it is
 // left alone when the message has no certificate for the signature, so clear it before: 0 alone is no proof.
-int pkcs7_verify_one(pkcs7_message *pkcs7, pkcs7_signed_info *sinfo, x509_certificate **signer);
+[[nodiscard]] int pkcs7_verify_one(pkcs7_message *pkcs7, pkcs7_signed_info *sinfo, x509_certificate **signer);
 
 }  // namespace tarn

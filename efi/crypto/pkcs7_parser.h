@@ -8,22 +8,22 @@ namespace tarn {
 class Pkcs7Parser {
  public:
   Pkcs7Parser(pkcs7_message *message, ByteView input) : message_{*message}, input_{input} {}
-  int parse();
+  [[nodiscard]] int parse();
 
  private:
-  int parse_signed_data(Asn1Reader in);
-  int parse_content(Asn1Reader in);
-  int parse_certificates(Asn1Reader in);
-  int parse_signer_infos(Asn1Reader in);
+  [[nodiscard]] int parse_signed_data(Asn1Reader in);
+  [[nodiscard]] int parse_content(Asn1Reader in);
+  [[nodiscard]] int parse_certificates(Asn1Reader in);
+  [[nodiscard]] int parse_signer_infos(Asn1Reader in);
 
-  int parse_signer(Asn1Reader in, pkcs7_signed_info *signer);
-  int parse_signer_version(Asn1Reader &in);
-  int parse_signer_identity(Asn1Reader &in, pkcs7_signed_info *signer);
-  int parse_signer_algorithms(Asn1Reader &in, pkcs7_signed_info *signer);
-  int parse_signature(Asn1Reader &in, pkcs7_signed_info *signer);
-  int parse_attributes(Asn1Reader in, pkcs7_signed_info *signer);
-  int parse_attribute(OID type, const asn1_element &value, pkcs7_signed_info *signer);
-  int skip_unsigned_attributes(Asn1Reader in);
+  [[nodiscard]] int parse_signer(Asn1Reader in, pkcs7_signed_info *signer);
+  [[nodiscard]] int parse_signer_version(Asn1Reader &in);
+  [[nodiscard]] int parse_signer_identity(Asn1Reader &in, pkcs7_signed_info *signer);
+  [[nodiscard]] int parse_signer_algorithms(Asn1Reader &in, pkcs7_signed_info *signer);
+  [[nodiscard]] int parse_signature(Asn1Reader &in, pkcs7_signed_info *signer);
+  [[nodiscard]] int parse_attributes(Asn1Reader in, pkcs7_signed_info *signer);
+  [[nodiscard]] int parse_attribute(OID type, const asn1_element &value, pkcs7_signed_info *signer);
+  [[nodiscard]] int skip_unsigned_attributes(Asn1Reader in);
 
   // Tells about identifiers that are not known.
   OID identify(const asn1_element &oid) const;

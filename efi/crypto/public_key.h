@@ -39,10 +39,10 @@ struct public_key_signature {
 };
 
 // 0, -ENOPKG for an algorithm that is not supported, -EKEYREJECTED, -EINVAL.
-int public_key_verify_signature(const public_key *pkey, const public_key_signature *sig);
+[[nodiscard]] int public_key_verify_signature(const public_key *pkey, const public_key_signature *sig);
 
 // Digests the parts one behind the other into the signature; -ENOPKG unless its algorithm may vouch for anything.
-int digest_for_signature(public_key_signature *sig, ByteView first, ByteView second = {});
+[[nodiscard]] int digest_for_signature(public_key_signature *sig, ByteView first, ByteView second = {});
 
 // A copy on the heap; null without memory.
 HeapPtr<u8> copy_bytes(ByteView data);

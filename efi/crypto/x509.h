@@ -29,7 +29,7 @@ x509_certificate *x509_cert_parse(const void *data, size_t datalen);
 void x509_free_certificate(x509_certificate *cert);
 
 // Seconds since 1970 of a UTCTime or GeneralizedTime, or an error.
-std::expected<s64, int> x509_decode_time(const asn1_element &time);
+[[nodiscard]] std::expected<s64, int> x509_decode_time(const asn1_element &time);
 
 // What to call the owner of a Name: "organization: common name", or what there is of it. Null without memory, an error
 // pointer for a damaged name.

@@ -16,8 +16,8 @@ efi_device_path *efi_dp_from_file(const efi_device_path *dp, const char *path);
 efi_device_path *efi_dp_from_mem(u32 memory_type, u64 start, size_t length);
 efi_device_path *efi_dp_from_eth();
 efi_device_path *efi_dp_from_uart();
-efi_status_t efi_dp_from_name(const char *dev, const char *devnr, const char *path, efi_device_path **device,
-                              efi_device_path **file);
+[[nodiscard]] efi_status_t efi_dp_from_name(const char *dev, const char *devnr, const char *path,
+                                            efi_device_path **device, efi_device_path **file);
 efi_device_path *efi_dp_from_lo(const efi_load_option *lo, const efi_guid_t *guid);
 
 const efi_device_path *efi_dp_next(const efi_device_path *dp);
@@ -45,7 +45,8 @@ efi_device_path *efi_dp_append_node(const efi_device_path *dp, const efi_device_
 efi_device_path *efi_dp_append_instance(const efi_device_path *dp, const efi_device_path *instance);
 efi_device_path *efi_dp_get_next_instance(efi_device_path **dp, size_t *size);
 efi_device_path *efi_dp_create_device_node(u8 type, u8 sub_type, u16 length);
-efi_status_t efi_dp_split_file_path(const efi_device_path *full, efi_device_path **device, efi_device_path **file);
+[[nodiscard]] efi_status_t efi_dp_split_file_path(const efi_device_path *full, efi_device_path **device,
+                                                  efi_device_path **file);
 const efi_device_path *efi_dp_shorten(const efi_device_path *dp);
 
 // The handle whose device path this is; with `remaining` the handle with the longest path that this one begins with.

@@ -12,6 +12,7 @@
 #include "efi/file_system/file_system.h"
 #include "efi/memory/pool_owner.h"
 #include "fs/fs.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 
@@ -100,9 +101,9 @@ efi_handle_t handle_of(udevice *dev) {
 }
 
 int tie(efi_disk_obj *disk, udevice *dev) {
-  if (!efi_link_dev(&disk->header, dev)) return 0;
-  delete_disk(disk);
-  return -1;
+  int error = efi_link_dev(&disk->header, dev);
+  if (error) delete_disk(disk);
+  return error;
 }
 
 // A partition that can't be shown is no reason to do without the others.
@@ -122,14 +123,14 @@ int add_disk(udevice *dev) {
   const Extent extent{.desc = uclass_plat<blk_desc>(dev)};
   if (!extent.blocks()) {
     log_notice(LOGC_EFI, "Disk %s not ready\n", dev->name);
-    return -1;
+    return -EIO;
   }
   efi_disk_obj *disk;
   efi_status_t status = efi_disk_add_dev(extent, &disk);
   if (status == EFI_SUCCESS) return tie(disk, dev);
   if (status == EFI_NOT_READY) return 0;
   log_err(LOGC_EFI, "Adding disk for %s failed (err=%ld/%#lx)\n", dev->name, long(status), ulong(status));
-  return -1;
+  return -EIO;
 }
 
 // The disks of applications have handles already.
@@ -163,7 +164,8 @@ int efi_disk_probe(void *, event *event) {
   const uclass_id id = device_get_uclass_id(dev);
   if (id == UCLASS_PARTITION && handle_of(dev_get_parent(dev))) add_partition(dev);
   if (id != UCLASS_BLK) return 0;
-  if (!belongs_to_application(dev) && add_disk(dev)) return -1;
+  if (!belongs_to_application(dev))
+    if (int error = add_disk(dev)) return error;
   if (!handle_of(dev)) return 0;
   for (udevice &child : children(dev)) {
     if (device_get_uclass_id(&child) == UCLASS_PARTITION && device_active(&child) && !handle_of(&child))
@@ -181,7 +183,7 @@ int efi_disk_remove(void *, event *event) {
     efi_unlink_dev(handle);
     return 0;
   }
-  if (delete_disk(reinterpret_cast<efi_disk_obj *>(handle)) != EFI_SUCCESS) return -1;
+  if (delete_disk(reinterpret_cast<efi_disk_obj *>(handle)) != EFI_SUCCESS) return -EBUSY;
   dev_tag_del(dev, DM_TAG_EFI);
   return 0;
 }

@@ -29,18 +29,18 @@ struct SystemPartition {
 };
 extern SystemPartition efi_system_partition;
 
-efi_status_t efi_disks_register();
+[[nodiscard]] efi_status_t efi_disks_register();
 // Listeners for devices that come and go.
-int efi_disk_probe(void *ctx, event *event);
-int efi_disk_remove(void *ctx, event *event);
+[[nodiscard]] int efi_disk_probe(void *ctx, event *event);
+[[nodiscard]] int efi_disk_remove(void *ctx, event *event);
 
 bool efi_disk_is_removable(efi_handle_t handle);
 efi_simple_file_system_protocol *efi_fs_from_path(const efi_device_path *full_path);
 // The loader's name of the disk or partition, such as "mmc 1:2".
-efi_status_t efi_disk_get_device_name(efi_handle_t handle, char *buf, int size);
+[[nodiscard]] efi_status_t efi_disk_get_device_name(efi_handle_t handle, char *buf, int size);
 
 // Ties a handle and a device of the loader to each other. 0 or a negative error.
-int efi_link_dev(efi_handle_t handle, udevice *dev);
+[[nodiscard]] int efi_link_dev(efi_handle_t handle, udevice *dev);
 int efi_unlink_dev(efi_handle_t handle);
 
 }  // namespace tarn

@@ -17,6 +17,6 @@ struct efi_driver_binding_extended_protocol {
   const efi_driver_ops *ops;
 };
 
-efi_status_t efi_driver_init();
+[[nodiscard]] efi_status_t efi_driver_init();
 
 }  // namespace tarn

@@ -20,7 +20,7 @@ struct file_system {
   NameForm names;
 
   // For one service: the medium may be another one when the application calls again.
-  std::expected<fs::Volume, int> open() const { return fs::open(desc, part); }
+  [[nodiscard]] std::expected<fs::Volume, int> open() const { return fs::open(desc, part); }
 };
 
 struct file_handle {
@@ -39,15 +39,17 @@ struct file_handle {
     offset = 0;
   }
   bool writable() const { return open_mode & EFI_FILE_MODE_WRITE; }
-  std::expected<s64, efi_status_t> size() const;
+  [[nodiscard]] std::expected<s64, efi_status_t> size() const;
 };
 
 inline file_handle *to_fh(efi_file_handle *file) { return reinterpret_cast<file_handle *>(file); }
 
 // Services of the protocol that have files of their own. The loader calls these forms.
-efi_status_t efi_file_read_int(efi_file_handle *file, size_t *buffer_size, void *buffer);
-efi_status_t efi_file_write_int(efi_file_handle *file, size_t *buffer_size, const void *buffer);
-efi_status_t efi_file_getinfo(efi_file_handle *file, const efi_guid_t *info_type, size_t *buffer_size, void *buffer);
-efi_status_t efi_file_setinfo(efi_file_handle *file, const efi_guid_t *info_type, size_t buffer_size, void *buffer);
+[[nodiscard]] efi_status_t efi_file_read_int(efi_file_handle *file, size_t *buffer_size, void *buffer);
+[[nodiscard]] efi_status_t efi_file_write_int(efi_file_handle *file, size_t *buffer_size, const void *buffer);
+[[nodiscard]] efi_status_t efi_file_getinfo(efi_file_handle *file, const efi_guid_t *info_type, size_t *buffer_size,
+                                            void *buffer);
+[[nodiscard]] efi_status_t efi_file_setinfo(efi_file_handle *file, const efi_guid_t *info_type, size_t buffer_size,
+                                            void *buffer);
 
 }  // namespace tarn

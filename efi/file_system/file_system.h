@@ -9,9 +9,9 @@ namespace tarn {
 struct blk_desc;
 
 // The result is heap memory that the disk owns.
-efi_status_t efi_create_simple_file_system(blk_desc *desc, int part, efi_device_path *dp,
-                                           efi_simple_file_system_protocol **fsp);
+[[nodiscard]] efi_status_t efi_create_simple_file_system(blk_desc *desc, int part, efi_device_path *dp,
+                                                         efi_simple_file_system_protocol **fsp);
 efi_file_handle *efi_file_from_path(efi_device_path *fp);
-efi_status_t efi_file_size(efi_file_handle *fh, u64 *size);
+[[nodiscard]] efi_status_t efi_file_size(efi_file_handle *fh, u64 *size);
 
 }  // namespace tarn

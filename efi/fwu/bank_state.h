@@ -5,6 +5,6 @@
 
 namespace tarn {
 
-int fwu_bank_state_update(bool trial_state, uint bank);
+[[nodiscard]] int fwu_bank_state_update(bool trial_state, uint bank);
 
 }  // namespace tarn

@@ -50,30 +50,30 @@ struct fwu_data {
 // --- The metadata ---
 
 // Reads the metadata of the device into `fwu_get_data`. 0 or a negative error, like everything here.
-int fwu_init(udevice *dev);
+[[nodiscard]] int fwu_init(udevice *dev);
 fwu_data *fwu_get_data();
 udevice *fwu_get_dev();
 // A valid copy. A damaged one is made anew from the other.
-int fwu_get_mdata(fwu_mdata **mdata);
+[[nodiscard]] int fwu_get_mdata(fwu_mdata **mdata);
 enum fwu_copies : int { PRIMARY_PART = 1, SECONDARY_PART = 2, BOTH_PARTS = 3 };
 // Stores the metadata under a new checksum.
-int fwu_sync_mdata(fwu_mdata *mdata, int part);
+[[nodiscard]] int fwu_sync_mdata(fwu_mdata *mdata, int part);
 // What `fwu_get_data` tells follows the metadata.
 void fwu_remember(const fwu_mdata &mdata);
 
-int fwu_get_active_index(uint *active_idx);
-int fwu_set_active_index(uint active_idx);
-int fwu_revert_boot_index();
-int fwu_accept_image(const efi_guid_t *img_type_id, u32 bank);
-int fwu_clear_accept_image(const efi_guid_t *img_type_id, u32 bank);
+[[nodiscard]] int fwu_get_active_index(uint *active_idx);
+[[nodiscard]] int fwu_set_active_index(uint active_idx);
+[[nodiscard]] int fwu_revert_boot_index();
+[[nodiscard]] int fwu_accept_image(const efi_guid_t *img_type_id, u32 bank);
+[[nodiscard]] int fwu_clear_accept_image(const efi_guid_t *img_type_id, u32 bank);
 // The bank that an update goes to.
-int fwu_plat_get_update_index(uint *update_idx);
+[[nodiscard]] int fwu_plat_get_update_index(uint *update_idx);
 
 // --- Trials ---
 
 // The bank was updated; with `trial_state` it has to prove itself.
-int fwu_state_machine_updates(bool trial_state, uint update_index);
-int fwu_boottime_checks(void *ctx, event *event);
+[[nodiscard]] int fwu_state_machine_updates(bool trial_state, uint update_index);
+[[nodiscard]] int fwu_boottime_checks(void *ctx, event *event);
 // Ordinary capsules are taken while nothing is on trial, empty ones, which end a trial, only then.
 bool fwu_update_checks_pass();
 bool fwu_empty_capsule_checks_pass();

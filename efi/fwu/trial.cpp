@@ -44,7 +44,7 @@ int fwu_trial_count_update() {
   // Whoever formats the system partition takes the counter along; the trial begins anew then.
   if (status != EFI_NOT_FOUND && (status != EFI_SUCCESS || size != sizeof count)) {
     log_err(LOGC_NONE, "Unable to read TrialStateCtr variable\n");
-    return -1;
+    return -EIO;
   }
   if (++count > kMostTrials) return revert();
   log_info(LOGC_NONE, "Trial State count: attempt %d out of %d\n", count, kMostTrials);

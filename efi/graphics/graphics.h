@@ -6,6 +6,6 @@
 namespace tarn {
 
 // Succeeds without a protocol when there is no display.
-efi_status_t efi_gop_register();
+[[nodiscard]] efi_status_t efi_gop_register();
 
 }  // namespace tarn

@@ -16,8 +16,8 @@ struct efi_string_table {
   HeapPtr<char16_t *> strings;  // null: no text has this number
   ~efi_string_table();
 
-  bool grow(u32 count);
-  bool set(u32 number, const char16_t *text);  // from 1; false when memory is exhausted
+  [[nodiscard]] bool grow(u32 count);
+  [[nodiscard]] bool set(u32 number, const char16_t *text);  // from 1; false when memory is exhausted
 };
 
 struct efi_guid_data {
@@ -51,8 +51,9 @@ bool efi_hii_packagelist_exists(efi_hii_handle_t hii);
 efi_hii_packagelist *new_packagelist();  // appended to the database; null when memory is exhausted
 void free_packagelist(efi_hii_packagelist *hii);
 
-efi_status_t add_packages(efi_hii_packagelist *hii, const efi_hii_package_list_header *package_list);
+[[nodiscard]] efi_status_t add_packages(efi_hii_packagelist *hii, const efi_hii_package_list_header *package_list);
 // Removes what packages of the kinds in `package_list` will replace.
-efi_status_t remove_replaced_packages(efi_hii_packagelist *hii, const efi_hii_package_list_header *package_list);
+[[nodiscard]] efi_status_t remove_replaced_packages(efi_hii_packagelist *hii,
+                                                    const efi_hii_package_list_header *package_list);
 
 }  // namespace tarn

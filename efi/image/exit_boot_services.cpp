@@ -49,7 +49,7 @@ efi_status_t efi_exit_boot_services(efi_handle_t, size_t map_key) {
   if (!efi_st_keep_devices) stop_devices();
   efi_runtime_detach();
   close_system_table();
-  efi_set_watchdog(0);
+  (void)efi_set_watchdog(0);  // stopping it never fails
   schedule();
   return EFI_SUCCESS;
 }

@@ -26,19 +26,20 @@ extern efi_handle_t current_image;
 extern bool efi_st_keep_devices;
 
 // An image handle without an image. It keeps copies of the paths.
-efi_status_t efi_setup_loaded_image(efi_device_path *device_path, const efi_device_path *file_path,
-                                    efi_loaded_image_obj **handle, efi_loaded_image **info);
+[[nodiscard]] efi_status_t efi_setup_loaded_image(efi_device_path *device_path, const efi_device_path *file_path,
+                                                  efi_loaded_image_obj **handle, efi_loaded_image **info);
 // Gives back the image's memory and all that it opened.
-efi_status_t efi_delete_image(efi_loaded_image_obj *image, efi_loaded_image *info);
+[[nodiscard]] efi_status_t efi_delete_image(efi_loaded_image_obj *image, efi_loaded_image *info);
 
 // With EFI_SECURITY_VIOLATION the image is loaded all the same, but can't be started: the caller unloads it.
-efi_status_t efi_load_image(bool boot_policy, efi_handle_t parent, efi_device_path *path, void *source_buffer,
-                            size_t source_size, efi_handle_t *image);
-efi_status_t efi_start_image(efi_handle_t image, size_t *exit_data_size, char16_t **exit_data);
+[[nodiscard]] efi_status_t efi_load_image(bool boot_policy, efi_handle_t parent, efi_device_path *path,
+                                          void *source_buffer, size_t source_size, efi_handle_t *image);
+[[nodiscard]] efi_status_t efi_start_image(efi_handle_t image, size_t *exit_data_size, char16_t **exit_data);
 // Returns only when the image isn't the one that is running.
-efi_status_t efi_exit(efi_handle_t image, efi_status_t status, size_t exit_data_size, char16_t *exit_data);
-efi_status_t efi_unload_image(efi_handle_t image);
-efi_status_t efi_exit_boot_services(efi_handle_t image, size_t map_key);
+[[nodiscard]] efi_status_t efi_exit(efi_handle_t image, efi_status_t status, size_t exit_data_size,
+                                    char16_t *exit_data);
+[[nodiscard]] efi_status_t efi_unload_image(efi_handle_t image);
+[[nodiscard]] efi_status_t efi_exit_boot_services(efi_handle_t image, size_t map_key);
 
 // Which images are loaded, and in which one an address lies.
 void efi_print_image_infos(void *pc);

@@ -63,7 +63,7 @@ efi_status_t efi_load_image(bool boot_policy, efi_handle_t parent, efi_device_pa
     *image = &object->header;
   } else {
     *image = nullptr;
-    if (object) efi_delete_image(object, info);
+    if (object) (void)efi_delete_image(object, info);  // the first error counts
   }
   return status;
 }
@@ -101,14 +101,14 @@ efi_status_t efi_exit(efi_handle_t image, efi_status_t status, size_t exit_data_
   if (!info) return EFI_INVALID_PARAMETER;
   efi_loaded_image_obj *object = image_object(image);
   if (image->type == EFI_OBJECT_TYPE_LOADED_IMAGE) {
-    efi_delete_image(object, info);
+    (void)efi_delete_image(object, info);  // an image that somebody still holds stays in memory
     return EFI_SUCCESS;
   }
   if (image->type != EFI_OBJECT_TYPE_STARTED_IMAGE || image != current_image) return EFI_INVALID_PARAMETER;
   if (status != EFI_SUCCESS) pass_exit_data(*object, exit_data_size, exit_data);
   *object->exit_status = status;
   jump_context *starter = object->exit_jmp;
-  if (object->image_type == kApplication || status != EFI_SUCCESS) efi_delete_image(object, info);
+  if (object->image_type == kApplication || status != EFI_SUCCESS) (void)efi_delete_image(object, info);
   resume_context(starter, 1);
 }
 
@@ -123,7 +123,7 @@ efi_status_t efi_unload_image(efi_handle_t image) {
       break;
     default: return EFI_INVALID_PARAMETER;
   }
-  efi_delete_image(image_object(image), info);
+  (void)efi_delete_image(image_object(image), info);
   return EFI_SUCCESS;
 }
 

@@ -7,13 +7,13 @@
 namespace tarn {
 
 // `nt_header`, when given, receives where the headers behind the DOS stub begin.
-efi_status_t efi_check_pe(const void *buffer, size_t size, void **nt_header);
+[[nodiscard]] efi_status_t efi_check_pe(const void *buffer, size_t size, void **nt_header);
 // EFI_SECURITY_VIOLATION: loaded, but not authenticated.
-efi_status_t efi_load_pe(efi_loaded_image_obj *handle, void *file, size_t size, efi_loaded_image *info);
+[[nodiscard]] efi_status_t efi_load_pe(efi_loaded_image_obj *handle, void *file, size_t size, efi_loaded_image *info);
 // The regions come from the heap; the certificates lie in the file, and are null without any.
-bool efi_image_parse(const void *file, size_t length, efi_image_regions **regions, const void **certificates,
-                     size_t *certificates_length);
+[[nodiscard]] bool efi_image_parse(const void *file, size_t length, efi_image_regions **regions,
+                                   const void **certificates, size_t *certificates_length);
 // Whether a trusted signature or a listed digest vouches for the file. Asked while secure boot is on.
-bool efi_image_authenticate(const void *file, size_t size);
+[[nodiscard]] bool efi_image_authenticate(const void *file, size_t size);
 
 }  // namespace tarn

@@ -14,6 +14,6 @@ struct FileContents {
   void free() { efi_free_pages(reinterpret_cast<u64>(data), efi_size_in_pages(size)); }
 };
 
-efi_status_t read_file_by_path(bool boot_policy, efi_device_path *path, FileContents *file);
+[[nodiscard]] efi_status_t read_file_by_path(bool boot_policy, efi_device_path *path, FileContents *file);
 
 }  // namespace tarn

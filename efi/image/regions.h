@@ -11,6 +11,7 @@ struct efi_image_regions {
   image_region reg[];
 };
 // `nocheck` appends; otherwise the regions are kept in ascending order and may not overlap.
-efi_status_t efi_image_region_add(efi_image_regions *regions, const void *start, const void *end, int nocheck);
+[[nodiscard]] efi_status_t efi_image_region_add(efi_image_regions *regions, const void *start, const void *end,
+                                                int nocheck);
 
 }  // namespace tarn

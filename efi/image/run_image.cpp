@@ -47,13 +47,13 @@ efi_status_t load_and_run(efi_device_path *path, void *source, size_t size) {
   }
   if (status != EFI_SUCCESS) {
     log_err(LOGC_EFI, "Loading image failed\n");
-    if (image) efi_unload_image(image);
+    if (image) (void)efi_unload_image(image);  // it has never run
     return status;
   }
   char16_t *options;
   status = efi_env_set_load_options(image, "bootargs", &options);
   if (status == EFI_SUCCESS) return do_bootefi_exec(image, options);
-  efi_unload_image(image);
+  (void)efi_unload_image(image);
   return status;
 }
 
@@ -118,7 +118,7 @@ efi_status_t do_bootefi_exec(efi_handle_t handle, void *load_options) {
   efi_status_t status = start_under_watchdog(handle);
   if (efi_initrd_deregister() != EFI_SUCCESS) log_err(LOGC_EFI, "Failed to remove loadfile2 for initrd\n");
   efi_net_end_use();
-  efi_set_watchdog(0);
+  (void)efi_set_watchdog(0);  // stopping it never fails
   return status;
 }
 

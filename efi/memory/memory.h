@@ -9,17 +9,18 @@ namespace tarn {
 // Changes with the map; ExitBootServices wants to see the latest one.
 extern size_t efi_memory_map_key;
 
-int efi_memory_init();
-efi_status_t efi_add_memory_map(u64 start, u64 size, int memory_type);
-efi_status_t efi_add_memory_map_pg(u64 start, u64 pages, int memory_type, bool overlap_only_ram);
+[[nodiscard]] int efi_memory_init();
+[[nodiscard]] efi_status_t efi_add_memory_map(u64 start, u64 size, int memory_type);
+[[nodiscard]] efi_status_t efi_add_memory_map_pg(u64 start, u64 pages, int memory_type, bool overlap_only_ram);
 
-efi_status_t efi_allocate_pages(int type, int memory_type, size_t pages, u64 *memory);
+[[nodiscard]] efi_status_t efi_allocate_pages(int type, int memory_type, size_t pages, u64 *memory);
 efi_status_t efi_free_pages(u64 memory, size_t pages);
-efi_status_t efi_allocate_pool(int pool_type, size_t size, void **buffer);
+[[nodiscard]] efi_status_t efi_allocate_pool(int pool_type, size_t size, void **buffer);
 efi_status_t efi_free_pool(void *buffer);
-efi_status_t efi_get_memory_map(size_t *size, efi_mem_desc *map, size_t *key, size_t *descriptor_size, u32 *version);
+[[nodiscard]] efi_status_t efi_get_memory_map(size_t *size, efi_mem_desc *map, size_t *key, size_t *descriptor_size,
+                                              u32 *version);
 // A copy of the map in pool memory.
-efi_status_t efi_get_memory_map_alloc(size_t *size, efi_mem_desc **map);
+[[nodiscard]] efi_status_t efi_get_memory_map_alloc(size_t *size, efi_mem_desc **map);
 
 // Zeroed pool memory that applications may free, or null.
 void *efi_alloc(size_t size);

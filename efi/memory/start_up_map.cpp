@@ -7,19 +7,20 @@
 namespace tarn {
 
 int efi_memory_init() {
+  // The first entries always find room in the heap.
   // An operating system gets all RAM, also where the loader itself must not be. There others may have settled.
-  efi_add_memory_map(gd->ram_base, gd->ram_size, EFI_CONVENTIONAL_MEMORY);
+  (void)efi_add_memory_map(gd->ram_base, gd->ram_size, EFI_CONVENTIONAL_MEMORY);
   efi_carve_out_dt_rsv(gd->fdt_blob);
 
   constexpr u64 kStackRoom = 16 * MiB;
   u64 loader = align_down(gd->start_addr_sp - kStackRoom, EFI_PAGE_SIZE);
-  efi_add_memory_map(loader, gd->ram_top - loader, EFI_BOOT_SERVICES_CODE);
+  (void)efi_add_memory_map(loader, gd->ram_top - loader, EFI_BOOT_SERVICES_CODE);
 
   // An operating system with large pages can only map whole ones.
   constexpr u64 kLargestPage = 64 * KiB;
   u64 start = align_down(reinterpret_cast<u64>(__efi_runtime_start), kLargestPage);
   u64 end = align_up(reinterpret_cast<u64>(__efi_runtime_stop), kLargestPage);
-  efi_add_memory_map(start, end - start, EFI_RUNTIME_SERVICES_CODE);
+  (void)efi_add_memory_map(start, end - start, EFI_RUNTIME_SERVICES_CODE);
   return 0;
 }
 

@@ -123,7 +123,7 @@ bool add_file(Menu *menu, const char *title, const eficonfig_select_file_info &i
   char volume[512] = {}, line[sizeof volume + 3 * EFICONFIG_FILE_PATH_MAX + 32];
   efi_device_path *dp = info.dp_volume.get();
   efi_handle_t handle = dp ? efi_dp_find_obj(dp, nullptr, nullptr) : nullptr;
-  if (handle) efi_disk_get_device_name(handle, volume, sizeof volume);
+  if (handle) (void)efi_disk_get_device_name(handle, volume, sizeof volume);  // some have no name
   else if (dp) snprintf(volume, sizeof volume, "%pD", dp);
   bool separate = *info.current_path && *info.current_path != '/';
   snprintf(line, sizeof line, "%s%s%s%ls", title, volume, separate ? "/" : "", info.current_path);
@@ -136,7 +136,7 @@ void show_file_option(eficonfig_select_file_info *info) {
   if (!menu.add("Select File", kSelect) || !menu.add("Clear", kClear) || !menu.add("Quit")) return;
   std::optional<u32> chosen = menu.choose();
   if (chosen == u32{kSelect}) {
-    eficonfig_process_select_file(info);  // who leaves it without a file keeps the old one
+    (void)eficonfig_process_select_file(info);  // who leaves it without a file keeps the old one
   } else if (chosen == u32{kClear}) {
     info->dp_volume.reset();
     *info->current_path = 0;

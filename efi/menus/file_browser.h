@@ -15,6 +15,6 @@ struct eficonfig_select_file_info {
 };
 
 // EFI_ABORTED: the user has left without a file, and `file` is as before.
-efi_status_t eficonfig_process_select_file(eficonfig_select_file_info *file);
+[[nodiscard]] efi_status_t eficonfig_process_select_file(eficonfig_select_file_info *file);
 
 }  // namespace tarn

@@ -10,7 +10,7 @@
 namespace tarn {
 
 // What a screen has led to. EFI_ABORTED: the user has left it.
-efi_status_t eficonfig_init();  // finds the console, at the first use
+[[nodiscard]] efi_status_t eficonfig_init();  // finds the console, at the first use
 
 // For lines of text from the user.
 efi_simple_text_input_protocol *eficonfig_input();
@@ -34,8 +34,8 @@ class Menu {
   ~Menu();
 
   // False when memory is exhausted.
-  bool add(const char *title, u32 value = 0, bool active = false);
-  bool add(const char16_t *title, u32 value = 0, bool active = false);
+  [[nodiscard]] bool add(const char *title, u32 value = 0, bool active = false);
+  [[nodiscard]] bool add(const char16_t *title, u32 value = 0, bool active = false);
 
   // Lets the user choose. The last entry leaves the menu, and so does ESC: then the result is empty.
   std::optional<u32> choose();
@@ -44,7 +44,7 @@ class Menu {
 
  protected:
   // True when the entry at `selected` is chosen.
-  virtual bool handle(bootmenu_key key);
+  [[nodiscard]] virtual bool handle(bootmenu_key key);
   virtual void print_title(const Entry &entry) const;
   void move(int by);
 
@@ -61,15 +61,15 @@ class Menu {
 
 // --- Screens. They return when the user leaves them, with what went wrong or EFI_SUCCESS. ---
 
-efi_status_t eficonfig_process_add_boot_option();
-efi_status_t eficonfig_process_edit_boot_option();
-efi_status_t eficonfig_process_change_boot_order();
-efi_status_t eficonfig_process_delete_boot_option();
+[[nodiscard]] efi_status_t eficonfig_process_add_boot_option();
+[[nodiscard]] efi_status_t eficonfig_process_edit_boot_option();
+[[nodiscard]] efi_status_t eficonfig_process_change_boot_order();
+[[nodiscard]] efi_status_t eficonfig_process_delete_boot_option();
 
 // Lets the user choose among the boot options; EFI_ABORTED when he doesn't.
-efi_status_t eficonfig_show_boot_selection(u16 *selected);
+[[nodiscard]] efi_status_t eficonfig_show_boot_selection(u16 *selected);
 
 // All of it. False when there is no console to show it on.
-bool eficonfig_run();
+[[nodiscard]] bool eficonfig_run();
 
 }  // namespace tarn

@@ -6,7 +6,7 @@
 namespace tarn {
 
 // Succeeds without a protocol when there is no network device.
-efi_status_t efi_net_register();
+[[nodiscard]] efi_status_t efi_net_register();
 // When a program has ended: not all of them stop the device.
 void efi_net_end_use();
 // The DHCP client's answer, which may arrive long before UEFI is set up.

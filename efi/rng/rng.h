@@ -5,6 +5,6 @@
 
 namespace tarn {
 
-efi_status_t efi_rng_register();
+[[nodiscard]] efi_status_t efi_rng_register();
 
 }  // namespace tarn

@@ -5,8 +5,8 @@
 
 namespace tarn {
 
-efi_status_t efi_get_time_boottime(efi_time *time, efi_time_cap *capabilities);
-efi_status_t efi_set_time_boottime(efi_time *time);
+[[nodiscard]] efi_status_t efi_get_time_boottime(efi_time *time, efi_time_cap *capabilities);
+[[nodiscard]] efi_status_t efi_set_time_boottime(efi_time *time);
 void efi_reset_system_boottime(efi_reset_type type, efi_status_t status, ulong data_size, void *data);
 
 }  // namespace tarn

@@ -24,8 +24,8 @@ const efi_guid_t *efi_auth_var_get_guid(const char16_t *name);
 
 bool efi_secure_boot_enabled();
 // Derives the mode from the variables: at the start and whenever PK has changed.
-efi_status_t efi_init_secure_state();
-efi_status_t efi_set_secure_state(u8 secure_boot, u8 setup_mode, u8 audit_mode, u8 deployed_mode);
+[[nodiscard]] efi_status_t efi_init_secure_state();
+[[nodiscard]] efi_status_t efi_set_secure_state(u8 secure_boot, u8 setup_mode, u8 audit_mode, u8 deployed_mode);
 
 // Checks the signature in front of a new value; `time` is that of the last change and becomes that of this one. Returns
 // the value itself, nothing when the change is refused.

@@ -32,9 +32,10 @@ efi_status_t efi_run_selftest() {
   if (efi_status_t status = efi_setup_loaded_image(device.get(), file.get(), &image, &info)) return status;
   efi_setup_console_size();
   efi_status_t status = run_with_options(image);
-  // Some units wind up the watchdog, and one invents firmware that could be updated.
-  efi_set_watchdog(0);
-  efi_esrt_populate();
+  // Some units wind up the watchdog, and one invents firmware that could be updated. The units' own
+  // result is what counts.
+  (void)efi_set_watchdog(0);
+  (void)efi_esrt_populate();
   efi_status_t deleted = efi_delete_image(image, info);
   return status != EFI_SUCCESS ? status : deleted;
 }

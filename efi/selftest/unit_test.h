@@ -68,7 +68,7 @@ void efi_st_todo(Report report, ...);  // a known gap, which is no failure
 // --- Helpers ---
 
 // A step that only shows in the log.
-int efi_st_nothing_to_do();
+[[nodiscard]] int efi_st_nothing_to_do();
 // Counts in the u32 that the context points to.
 void efi_st_notify(efi_event *event, void *context);
 char16_t efi_st_get_key();
@@ -103,6 +103,6 @@ struct MemoryMap {
   size_t size, key, descriptor_size;
   u32 version;
 };
-int efi_st_get_memory_map(MemoryMap &map, size_t more_descriptors);
+[[nodiscard]] int efi_st_get_memory_map(MemoryMap &map, size_t more_descriptors);
 
 }  // namespace tarn

@@ -5,9 +5,9 @@
 
 namespace tarn {
 
-efi_status_t efi_root_node_register();
-efi_status_t efi_initialize_system_table();
-efi_status_t efi_ecpt_register();
-efi_status_t efi_watchdog_register();
+[[nodiscard]] efi_status_t efi_root_node_register();
+[[nodiscard]] efi_status_t efi_initialize_system_table();
+[[nodiscard]] efi_status_t efi_ecpt_register();
+[[nodiscard]] efi_status_t efi_watchdog_register();
 
 }  // namespace tarn

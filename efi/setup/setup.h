@@ -7,11 +7,11 @@ namespace tarn {
 
 class GivenUpMemory;
 
-int efi_init_early();
+[[nodiscard]] int efi_init_early();
 // Everything else, at the first use of UEFI. The first result is kept.
-efi_status_t efi_init_obj_list();
+[[nodiscard]] efi_status_t efi_init_obj_list();
 
-efi_status_t efi_install_configuration_table(const efi_guid_t *guid, void *table);
+[[nodiscard]] efi_status_t efi_install_configuration_table(const efi_guid_t *guid, void *table);
 void efi_forget_configuration_tables(const GivenUpMemory &memory);
 void *efi_get_configuration_table(const efi_guid_t &guid);  // null when not installed
 
@@ -20,6 +20,6 @@ void *efi_get_configuration_table(const efi_guid_t &guid);  // null when not ins
 void efi_carve_out_dt_rsv(void *fdt);
 void efi_try_purge_kaslr_seed(void *fdt);
 
-efi_status_t efi_set_watchdog(ulong seconds);  // 0 stops it
+[[nodiscard]] efi_status_t efi_set_watchdog(ulong seconds);  // 0 stops it
 
 }  // namespace tarn

@@ -63,7 +63,8 @@ efi_status_t efi_install_configuration_table(const efi_guid_t *guid, void *table
 
 void efi_forget_configuration_tables(const GivenUpMemory &memory) {
   for (size_t i = systab.nr_tables; i--;) {
-    if (memory.holds(systab.tables[i].table)) efi_install_configuration_table(&systab.tables[i].guid, nullptr);
+    // Removing one that exists never fails.
+    if (memory.holds(systab.tables[i].table)) (void)efi_install_configuration_table(&systab.tables[i].guid, nullptr);
   }
 }
 

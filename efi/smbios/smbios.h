@@ -5,6 +5,6 @@
 
 namespace tarn {
 
-efi_status_t efi_smbios_register();
+[[nodiscard]] efi_status_t efi_smbios_register();
 
 }  // namespace tarn

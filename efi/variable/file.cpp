@@ -182,7 +182,8 @@ efi_status_t efi_var_from_file() {
     log_err(LOGC_EFI, "Failed to load EFI variables\n");
     return EFI_SUCCESS;
   }
-  efi_var_restore(bytes_at(image.get(), *length), false);
+  // It reports a damaged file itself, and the board starts without.
+  (void)efi_var_restore(bytes_at(image.get(), *length), false);
   return EFI_SUCCESS;
 }
 

@@ -7,11 +7,11 @@
 namespace tarn {
 
 // An image of all variables whose attributes contain the mask, on the heap.
-efi_status_t efi_var_collect(efi_var_file **bufp, size_t *lenp, u32 check_attr_mask);
+[[nodiscard]] efi_status_t efi_var_collect(efi_var_file **bufp, size_t *lenp, u32 check_attr_mask);
 // Adds the variables that the store lacks; `safe`: also those that decide about secure boot.
-efi_status_t efi_var_restore(ByteView image, bool safe);
-efi_status_t efi_var_to_file();
+[[nodiscard]] efi_status_t efi_var_restore(ByteView image, bool safe);
+[[nodiscard]] efi_status_t efi_var_to_file();
 // Succeeds without a usable file too.
-efi_status_t efi_var_from_file();
+[[nodiscard]] efi_status_t efi_var_from_file();
 
 }  // namespace tarn

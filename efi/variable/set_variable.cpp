@@ -89,8 +89,9 @@ efi_status_t efi_set_variable_int(const char16_t *name, const efi_guid_t *vendor
              status != EFI_SUCCESS) {
     return status;
   }
-  if (type == EFI_AUTH_VAR_PK) efi_init_secure_state();
-  if (attributes & kNv) efi_var_to_file();
+  // The variable is set, if only until the reset. Both report themselves what they could not do.
+  if (type == EFI_AUTH_VAR_PK) (void)efi_init_secure_state();
+  if (attributes & kNv) (void)efi_var_to_file();
   return EFI_SUCCESS;
 }
 

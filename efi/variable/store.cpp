@@ -43,7 +43,7 @@ EFI_RUNTIME_CODE void efi_var_mem_notify_exit_boot_services(efi_event *, void *)
 }
 
 EFI_RUNTIME_CODE void efi_var_mem_notify_virtual_address_map(efi_event *, void *) {
-  efi_convert_pointer(0, reinterpret_cast<void **>(&efi_var_buf));
+  (void)efi_convert_pointer(0, reinterpret_cast<void **>(&efi_var_buf));  // there is nobody to tell
   efi_current_var = nullptr;
 }
 

@@ -31,21 +31,23 @@ static_assert(sizeof(efi_var_entry) == 32 && sizeof(efi_var_file) == 24);
 
 extern efi_var_file *efi_var_buf;
 
-efi_status_t efi_var_mem_init();
+[[nodiscard]] efi_status_t efi_var_mem_init();
 // `next` receives the entry behind the one found, null behind the last. An empty name stands for the place before the
 // first entry.
 efi_var_entry *efi_var_mem_find(const efi_guid_t *guid, const char16_t *name, efi_var_entry **next);
 bool efi_var_mem_compare(efi_var_entry *var, const efi_guid_t *guid, const char16_t *name, efi_var_entry **next);
 // Appends a variable made of two pieces of data. Entries that exist stay where they are. `end` is how far the store may
 // be filled.
-efi_status_t efi_var_mem_ins(const char16_t *variable_name, const efi_guid_t *vendor, u32 attributes, size_t size1,
-                             const void *data1, size_t size2, const void *data2, u64 time, u32 end = EFI_VAR_BUF_SIZE);
+[[nodiscard]] efi_status_t efi_var_mem_ins(const char16_t *variable_name, const efi_guid_t *vendor, u32 attributes,
+                                           size_t size1, const void *data1, size_t size2, const void *data2, u64 time,
+                                           u32 end = EFI_VAR_BUF_SIZE);
 void efi_var_mem_del(efi_var_entry *var);
 u64 efi_var_mem_free();
 const void *efi_var_data(const efi_var_entry *var);
 
-efi_status_t efi_get_variable_mem(const char16_t *variable_name, const efi_guid_t *vendor, u32 *attributes,
-                                  size_t *data_size, void *data, u64 *timep);
-efi_status_t efi_get_next_variable_name_mem(size_t *variable_name_size, char16_t *variable_name, efi_guid_t *vendor);
+[[nodiscard]] efi_status_t efi_get_variable_mem(const char16_t *variable_name, const efi_guid_t *vendor,
+                                                u32 *attributes, size_t *data_size, void *data, u64 *timep);
+[[nodiscard]] efi_status_t efi_get_next_variable_name_mem(size_t *variable_name_size, char16_t *variable_name,
+                                                          efi_guid_t *vendor);
 
 }  // namespace tarn

@@ -13,30 +13,31 @@ constexpr u32 kLastingVariable =
     EFI_VARIABLE_NON_VOLATILE | EFI_VARIABLE_BOOTSERVICE_ACCESS | EFI_VARIABLE_RUNTIME_ACCESS;
 
 // The store, the variables of the EFI system partition, and the state of secure boot.
-efi_status_t efi_init_variables();
+[[nodiscard]] efi_status_t efi_init_variables();
 // Called by ExitBootServices: the table of run-time services gets the forms that work without the loader.
 void efi_variables_boot_exit_notify();
 
-efi_status_t efi_get_variable_int(const char16_t *name, const efi_guid_t *vendor, u32 *attributes, size_t *data_size,
-                                  void *data, u64 *timep);
-efi_status_t efi_get_next_variable_name_int(size_t *name_size, char16_t *name, efi_guid_t *vendor);
+[[nodiscard]] efi_status_t efi_get_variable_int(const char16_t *name, const efi_guid_t *vendor, u32 *attributes,
+                                                size_t *data_size, void *data, u64 *timep);
+[[nodiscard]] efi_status_t efi_get_next_variable_name_int(size_t *name_size, char16_t *name, efi_guid_t *vendor);
 // `ro_check` false: the firmware writes a variable of its own, which may be read-only, and for which there is always
 // room.
-efi_status_t efi_set_variable_int(const char16_t *name, const efi_guid_t *vendor, u32 attributes, size_t data_size,
-                                  const void *data, bool ro_check);
+[[nodiscard]] efi_status_t efi_set_variable_int(const char16_t *name, const efi_guid_t *vendor, u32 attributes,
+                                                size_t data_size, const void *data, bool ro_check);
 // Whether a variable can have these attributes.
-efi_status_t efi_check_variable_attributes(u32 attributes);
-efi_status_t efi_query_variable_info_int(u32 attributes, u64 *maximum_storage, u64 *remaining_storage,
-                                         u64 *maximum_size);
+[[nodiscard]] efi_status_t efi_check_variable_attributes(u32 attributes);
+[[nodiscard]] efi_status_t efi_query_variable_info_int(u32 attributes, u64 *maximum_storage, u64 *remaining_storage,
+                                                       u64 *maximum_size);
 // A copy on the heap; null when there is no such variable.
 void *efi_get_var(const char16_t *name, const efi_guid_t *vendor, size_t *size);
 
 // The services, as applications call them at boot time.
-efi_status_t efi_get_variable(const char16_t *name, const efi_guid_t *vendor, u32 *attributes, size_t *data_size,
-                              void *data);
-efi_status_t efi_get_next_variable_name(size_t *name_size, char16_t *name, efi_guid_t *vendor);
-efi_status_t efi_set_variable(const char16_t *name, const efi_guid_t *vendor, u32 attributes, size_t data_size,
-                              const void *data);
-efi_status_t efi_query_variable_info(u32 attributes, u64 *maximum_storage, u64 *remaining_storage, u64 *maximum_size);
+[[nodiscard]] efi_status_t efi_get_variable(const char16_t *name, const efi_guid_t *vendor, u32 *attributes,
+                                            size_t *data_size, void *data);
+[[nodiscard]] efi_status_t efi_get_next_variable_name(size_t *name_size, char16_t *name, efi_guid_t *vendor);
+[[nodiscard]] efi_status_t efi_set_variable(const char16_t *name, const efi_guid_t *vendor, u32 attributes,
+                                            size_t data_size, const void *data);
+[[nodiscard]] efi_status_t efi_query_variable_info(u32 attributes, u64 *maximum_storage, u64 *remaining_storage,
+                                                   u64 *maximum_size);
 
 }  // namespace tarn

@@ -7,13 +7,13 @@
 namespace tarn {
 
 // GetNextVariableName with a buffer on the heap that grows as needed.
-efi_status_t efi_next_variable_name(size_t *size, char16_t **buf, efi_guid_t *guid);
+[[nodiscard]] efi_status_t efi_next_variable_name(size_t *size, char16_t **buf, efi_guid_t *guid);
 
 // for (VariableNames names; names.next();) ...names.name(), names.guid()...
 // Nothing may be changed on the way.
 class VariableNames {
  public:
-  bool next() { return (status_ = efi_next_variable_name(&size_, &buffer_, &guid_)) == EFI_SUCCESS; }
+  [[nodiscard]] bool next() { return (status_ = efi_next_variable_name(&size_, &buffer_, &guid_)) == EFI_SUCCESS; }
   const char16_t *name() const { return buffer_; }
   const efi_guid_t &guid() const { return guid_; }
   // Why it ended: EFI_SUCCESS behind the last one.

@@ -11,12 +11,12 @@ struct ProgramImage {
   u8 *data;
   static constexpr size_t kSize = kSelfTestProgramSize;
 
-  int expand(SelfTestProgram program);
-  int free();
+  [[nodiscard]] int expand(SelfTestProgram program);
+  [[nodiscard]] int free();
 };
 
 // Starts the program that calls Exit, and checks all that it hands back.
-int efi_st_start_exiting_program(efi_handle_t image);
+[[nodiscard]] int efi_st_start_exiting_program(efi_handle_t image);
 
 constexpr efi_device_path kEndNode{DEVICE_PATH_TYPE_END, DEVICE_PATH_SUB_TYPE_END, 4};
 constexpr efi_device_path_vendor vendor_node(const efi_guid_t &guid) {

@@ -5,6 +5,6 @@
 
 namespace tarn {
 
-int efi_st_check_crc(efi_table_hdr &header);
+[[nodiscard]] int efi_st_check_crc(efi_table_hdr &header);
 
 }  // namespace tarn
