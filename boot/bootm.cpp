@@ -274,7 +274,7 @@ int move_arm64_kernel(bootm_headers *boot) {
   image_info &os = boot->os;
   ulong address, size;
   if (os.image_len < kArm64KernelHeader || !is_arm64_kernel(os.load)) return 0;
-  booti_setup(os.load, &address, &size, false);
+  (void)booti_setup(os.load, &address, &size, false);  // it is a kernel, as was just seen
   bool overlaps = address < os.end && address + os.image_len > os.start;
   if (overlaps || std::max(size, os.image_len) > bootm_room_at(boot, address) || !ram_exists(address, os.image_len)) {
     printf("ERROR: no room for the kernel at 0x%lx\n", address);

@@ -76,12 +76,12 @@ constexpr int BMCL_SILENT = 0x1;
 
 using boot_os_fn = int(int state, int argc, char *const argv[], bootm_headers *images);
 
-int do_bootm_states(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[], int states, bootm_headers *images,
-                    int boot_progress);
-int bootm_find_images(int flag, int argc, char *const argv[], ulong start, ulong size);
+[[nodiscard]] int do_bootm_states(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[], int states,
+                                  bootm_headers *images, int boot_progress);
+[[nodiscard]] int bootm_find_images(int flag, int argc, char *const argv[], ulong start, ulong size);
 ulong bootm_disable_interrupts();
-int bootm_process_cmdline_env(int flags);
-int bootm_process_cmdline(char *buf, int maxlen, int flags);
+[[nodiscard]] int bootm_process_cmdline_env(int flags);
+[[nodiscard]] int bootm_process_cmdline(char *buf, int maxlen, int flags);
 
 // A system that "bootm" can start; each is registered where it is known how.
 struct boot_os {
@@ -93,23 +93,23 @@ LINKER_LIST(boot_os, boot_os)
 void announce_system(const char *system, const char *function, ulong entry);  // the last words before it starts
 
 boot_os_fn *bootm_os_get_boot_func(int os);
-int boot_selected_os(int argc, char *const argv[], int state, bootm_headers *images, boot_os_fn *boot_fn);
+[[nodiscard]] int boot_selected_os(int argc, char *const argv[], int state, bootm_headers *images, boot_os_fn *boot_fn);
 // How much may be written from an address on until something is reached that must stay, such as the running loader.
 ulong bootm_room_at(const bootm_headers *images, ulong address);
-int bootm_maybe_autostart();
+[[nodiscard]] int bootm_maybe_autostart();
 
 // Keeps copies of the names in the record: arguments are gone when the next command of a stepwise boot runs.
-int image_keep_names(bootm_headers *images, const char *config, const char *subimage);
+[[nodiscard]] int image_keep_names(bootm_headers *images, const char *config, const char *subimage);
 
 // The processor's end of it.
 boot_os_fn do_bootm_linux;
-int arch_fixup_fdt(void *blob);
-int booti_setup(ulong image, ulong *relocated_addr, ulong *size, bool force_reloc);
+[[nodiscard]] int arch_fixup_fdt(void *blob);
+[[nodiscard]] int booti_setup(ulong image, ulong *relocated_addr, ulong *size, bool force_reloc);
 // The memory that an arm64 kernel takes, with the part that it clears behind its file; 0 for anything else.
 ulong booti_memory_size(ulong image);
 constexpr ulong kArm64KernelHeader = 64;
 bool is_arm64_kernel(ulong image);  // an "Image"
 bool is_arm_kernel(ulong image);    // a "zImage"
-int bootz_setup(ulong image, ulong *start, ulong *end);
+[[nodiscard]] int bootz_setup(ulong image, ulong *start, ulong *end);
 
 }  // namespace tarn

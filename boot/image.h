@@ -98,8 +98,8 @@ inline bool image_check_magic(const legacy_img_hdr *hdr) { return hdr->ih_magic 
 // False when an image does not begin in RAM or in flash memory that is read like it, or claims to go on behind the end,
 // where an access would crash.
 bool image_fits_memory(const void *image, u64 size);
-int image_check_hcrc(const legacy_img_hdr *hdr);
-int image_check_dcrc(const legacy_img_hdr *hdr);
+[[nodiscard]] int image_check_hcrc(const legacy_img_hdr *hdr);
+[[nodiscard]] int image_check_dcrc(const legacy_img_hdr *hdr);
 
 // How the steps of a check are told to the boot stages.
 struct LegacyCheckStages {
@@ -108,7 +108,7 @@ struct LegacyCheckStages {
   int passed[3];    // 0: none
 };
 // Checks a legacy image and shows its header on the way. False after a message.
-bool image_check_legacy(const legacy_img_hdr *hdr, bool verify, const LegacyCheckStages &stages);
+[[nodiscard]] bool image_check_legacy(const legacy_img_hdr *hdr, bool verify, const LegacyCheckStages &stages);
 ulong image_multi_count(const legacy_img_hdr *hdr);
 void image_multi_getimg(const legacy_img_hdr *hdr, ulong idx, ulong *data, ulong *len);
 void image_print_contents(const void *hdr);
@@ -116,16 +116,17 @@ void genimg_print_size(u32 size);
 void genimg_print_time(u64 timestamp);
 
 int image_decomp_type(const u8 *buf, ulong len);
-int image_decomp(int comp, ulong load, ulong image_start, int type, void *load_buf, void *image_buf, ulong image_len,
-                 uint unc_len, ulong *load_end);
+[[nodiscard]] int image_decomp(int comp, ulong load, ulong image_start, int type, void *load_buf, void *image_buf,
+                               ulong image_len, uint unc_len, ulong *load_end);
 constexpr ulong kImageChunk = 64 * KiB;  // of long work on an image, between two looks at the periodic work
 // A copy that may overlap in either direction and lets periodic work run between its chunks.
 void memmove_wd(void *to, const void *from, size_t len, ulong chunksz = kImageChunk);
 
 // The script inside an image: 0 and its text, 1 after a message, -1 for other formats. `size` is not used.
-int image_locate_script(void *buf, int size, const char *fit_uname, const char *confname, char **datap, uint *lenp);
+[[nodiscard]] int image_locate_script(void *buf, int size, const char *fit_uname, const char *confname, char **datap,
+                                      uint *lenp);
 // Runs it. Null names select the defaults.
-int cmd_source_script(ulong addr, const char *fit_uname, const char *confname);
+[[nodiscard]] int cmd_source_script(ulong addr, const char *fit_uname, const char *confname);
 
 // Where images are.
 phys_addr_t env_get_bootm_low();
@@ -147,16 +148,19 @@ enum image_format : int {
 image_format genimg_get_format(const void *img_addr);
 bool genimg_has_config(const bootm_headers *images);
 
-int boot_get_ramdisk(int argc, char *const argv[], bootm_headers *images, u8 arch, ulong *rd_start, ulong *rd_end);
-int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initrd_start, ulong *initrd_end);
-int boot_get_loadable(int argc, char *const argv[], bootm_headers *images, u8 arch, const ulong *ld_start,
-                      ulong *ld_len);
-int boot_get_setup(bootm_headers *images, u8 arch, ulong *setup_start, ulong *setup_len);
-int image_setup_linux(bootm_headers *images);
+[[nodiscard]] int boot_get_ramdisk(int argc, char *const argv[], bootm_headers *images, u8 arch, ulong *rd_start,
+                                   ulong *rd_end);
+[[nodiscard]] int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initrd_start,
+                                    ulong *initrd_end);
+[[nodiscard]] int boot_get_loadable(int argc, char *const argv[], bootm_headers *images, u8 arch, const ulong *ld_start,
+                                    ulong *ld_len);
+[[nodiscard]] int boot_get_setup(bootm_headers *images, u8 arch, ulong *setup_start, ulong *setup_len);
+[[nodiscard]] int image_setup_linux(bootm_headers *images);
 
 // The device tree for the operating system: choosing it, moving it, and writing into it what the loader knows.
-int boot_get_fdt(int flag, int argc, char *const argv[], u8 arch, bootm_headers *images, char **treep, ulong *sizep);
-int boot_relocate_fdt(struct lmb *lmb, char **treep, ulong *sizep);
-int image_setup_libfdt(bootm_headers *images, void *blob, int size, struct lmb *lmb);
+[[nodiscard]] int boot_get_fdt(int flag, int argc, char *const argv[], u8 arch, bootm_headers *images, char **treep,
+                               ulong *sizep);
+[[nodiscard]] int boot_relocate_fdt(struct lmb *lmb, char **treep, ulong *sizep);
+[[nodiscard]] int image_setup_libfdt(bootm_headers *images, void *blob, int size, struct lmb *lmb);
 
 }  // namespace tarn

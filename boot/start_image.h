@@ -13,8 +13,8 @@ struct ImageRequest {
   const char *device_tree = nullptr;
 };
 
-int start_image(const ImageRequest &request);         // a legacy, FIT or Android image
-int start_arm64_kernel(const ImageRequest &request);  // "Image", packed or not
-int start_arm_kernel(const ImageRequest &request);    // "zImage"
+[[nodiscard]] int start_image(const ImageRequest &request);         // a legacy, FIT or Android image
+[[nodiscard]] int start_arm64_kernel(const ImageRequest &request);  // "Image", packed or not
+[[nodiscard]] int start_arm_kernel(const ImageRequest &request);    // "zImage"
 
 }  // namespace tarn

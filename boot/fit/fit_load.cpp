@@ -126,8 +126,8 @@ int choose_configuration(const Request &request, const char *&name, int &config)
 bool suits(const Request &request, int node) {
   if (request.type == IH_TYPE_LOADABLE) return true;
   u8 type, os;
-  fit_image_get_type(request.fit, node, &type);
-  fit_image_get_os(request.fit, node, &os);
+  (void)fit_image_get_type(request.fit, node, &type);  // what is missing is of no known kind
+  (void)fit_image_get_os(request.fit, node, &os);
   bool right_type = type == request.type || type == IH_TYPE_FIRMWARE || type == IH_TYPE_TEE ||
                     (request.type == IH_TYPE_KERNEL && type == IH_TYPE_KERNEL_NOLOAD);
   if (!right_type) return false;
@@ -145,12 +145,12 @@ int check_image(const Request &request, int node) {
   }
   request.reached(5);
 
-  // Only the kernel decides in which state the processor enters the operating system.
-  if (request.type == IH_TYPE_KERNEL) fit_image_get_arch(request.fit, node, &request.images->os.arch);
+  // Only the kernel decides in which state the processor enters the operating system; if it doesn't say, in the usual.
+  if (request.type == IH_TYPE_KERNEL) (void)fit_image_get_arch(request.fit, node, &request.images->os.arch);
   request.reached(6);
   if (suits(request, node)) return 0;
   u8 os;
-  fit_image_get_os(request.fit, node, &os);
+  (void)fit_image_get_os(request.fit, node, &os);
   printf("No %s %s %s Image\n", genimg_get_os_name(os), genimg_get_arch_name(request.arch),
          genimg_get_type_name(request.type));
   return request.fail(6, -EIO);
@@ -200,7 +200,7 @@ int unpack(const Request &request, int comp, const void *payload, Loaded &image)
 
 int bring_in(const Request &request, const void *payload, Loaded &image) {
   u8 comp = IH_COMP_NONE;
-  fit_image_get_comp(request.fit, image.node, &comp);
+  (void)fit_image_get_comp(request.fit, image.node, &comp);  // mostly missing where nothing is packed
   bool unpacked_later =
       request.type == IH_TYPE_KERNEL || request.type == IH_TYPE_KERNEL_NOLOAD || request.type == IH_TYPE_RAMDISK;
   if (comp != IH_COMP_NONE && !unpacked_later) return unpack(request, comp, payload, image);

@@ -102,9 +102,10 @@ void fit_image_print(const void *fit, int noffset, const char *p) {
     printf("%s  Created:      ", p);
     genimg_print_time(timestamp);
   }
+  // What is missing is printed as unknown.
   u8 type, comp = IH_COMP_NONE, arch, os;
-  fit_image_get_type(fit, noffset, &type);
-  fit_image_get_comp(fit, noffset, &comp);
+  (void)fit_image_get_type(fit, noffset, &type);
+  (void)fit_image_get_comp(fit, noffset, &comp);
   printf("%s  Type:         %s\n", p, genimg_get_type_name(type));
   printf("%s  Compression:  %s\n", p, genimg_get_comp_name(comp));
 
@@ -119,11 +120,11 @@ void fit_image_print(const void *fit, int noffset, const char *p) {
   bool kernel_or_ramdisk = type == IH_TYPE_KERNEL || type == IH_TYPE_RAMDISK;
   bool runs = kernel_or_ramdisk || type == IH_TYPE_STANDALONE;
   if (runs || type == IH_TYPE_FIRMWARE || type == IH_TYPE_FLATDT) {
-    fit_image_get_arch(fit, noffset, &arch);
+    (void)fit_image_get_arch(fit, noffset, &arch);
     printf("%s  Architecture: %s\n", p, genimg_get_arch_name(arch));
   }
   if (kernel_or_ramdisk || type == IH_TYPE_FIRMWARE) {
-    fit_image_get_os(fit, noffset, &os);
+    (void)fit_image_get_os(fit, noffset, &os);
     printf("%s  OS:           %s\n", p, genimg_get_os_name(os));
   }
   ulong address = 0;

@@ -52,19 +52,19 @@ const crypto_algo *image_get_crypto_algo(const char *full_name);
 const padding_algo *image_get_padding_algo(const char *name);
 
 // Every key that the control tree marks as required must verify. 0 or -1.
-int fit_config_verify(const void *fit, int conf_noffset);
+[[nodiscard]] int fit_config_verify(const void *fit, int conf_noffset);
 // Clears `no_sigsp` when a required key has verified the image.
-int fit_image_verify_required_sigs(const void *fit, int image_noffset, const void *data, size_t size,
-                                   const void *key_blob, int *no_sigsp);
+[[nodiscard]] int fit_image_verify_required_sigs(const void *fit, int image_noffset, const void *data, size_t size,
+                                                 const void *key_blob, int *no_sigsp);
 
 // Whether a key asks for signatures of this kind, "conf" or "image".
 bool fit_requires_signature(const char *kind);
 
 // One signature; a failure leaves its reason in `err_msgp`.
-int fit_image_check_sig(const void *fit, int noffset, const void *data, size_t size, const void *key_blob,
-                        int required_keynode, const char **err_msgp);
-int fit_config_check_sig(const void *fit, int noffset, int conf_noffset, const void *key_blob, int required_keynode,
-                         const char **err_msgp);
+[[nodiscard]] int fit_image_check_sig(const void *fit, int noffset, const void *data, size_t size, const void *key_blob,
+                                      int required_keynode, const char **err_msgp);
+[[nodiscard]] int fit_config_check_sig(const void *fit, int noffset, int conf_noffset, const void *key_blob,
+                                       int required_keynode, const char **err_msgp);
 
 // A piece of a flat tree, counted from its start.
 struct fdt_region {
@@ -73,8 +73,8 @@ struct fdt_region {
 
 // The pieces that belong to the nodes in `inc`. Of a node's children only the names count, unless they are listed too.
 // Returns how many there are, also when that is more than `max_regions`, or a negative libfdt code.
-int fdt_find_regions(const void *fdt, const char *const inc[], int inc_count, const char *const exc_prop[],
-                     int exc_prop_count, fdt_region region[], int max_regions, char *path, int path_len,
-                     bool add_string_tab);
+[[nodiscard]] int fdt_find_regions(const void *fdt, const char *const inc[], int inc_count,
+                                   const char *const exc_prop[], int exc_prop_count, fdt_region region[],
+                                   int max_regions, char *path, int path_len, bool add_string_tab);
 
 }  // namespace tarn

@@ -15,6 +15,6 @@ struct extlinux_info {
 };
 
 // Boots from the configuration in the bootflow's buffer. A result means that nothing of it could be started.
-int extlinux_process(const bootflow *bflow, pxe_context *ctx);
+[[nodiscard]] int extlinux_process(const bootflow *bflow, pxe_context *ctx);
 
 }  // namespace tarn

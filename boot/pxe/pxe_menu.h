@@ -43,17 +43,18 @@ class PxeMenu {
 };
 
 // Negative after a message.
-int parse_pxefile(pxe_context *ctx, ulong address, pxe_menu *menu);
+[[nodiscard]] int parse_pxefile(pxe_context *ctx, ulong address, pxe_menu *menu);
 
 void label_print(void *data);
-int label_boot(pxe_context *ctx, pxe_label *label);
+[[nodiscard]] int label_boot(pxe_context *ctx, pxe_label *label);
 
 // Fetch a file to an address, or to the one that a variable holds.
-int get_relfile(pxe_context *ctx, const char *file_path, ulong file_addr, ulong *filesizep);
-int get_relfile_envaddr(pxe_context *ctx, const char *file_path, const char *envaddr_name, ulong *filesizep);
+[[nodiscard]] int get_relfile(pxe_context *ctx, const char *file_path, ulong file_addr, ulong *filesizep);
+[[nodiscard]] int get_relfile_envaddr(pxe_context *ctx, const char *file_path, const char *envaddr_name,
+                                      ulong *filesizep);
 
 // The same for a device tree or overlay. False when there is none, or only its beginning.
-bool load_tree_file(pxe_context *ctx, const char *path, const char *variable);
+[[nodiscard]] bool load_tree_file(pxe_context *ctx, const char *path, const char *variable);
 
 // The device tree at "fdt_addr_r" before the boot.
 void add_kaslr_seed();

@@ -63,7 +63,7 @@ menu *create_menu(const pxe_menu &cfg) {
 
 void boot_unattempted_labels(pxe_context *ctx, const pxe_menu &cfg) {
   for (pxe_label &label : labels_of(cfg))
-    if (!label.attempted) label_boot(ctx, &label);
+    if (!label.attempted) (void)label_boot(ctx, &label);  // whatever went wrong, the next one may start
 }
 
 void handle_pxe_menu(pxe_context *ctx, const pxe_menu &cfg) {

@@ -22,21 +22,21 @@ struct pxe_context {
   bool use_ipv6;
 };
 
-int pxe_setup_ctx(pxe_context *ctx, const cmd_tbl *cmdtp, pxe_getfile_func *getfile, void *userdata,
-                  bool allow_abs_path, const char *bootfile, bool use_ipv6);
+[[nodiscard]] int pxe_setup_ctx(pxe_context *ctx, const cmd_tbl *cmdtp, pxe_getfile_func *getfile, void *userdata,
+                                bool allow_abs_path, const char *bootfile, bool use_ipv6);
 void pxe_destroy_ctx(pxe_context *ctx);
 
 // Shows the menu of a configuration in memory and boots. 0 when nothing of it could be started, 1 when it cannot be
 // read.
-int pxe_process(pxe_context *ctx, ulong pxefile_addr_r, bool prompt);
+[[nodiscard]] int pxe_process(pxe_context *ctx, ulong pxefile_addr_r, bool prompt);
 
 // These return 1, or a negative error.
-int get_pxe_file(pxe_context *ctx, const char *file_path, ulong file_addr);
-int get_pxelinux_path(pxe_context *ctx, const char *file, ulong pxefile_addr_r);
-int format_mac_pxe(char *outbuf, size_t outbuf_len);
+[[nodiscard]] int get_pxe_file(pxe_context *ctx, const char *file_path, ulong file_addr);
+[[nodiscard]] int get_pxelinux_path(pxe_context *ctx, const char *file, ulong pxefile_addr_r);
+[[nodiscard]] int format_mac_pxe(char *outbuf, size_t outbuf_len);
 
 // Looks for the board's configuration on the network. `bootdirp` becomes the name of the boot file that DHCP told.
-int pxe_get(ulong pxefile_addr_r, char **bootdirp, ulong *sizep, bool use_ipv6);
+[[nodiscard]] int pxe_get(ulong pxefile_addr_r, char **bootdirp, ulong *sizep, bool use_ipv6);
 pxe_getfile_func do_get_tftp;
 
 }  // namespace tarn

@@ -11,6 +11,6 @@ struct rsa_key {
   size_t n_sz, e_sz;
 };
 
-int rsa_parse_pub_key(rsa_key *key, const void *der, uint size);
+[[nodiscard]] int rsa_parse_pub_key(rsa_key *key, const void *der, uint size);
 
 }  // namespace tarn

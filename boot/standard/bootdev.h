@@ -49,25 +49,25 @@ LINKER_LIST(bootdev_hunter, bootdev_hunter)
 #define BOOTDEV_HUNTER(entry) LINKER_LIST_ENTRY(::tarn::bootdev_hunter, bootdev_hunter, entry)
 
 // For the drivers of media. The last two bind nothing when there is a boot device already.
-int bootdev_bind(udevice *parent, const char *drv_name, const char *name, udevice **devp);
-int bootdev_setup_for_dev(udevice *parent, const char *drv_name);
-int bootdev_setup_for_sibling_blk(udevice *blk, const char *drv_name);
+[[nodiscard]] int bootdev_bind(udevice *parent, const char *drv_name, const char *name, udevice **devp);
+[[nodiscard]] int bootdev_setup_for_dev(udevice *parent, const char *drv_name);
+[[nodiscard]] int bootdev_setup_for_sibling_blk(udevice *blk, const char *drv_name);
 
-int bootdev_get_sibling_blk(udevice *dev, udevice **blkp);
-int bootdev_find_in_blk(udevice *dev, udevice *blk, bootflow_iter *iter, bootflow *bflow);
-int bootdev_get_bootflow(udevice *dev, bootflow_iter *iter, bootflow *bflow);
-int bootdev_add_bootflow(const bootflow *bflow);  // takes over what the bootflow owns
+[[nodiscard]] int bootdev_get_sibling_blk(udevice *dev, udevice **blkp);
+[[nodiscard]] int bootdev_find_in_blk(udevice *dev, udevice *blk, bootflow_iter *iter, bootflow *bflow);
+[[nodiscard]] int bootdev_get_bootflow(udevice *dev, bootflow_iter *iter, bootflow *bflow);
+[[nodiscard]] int bootdev_add_bootflow(const bootflow *bflow);  // takes over what the bootflow owns
 void bootdev_clear_bootflows(udevice *dev);
 
 // Labels name devices as "boot_targets" does: "mmc1", "usb", "pxe".
-int bootdev_find_by_label(const char *label, udevice **devp, int *method_flagsp);
-int bootdev_hunt_and_find_by_label(const char *label, udevice **devp, int *method_flagsp);
-int bootdev_hunt(const char *spec, bool show);  // null: all hunters
-int bootdev_hunt_prio(bootdev_prio_t prio, bool show);
+[[nodiscard]] int bootdev_find_by_label(const char *label, udevice **devp, int *method_flagsp);
+[[nodiscard]] int bootdev_hunt_and_find_by_label(const char *label, udevice **devp, int *method_flagsp);
+[[nodiscard]] int bootdev_hunt(const char *spec, bool show);  // null: all hunters
+[[nodiscard]] int bootdev_hunt_prio(bootdev_prio_t prio, bool show);
 
 // Steps of a scan. The first one starts with the device given; null means the beginning.
-int bootdev_next_prio(bootflow_iter *iter, udevice **devp);
-int bootdev_next_label(bootflow_iter *iter, udevice **devp, int *method_flagsp);
-int bootdev_setup_iter(bootflow_iter *iter, udevice **devp, int *method_flagsp);
+[[nodiscard]] int bootdev_next_prio(bootflow_iter *iter, udevice **devp);
+[[nodiscard]] int bootdev_next_label(bootflow_iter *iter, udevice **devp, int *method_flagsp);
+[[nodiscard]] int bootdev_setup_iter(bootflow_iter *iter, udevice **devp, int *method_flagsp);
 
 }  // namespace tarn

@@ -76,15 +76,15 @@ void bootflow_remove(bootflow *bflow);
 void bootflow_iter_init(bootflow_iter *iter, int flags);
 void bootflow_iter_uninit(bootflow_iter *iter);
 // 0 with a bootflow; -ENODEV at the end; with BOOTFLOWIF_ALL any other error with the bootflow that failed.
-int bootflow_scan_first(udevice *dev, const char *label, bootflow_iter *iter, int flags, bootflow *bflow);
-int bootflow_scan_next(bootflow_iter *iter, bootflow *bflow);
+[[nodiscard]] int bootflow_scan_first(udevice *dev, const char *label, bootflow_iter *iter, int flags, bootflow *bflow);
+[[nodiscard]] int bootflow_scan_next(bootflow_iter *iter, bootflow *bflow);
 
 // These come back only when the boot failed.
-int bootflow_boot(bootflow *bflow);
-int bootflow_run_boot(bootflow_iter *iter, bootflow *bflow);
+[[nodiscard]] int bootflow_boot(bootflow *bflow);
+[[nodiscard]] int bootflow_run_boot(bootflow_iter *iter, bootflow *bflow);
 
 // For the `check` of methods: whether the current device holds blocks, or is a network interface.
-int bootflow_iter_check_blk(const bootflow_iter *iter);
-int bootflow_iter_check_net(const bootflow_iter *iter);
+[[nodiscard]] int bootflow_iter_check_blk(const bootflow_iter *iter);
+[[nodiscard]] int bootflow_iter_check_net(const bootflow_iter *iter);
 
 }  // namespace tarn

@@ -24,20 +24,21 @@ struct bootmeth_ops {
   int (*boot)(udevice *dev, bootflow *bflow);
 };
 
-int bootmeth_check(udevice *dev, bootflow_iter *iter);
-int bootmeth_read_bootflow(udevice *dev, bootflow *bflow);
-int bootmeth_read_file(udevice *dev, bootflow *bflow, const char *file_path, ulong addr, ulong *sizep);
-int bootmeth_boot(udevice *dev, bootflow *bflow);
-int bootmeth_get_bootflow(udevice *dev, bootflow *bflow);
-int bootmeth_setup_iter_order(bootflow_iter *iter, bool include_global);
+[[nodiscard]] int bootmeth_check(udevice *dev, bootflow_iter *iter);
+[[nodiscard]] int bootmeth_read_bootflow(udevice *dev, bootflow *bflow);
+[[nodiscard]] int bootmeth_read_file(udevice *dev, bootflow *bflow, const char *file_path, ulong addr, ulong *sizep);
+[[nodiscard]] int bootmeth_boot(udevice *dev, bootflow *bflow);
+[[nodiscard]] int bootmeth_get_bootflow(udevice *dev, bootflow *bflow);
+[[nodiscard]] int bootmeth_setup_iter_order(bootflow_iter *iter, bool include_global);
 
 // For methods that read files from a partition.
-std::expected<fs::Volume, int> bootmeth_open_volume(const bootflow *bflow);
-int bootmeth_try_file(bootflow *bflow, fs::Volume &volume, const char *prefix, const char *fname);
-int bootmeth_alloc_file(bootflow *bflow, fs::Volume &volume, uint size_limit, uint align);
+[[nodiscard]] std::expected<fs::Volume, int> bootmeth_open_volume(const bootflow *bflow);
+[[nodiscard]] int bootmeth_try_file(bootflow *bflow, fs::Volume &volume, const char *prefix, const char *fname);
+[[nodiscard]] int bootmeth_alloc_file(bootflow *bflow, fs::Volume &volume, uint size_limit, uint align);
 // These take the room at the address in `sizep` and give the size of the file. They don't write over anything that is
 // in use.
-int read_boot_file(fs::Volume &volume, const char *file_path, ulong addr, ulong *sizep);
-int bootmeth_common_read_file(udevice *dev, bootflow *bflow, const char *file_path, ulong addr, ulong *sizep);
+[[nodiscard]] int read_boot_file(fs::Volume &volume, const char *file_path, ulong addr, ulong *sizep);
+[[nodiscard]] int bootmeth_common_read_file(udevice *dev, bootflow *bflow, const char *file_path, ulong addr,
+                                            ulong *sizep);
 
 }  // namespace tarn

@@ -15,7 +15,7 @@ struct bootstd_priv {
   u32 hunters_used;             // one bit for each
 };
 
-int bootstd_get_priv(bootstd_priv **stdp);
+[[nodiscard]] int bootstd_get_priv(bootstd_priv **stdp);
 const char *const *bootstd_get_prefixes(udevice *dev);
 // The labels to try in their order; null without "boot_targets".
 const char *const *bootstd_get_bootdev_order(udevice *dev, bool *okp);

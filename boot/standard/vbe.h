@@ -18,7 +18,7 @@ struct simple_state {
   char fw_version[256];
   u32 fw_vernum;  // major number in the upper half
 };
-int vbe_simple_read_state(udevice *dev, simple_state *state);
-int vbe_simple_fixup_node(ofnode node, const simple_state *state);
+[[nodiscard]] int vbe_simple_read_state(udevice *dev, simple_state *state);
+[[nodiscard]] int vbe_simple_fixup_node(ofnode node, const simple_state *state);
 
 }  // namespace tarn
