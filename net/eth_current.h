@@ -24,7 +24,7 @@ void eth_set_current_to_next();
 void eth_try_another(bool first_restart);
 
 // All on the current device; eth_init moves on to others when it does not start.
-int eth_init();
+[[nodiscard]] int eth_init();
 void eth_halt();
 void eth_halt_state_only();
 bool eth_is_active(const udevice *dev);

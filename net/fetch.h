@@ -15,9 +15,9 @@ struct FetchRequest {
 
 // The size of the file, 0 when DHCP fetched none, or net_loop()'s error, which is
 // -ENOENT when the server refuses the file. Scripts find it in "filesize" and "fileaddr".
-std::expected<u32, int> net_fetch(const FetchRequest &request);
+[[nodiscard]] std::expected<u32, int> net_fetch(const FetchRequest &request);
 
 // For standard boot: asks for the board's addresses and, with `autoload`, fetches the boot file. 0 or -ENOENT.
-int dhcp_run(ulong addr, const char *fname, bool autoload);
+[[nodiscard]] int dhcp_run(ulong addr, const char *fname, bool autoload);
 
 }  // namespace tarn

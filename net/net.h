@@ -45,8 +45,8 @@ struct NetRequest {
 
 // Runs one protocol. Returns the number of bytes received or a negative error: -EINTR after Ctrl-C, -ENODEV when
 // something is missing, -ENONET when the protocol failed. A running protocol may start another one in between.
-int net_loop(const NetRequest &request);
-inline int net_loop(proto_t protocol) { return net_loop(NetRequest{protocol}); }
+[[nodiscard]] int net_loop(const NetRequest &request);
+[[nodiscard]] inline int net_loop(proto_t protocol) { return net_loop(NetRequest{protocol}); }
 void net_init();
 
 // What the user set or a server told. Addresses are 0 while they are not known.

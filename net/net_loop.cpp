@@ -145,7 +145,7 @@ int net_loop(const NetRequest &request) {
   Conversation own{.request = request};
   ScopeExit restore{[outer = std::exchange(current, &own), address = net_ip] {
     current = outer;
-    if (outer) eth_init();                 // the outer protocol goes on
+    if (outer) (void)eth_init();           // the outer protocol goes on, or times out
     if (!net_ip.s_addr) net_ip = address;  // a DHCP server that is silent takes away no address
   }};
   if (request.protocol != PING) net_ping_ip = {};

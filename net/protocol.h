@@ -63,7 +63,7 @@ Conversation &conversation();
 // One timer: `time_out` is called once after so many milliseconds; 0 disarms it.
 void net_set_timeout(ulong milliseconds);
 // Hands over to another protocol. False after a message when something is missing for it.
-bool net_continue_with(proto_t protocol);
+[[nodiscard]] bool net_continue_with(proto_t protocol);
 // Begins again on another device, or after a pause, as far as "netretry" allows; otherwise the loop fails.
 int net_start_again();
 inline void net_fail() {
@@ -76,7 +76,7 @@ constexpr u16 VLAN_NONE = 0xfff, VLAN_IDMASK = 0xfff;
 
 // How much of a text from the network may be shown: up to its end, or to a control character, which terminals obey.
 size_t net_text_length(ByteView text);
-int net_parse_bootfile(in_addr *ipaddr, char *filename, int max_len);
+[[nodiscard]] int net_parse_bootfile(in_addr *ipaddr, char *filename, int max_len);
 int is_serverip_in_cmd();  // whether the file name begins with the server's address
 u16 string_to_vlan(const char *s);
 
@@ -86,14 +86,15 @@ extern u8 net_tx_packet[kPacketBufferSize];
 // Headers. Each function returns or assumes the size of the Ethernet header, which a VLAN makes longer.
 int net_eth_hdr_size();
 int net_set_ether(u8 *xet, const u8 *dest_ethaddr, uint prot);
-int net_update_ether(ethernet_hdr *et, const u8 *addr, uint prot);  // turns a received frame into the reply
+int net_update_ether(ethernet_hdr *et, const u8 *addr,
+                     uint prot);  // turns a received frame into the reply
 void net_set_ip_header(u8 *pkt, in_addr dest, in_addr source, u16 pkt_len, u8 proto);
 void net_set_udp_header(u8 *pkt, in_addr dest, int dport, int sport, int len);
 
 // `ether` is the receiver's address; all zero, it is found by ARP and written there, so it must outlive the call.
 // 0: sent. 1: waits for ARP.
-int net_send_udp_packet(u8 *ether, in_addr dest, int dport, int sport, int payload_len);
-int net_send_ip_packet(u8 *ether, in_addr dest, int dport, int sport, int payload_len, int proto);
+[[nodiscard]] int net_send_udp_packet(u8 *ether, in_addr dest, int dport, int sport, int payload_len);
+[[nodiscard]] int net_send_ip_packet(u8 *ether, in_addr dest, int dport, int sport, int payload_len, int proto);
 // For a frame that is sent from inside a handler.
 u8 *net_get_async_tx_pkt_buf();
 

@@ -71,8 +71,9 @@ class Message {
     add(number);
   }
   void send() {
-    net_send_udp_packet(conversation().server_ethaddr, transfer.remote_ip, transfer.remote_port, transfer.our_port,
-                        int(out_.written().size()));
+    (void)net_send_udp_packet(conversation().server_ethaddr, transfer.remote_ip, transfer.remote_port,
+                              transfer.our_port,
+                              int(out_.written().size()));  // a lost message is repeated, or asked for again
   }
 
  private:
