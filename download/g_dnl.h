@@ -24,7 +24,7 @@ LINKER_LIST(g_dnl_bind_callback, g_dnl_bind_callbacks)
 #define G_DNL_BIND_CALLBACK(function_name, callback) \
   LINKER_LIST_ENTRY(::tarn::g_dnl_bind_callback, g_dnl_bind_callbacks, function_name) = {#function_name, callback}
 
-int g_dnl_register(const char *name);
+[[nodiscard]] int g_dnl_register(const char *name);
 void g_dnl_unregister();
 
 // These take effect at the next start. Null gives back the built-in product text, and no serial number.
@@ -32,7 +32,7 @@ void g_dnl_set_product(const char *s);
 void g_dnl_set_serialnumber(const char *s);
 
 // A function asks to end the loop that runs it when the host has said goodbye.
-bool g_dnl_detach();
+[[nodiscard]] bool g_dnl_detach();
 void g_dnl_trigger_detach();
 void g_dnl_clear_detach();
 
@@ -46,8 +46,8 @@ class DownloadGadget {
   DownloadGadget(const DownloadGadget &) = delete;
   ~DownloadGadget() { stop(); }
 
-  int initialize();
-  int start(const char *function);
+  [[nodiscard]] int initialize();
+  [[nodiscard]] int start(const char *function);
   void handle_events() const { usb_gadget_handle_interrupts(controller_); }
   // The controller transfers nothing any more.
   void stop();

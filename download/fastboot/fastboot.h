@@ -45,7 +45,7 @@ void fastboot_init(ulong buf_addr, u32 buf_size);
 u32 fastboot_buffer_size();
 
 // Runs a command line and writes the answer. Returns the command, or -1 for one that is not known or not supported.
-int fastboot_handle_command(char *cmd_string, char *response);
+[[nodiscard]] int fastboot_handle_command(char *cmd_string, char *response);
 
 // After a "DATA" answer: the bytes still to come, and what to do with them. An answer left empty is not sent.
 u32 fastboot_data_remaining();
@@ -56,7 +56,7 @@ void fastboot_data_complete(char *response);
 void fastboot_boot();
 
 // Serves a host over the device controller until it or the user ends that, and does what it asked for in the end.
-int run_fastboot(int controller);
+[[nodiscard]] int run_fastboot(int controller);
 
 // --- Answers ---
 

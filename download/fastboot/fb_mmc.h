@@ -19,7 +19,8 @@ struct Download {
 };
 
 // The number of the partition (0: a whole device or a raw area), or a negative error with the answer written.
-int fastboot_mmc_get_part_info(const char *name, blk_desc **dev_desc, disk_partition *part_info, char *response);
+[[nodiscard]] int fastboot_mmc_get_part_info(const char *name, blk_desc **dev_desc, disk_partition *part_info,
+                                             char *response);
 
 void fastboot_mmc_flash_write(const char *cmd, const Download &image, char *response);
 void fastboot_mmc_erase(const char *cmd, char *response);

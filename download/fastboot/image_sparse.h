@@ -17,6 +17,6 @@ struct sparse_storage {
 
 bool is_sparse_image(ByteView image);
 // 0, or -1 with the reason reported.
-int write_sparse_image(sparse_storage *info, const char *part_name, ByteView image, char *response);
+[[nodiscard]] int write_sparse_image(sparse_storage *info, const char *part_name, ByteView image, char *response);
 
 }  // namespace tarn

@@ -110,14 +110,14 @@ fsg_common *fsg_create();
 void fsg_forget();
 void raise_exception(fsg_common *common, fsg_state new_state);
 // Handles events until something has happened. -EPIPE and -EIO as in fsg_main_thread().
-int sleep_thread(fsg_common *common);
+[[nodiscard]] int sleep_thread(fsg_common *common);
 // Waits until the buffer is in that state. -EINTR: an exception came first.
-int wait_for_buffer(fsg_common *common, const fsg_buffhd *bh, fsg_buffer_state state);
+[[nodiscard]] int wait_for_buffer(fsg_common *common, const fsg_buffhd *bh, fsg_buffer_state state);
 
 // --- The USB function ---
 
 // Takes the endpoints into use, or gives them up.
-int do_set_interface(fsg_common *common, bool run);
+[[nodiscard]] int do_set_interface(fsg_common *common, bool run);
 void start_in_transfer(fsg_common *common, fsg_buffhd *bh, u32 length);
 void start_out_transfer(fsg_common *common, fsg_buffhd *bh, u32 length);
 // Takes back what the controller still has.
@@ -127,11 +127,11 @@ void dequeue_all(fsg_common *common);
 
 // Runs the command. The result is the length of the data that it leaves in the next buffer to fill, the last of those
 // for the host; or a negative error when the engine was interrupted.
-int do_scsi_command(fsg_common *common);
+[[nodiscard]] int do_scsi_command(fsg_common *common);
 // The same for the commands that move blocks. -EINVAL: refused, the sense data tell why.
-int do_read(fsg_common *common);
-int do_write(fsg_common *common);
-int do_verify(fsg_common *common);
+[[nodiscard]] int do_read(fsg_common *common);
+[[nodiscard]] int do_write(fsg_common *common);
+[[nodiscard]] int do_verify(fsg_common *common);
 
 template <class Int>
 u64 command_field(const fsg_common *common, uint offset) {

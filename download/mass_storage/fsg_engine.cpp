@@ -172,7 +172,8 @@ int handle_exception(fsg_common *common) {
     lun.info_valid = false;
     lun.sense_data = SS_NO_SENSE;
   }
-  if (exception == FSG_STATE_CONFIG_CHANGE) do_set_interface(common, common->new_fsg);
+  // An interface that could not be set up doesn't answer, and the host resets it.
+  if (exception == FSG_STATE_CONFIG_CHANGE) (void)do_set_interface(common, common->new_fsg);
   if (exception == FSG_STATE_RESET && common->ignore_bulk_out) {
     common->ignore_bulk_out = false;
     common->bulk_in->ops->set_halt(common->bulk_in, 0);

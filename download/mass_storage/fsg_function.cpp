@@ -168,7 +168,7 @@ void free_common(fsg_common *common) {
 
 void fsg_unbind(usb_configuration *, usb_function *f) {
   fsg_common *common = common_of(f);
-  do_set_interface(common, false);
+  (void)do_set_interface(common, false);  // stopping never fails
   fsg_forget();
   free_common(common);
 }

@@ -22,11 +22,11 @@ struct ums {
 
 // Exports the disks of a comma-separated list of "dev[:part]" until the user or the host ends it. 0, or a negative
 // error when it could not begin.
-int export_disks(int controller, const char *devtype, const char *devices);
+[[nodiscard]] int export_disks(int controller, const char *devtype, const char *devices);
 
 // The function's engine, for units that stay where they are as long as the gadget exists.
 void fsg_init(ums *ums_devs, uint count, int controller_idx);
 // One step. 0 to go on; -EPIPE: Ctrl-C; -EIO: no cable; -EINVAL: the host doesn't speak the protocol.
-int fsg_main_thread();
+[[nodiscard]] int fsg_main_thread();
 
 }  // namespace tarn

@@ -69,7 +69,7 @@ struct FlashLayout {
 using ReportError = void (*)(const char *format, ...);
 
 // 0 or a negative error. An image header before the text is checked and skipped.
-int parse_flash_layout(ByteView file, FlashLayout *layout, ReportError report);
+[[nodiscard]] int parse_flash_layout(ByteView file, FlashLayout *layout, ReportError report);
 
 // --- The headers of signed images ---
 

@@ -198,7 +198,8 @@ bool end_current_phase(vexaprog_data *data) {
   }
   data->dfu_seq = 0;
   printf("\n  received length = 0x%x\n", data->cursor);
-  if (layout && data->phase == PHASE_FLASHLAYOUT) vexaprog_dfu_init(data);
+  // The host reads what went wrong when it asks for the next phase.
+  if (layout && data->phase == PHASE_FLASHLAYOUT) (void)vexaprog_dfu_init(data);
   return true;
 }
 
@@ -214,7 +215,7 @@ bool start(vexaprog_data *data, u32 address) {
       return true;
   }
   if (address == kNoAddress || address == data->phase) return end_current_phase(data);
-  if (address > 0xff) vexaprog_start_application(address);
+  if (address > 0xff) (void)vexaprog_start_application(address);  // one that came back is no phase either
   else vexaprog_error("invalid received phase id %d, current phase is %d", address, data->phase);
   return false;
 }

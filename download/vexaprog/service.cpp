@@ -33,8 +33,9 @@ void transfer_initiated(dfu_entity *dfu) {
 void transfer_flushed(dfu_entity *dfu) {
   vexaprog_data *data = vexaprog_session;
   if (dfu->dev_type == DFU_DEV_VIRT) {
-    if (dfu->data.virt.dev_num == PHASE_OTP) vexaprog_otp_start(data);
-    if (dfu->data.virt.dev_num == PHASE_PMIC) vexaprog_pmic_start();
+    // The host reads what went wrong when it asks for the phase.
+    if (dfu->data.virt.dev_num == PHASE_OTP) (void)vexaprog_otp_start(data);
+    if (dfu->data.virt.dev_num == PHASE_PMIC) (void)vexaprog_pmic_start();
     return;
   }
   if (!is_current(dfu)) return;
@@ -87,9 +88,10 @@ void boot_from_memory(const vexaprog_data &data) {
   };
   printf("Booting kernel at %s %s %s...\n\n\n", kernel, request.ramdisk ? request.ramdisk : "-", request.device_tree);
   const void *image = reinterpret_cast<const void *>(data.qimage);
-  if (genimg_get_format(image) != IMAGE_FORMAT_INVALID) start_image(request);
-  else if (is_arm_kernel(data.qimage)) start_arm_kernel(request);
-  else start_arm64_kernel(request);
+  // Whoever comes back has told the user why.
+  if (genimg_get_format(image) != IMAGE_FORMAT_INVALID) (void)start_image(request);
+  else if (is_arm_kernel(data.qimage)) (void)start_arm_kernel(request);
+  else (void)start_arm64_kernel(request);
 }
 
 // What the user at the display shall see.
@@ -240,7 +242,7 @@ int run_vexaprog(VexaprogLink link, int dev, ulong addr, ulong size) {
   printf("Download done\n");
 
   if (data->qimage) boot_from_memory(*data);
-  if (data->script) cmd_source_script(data->script, nullptr, nullptr);
+  if (data->script) (void)cmd_source_script(data->script, nullptr, nullptr);  // its commands report by themselves
   if (!reset) return 0;
   puts("Reset...\n");
   return run_command("reset", 0);

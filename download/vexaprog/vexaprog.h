@@ -76,7 +76,7 @@ const char *vexaprog_get_error();
 // --- The course of things ---
 
 void vexaprog_init(vexaprog_data *data, ulong addr, ulong size);
-int vexaprog_dfu_init(vexaprog_data *data);
+[[nodiscard]] int vexaprog_dfu_init(vexaprog_data *data);
 void vexaprog_next_phase(vexaprog_data *data);
 void vexaprog_end_phase(vexaprog_data *data, u64 offset);
 void vexaprog_do_reset(vexaprog_data *data);
@@ -85,14 +85,14 @@ vexaprog_part_t *vexaprog_find_part(vexaprog_data *data, uint id);
 dfu_entity *vexaprog_current_entity(const vexaprog_data *data);
 
 // Calls the program at an address that the host has chosen, if there is memory.
-bool vexaprog_start_application(ulong address);
+[[nodiscard]] bool vexaprog_start_application(ulong address);
 
 // --- Preparing the media ---
 
-int vexaprog_open_devices(vexaprog_data *data);      // finds them and checks the layout against them
-int vexaprog_write_partitions(vexaprog_data *data);  // erases, and writes partition tables
-int vexaprog_add_alternates(vexaprog_data *data);
-int vexaprog_copy_fsbl(const vexaprog_part_t &part);
+[[nodiscard]] int vexaprog_open_devices(vexaprog_data *data);      // finds them and checks the layout against them
+[[nodiscard]] int vexaprog_write_partitions(vexaprog_data *data);  // erases, and writes partition tables
+[[nodiscard]] int vexaprog_add_alternates(vexaprog_data *data);
+[[nodiscard]] int vexaprog_copy_fsbl(const vexaprog_part_t &part);
 // Boots from this hardware partition of the card from now on.
 void vexaprog_select_boot_area(const vexaprog_part_t &part);
 
@@ -102,24 +102,24 @@ bool vexaprog_otp_is_offered(vexaprog_data *data);
 void vexaprog_otp_close(vexaprog_data *data);
 u32 vexaprog_otp_size(const vexaprog_data *data);
 // These return what was taken or given, or a negative error.
-int vexaprog_otp_write(vexaprog_data *data, u64 offset, ByteView image);
-int vexaprog_otp_read(vexaprog_data *data, u64 offset, ByteSpan buffer);
-int vexaprog_otp_start(vexaprog_data *data);
-int vexaprog_pmic_write(vexaprog_data *data, u64 offset, ByteView image);
-int vexaprog_pmic_read();
-int vexaprog_pmic_start();
+[[nodiscard]] int vexaprog_otp_write(vexaprog_data *data, u64 offset, ByteView image);
+[[nodiscard]] int vexaprog_otp_read(vexaprog_data *data, u64 offset, ByteSpan buffer);
+[[nodiscard]] int vexaprog_otp_start(vexaprog_data *data);
+[[nodiscard]] int vexaprog_pmic_write(vexaprog_data *data, u64 offset, ByteView image);
+[[nodiscard]] int vexaprog_pmic_read();
+[[nodiscard]] int vexaprog_pmic_start();
 
 // --- The links to the host. They return whether the board must be reset. ---
 
-int vexaprog_serial_init(vexaprog_data *data, int link_dev);
-bool vexaprog_serial_loop(vexaprog_data *data);
-bool vexaprog_usb_loop(vexaprog_data *data, int dev);
+[[nodiscard]] int vexaprog_serial_init(vexaprog_data *data, int link_dev);
+[[nodiscard]] bool vexaprog_serial_loop(vexaprog_data *data);
+[[nodiscard]] bool vexaprog_usb_loop(vexaprog_data *data, int dev);
 extern const dfu_medium_ops vexaprog_virtual_medium;
 
 // --- All of it: for the command ---
 
 enum class VexaprogLink { kSerial, kUsb };
 // A size of 0 is read from the layout's header.
-int run_vexaprog(VexaprogLink link, int dev, ulong addr, ulong size);
+[[nodiscard]] int run_vexaprog(VexaprogLink link, int dev, ulong addr, ulong size);
 
 }  // namespace tarn
