@@ -17,8 +17,8 @@ struct Arguments {
 
 void dev_stor_init();
 // Steps to the next storage device; the cookie becomes null after the last one.
-int dev_enum_storage(device_info *info);
-int dev_open_stor(void *cookie);
+[[nodiscard]] int dev_enum_storage(device_info *info);
+[[nodiscard]] int dev_open_stor(void *cookie);
 // The number of blocks done, 0 for a cookie that is no usable device.
 ulong dev_read_stor(void *cookie, void *buffer, ulong count, ulong start);
 ulong dev_write_stor(void *cookie, const void *buffer, ulong count, ulong start);

@@ -127,8 +127,8 @@ struct display_info {
 static_assert(sizeof(api_signature) == 24 && sizeof(sys_info) == 40 && sizeof(mem_region) == 24 &&
               sizeof(device_info) == 40 && sizeof(display_info) == 20);
 
-int jumptable_init();
-int api_init();
+[[nodiscard]] int jumptable_init();
+[[nodiscard]] int api_init();
 int syscall(int call, int *retval, ...);
 
 }  // namespace tarn

@@ -13,33 +13,37 @@
 
 namespace tarn {
 
-inline bool report_memory(bool exists, ulong address) {
+[[nodiscard]] inline bool report_memory(bool exists, ulong address) {
   if (!exists) printf("There is no memory at 0x%lx\n", address);
   return exists;
 }
 
 // For commands that need more than a single access: a mistyped address gets a message.
-inline bool check_memory(ulong address, ulong size) { return report_memory(memory_exists(address, size), address); }
+[[nodiscard]] inline bool check_memory(ulong address, ulong size) {
+  return report_memory(memory_exists(address, size), address);
+}
 // Where a command puts data it must not overwrite the running loader, or what is reserved for others. Flash memory does
 // not take what is stored to it.
-inline bool check_target(ulong address, ulong size) {
+[[nodiscard]] inline bool check_target(ulong address, ulong size) {
   if (!check_memory(address, size)) return false;
   if (!size || (may_receive_data(address, size) && !flash_get_info(address))) return true;
   printf("There is no free memory at 0x%lx\n", address);
   return false;
 }
-inline bool check_ram(ulong address, ulong size) { return report_memory(ram_exists(address, size), address); }
+[[nodiscard]] inline bool check_ram(ulong address, ulong size) {
+  return report_memory(ram_exists(address, size), address);
+}
 
 // For single accesses, which go anywhere, as they are for looking at registers, too. Only what the secure firmware owns
 // stays shut.
-inline bool open_memory(ulong address, ulong count, ulong size) {
+[[nodiscard]] inline bool open_memory(ulong address, ulong count, ulong size) {
   ulong length;
   if (__builtin_mul_overflow(count, size, &length)) length = ~0ul;
   return report_memory(dram_make_usable(address, length), address);
 }
 
 // Operands of the form "*address" stand for what lies there; all others are fine as they are.
-inline bool check_operand(const char *operand, int width) {
+[[nodiscard]] inline bool check_operand(const char *operand, int width) {
   if (*operand != '*') return true;
   ulong address = leading_hex(operand + 1);
   return width > 0 ? report_memory(address_exists(address, width), address) : check_memory(address, 1);

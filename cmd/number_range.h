@@ -13,7 +13,7 @@ struct NumberRange {
   bool holds(uint number) const { return number >= first && number <= last; }
 
   // Hexadecimal. Leaves the range as it is when the text is none.
-  bool parse(const char *text) {
+  [[nodiscard]] bool parse(const char *text) {
     char *end;
     ulong from = hextoul(text, &end), to = from;
     if (end == text) return false;

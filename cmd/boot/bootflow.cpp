@@ -31,7 +31,7 @@ int do_bootflow_scan(const cmd_tbl *, int, int argc, char *const argv[]) {
       printf("Out of memory\n");
       return CMD_RET_FAILURE;
     }
-    bootflow_run_boot(&iter, &bflow);
+    (void)bootflow_run_boot(&iter, &bflow);  // when it comes back, the next one is tried
     if (had_ctrlc()) break;
     error = bootflow_scan_next(&iter, &bflow);
   }

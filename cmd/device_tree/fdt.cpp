@@ -76,7 +76,7 @@ int do_address(Arguments args) {
   } else if (ulong size = fdt_totalsize(tree); !check_target(ulong(tree) + size, length - size)) {
     return CMD_RET_FAILURE;
   } else if (int error = fdt_open_into(tree, tree, int(length)); error && !quiet) {
-    report_fdt_error("fdt_open_into", error);
+    (void)report_fdt_error("fdt_open_into", error);  // the address is set, though without the room
   }
   return CMD_RET_SUCCESS;
 }

@@ -11,12 +11,12 @@ constexpr int kDeepestFdtLevel = 32;
 using Arguments = std::span<char *const>;
 
 // Returns CMD_RET_FAILURE.
-int report_fdt_error(const char *function, int error);
+[[nodiscard]] int report_fdt_error(const char *function, int error);
 
 // Negative after a message.
-int find_fdt_node(const char *path);
+[[nodiscard]] int find_fdt_node(const char *path);
 
 // A node ("/" by default) with so many levels below it, or one of its properties.
-int print_fdt(Arguments args, int depth);
+[[nodiscard]] int print_fdt(Arguments args, int depth);
 
 }  // namespace tarn

@@ -7,6 +7,7 @@
 #include "common/console/console.h"
 #include "common/text/format.h"
 #include "env/env.h"
+#include "lib/error_codes.h"
 #include "shell/numbers.h"
 
 namespace tarn {
@@ -51,7 +52,7 @@ int finish(const ArgumentText &in, char closing) {
   if (in.peek() == closing) return 0;
   const char found[] = {in.peek(), 0};
   printf("Unexpected character '%s'\n", found);
-  return -1;
+  return -EINVAL;
 }
 
 int parse_cells(ArgumentText in, Writer &out) {
@@ -65,7 +66,7 @@ int parse_cells(ArgumentText in, Writer &out) {
     ulong number;
     if (!in.take_number(0, &number)) {
       printf("Sorry, I could not convert \"%s\"\n", in.text());
-      return -1;
+      return -EINVAL;
     }
     out.put(be32{u32(number)});
   }
@@ -80,7 +81,7 @@ int parse_bytes(ArgumentText in, Writer &out) {
     size_t digits = strspn(in.text(), "0123456789abcdefABCDEF");
     if (digits > 1 && digits % 2) {
       printf("Half a byte in \"%s\"\n", in.text());
-      return -1;
+      return -EINVAL;
     }
     for (size_t i = 0; i < digits; i += 2) {
       const char text[] = {in.text()[0], digits > 1 ? in.text()[1] : '\0', '\0'};
@@ -177,7 +178,7 @@ int parse_property_value(std::span<char *const> arguments, ByteSpan buffer) {
   if (err) return err;
   if (!out.overflowed()) return int(out.position());
   printf("The value doesn't fit in %d bytes!\n", int(buffer.size()));
-  return -1;
+  return -ENOSPC;
 }
 
 }  // namespace tarn

@@ -13,10 +13,10 @@ void print_property_value(ByteView value);
 
 // Stores a value, or one element of it, in an environment variable; an index of -1 means the whole. 0, or 1 when there
 // is no such element.
-int store_property_value(ByteView value, const char *variable, int index);
+[[nodiscard]] int store_property_value(ByteView value, const char *variable, int index);
 
 // Turns command arguments into a value: "<1 0x2 ?>", "[01 ff]" or strings. `buffer` holds the old value, from which
 // "?" keeps cells. Returns the length, or -1 after a message.
-int parse_property_value(std::span<char *const> arguments, ByteSpan buffer);
+[[nodiscard]] int parse_property_value(std::span<char *const> arguments, ByteSpan buffer);
 
 }  // namespace tarn

@@ -15,15 +15,15 @@ class VariableValue {
 
   // "=0x1234" is a number of 1, 2, 4 or 8 bytes, "=H00ff" bytes, ="text" and anything else a text. False when it is
   // none of these.
-  bool append_value(const char *text);
+  [[nodiscard]] bool append_value(const char *text);
 
   const u8 *data() const { return data_; }
   size_t size() const { return size_; }
 
  private:
-  bool append(const void *bytes, size_t size);
-  bool append_number(const char *digits);
-  bool append_bytes(const char *digits);
+  [[nodiscard]] bool append(const void *bytes, size_t size);
+  [[nodiscard]] bool append_number(const char *digits);
+  [[nodiscard]] bool append_bytes(const char *digits);
 
   u8 *data_ = nullptr;
   size_t size_ = 0;

@@ -9,10 +9,10 @@ enum mtd_device_kind : int { MTD_DEV_TYPE_NOR = 1, MTD_DEV_TYPE_NAND = 2, MTD_DE
 
 // Names are those of `master`'s partitions; other memories may use them, too. `idx` becomes the number in the master's
 // own name when a partition was named. 0 or -1.
-int mtd_arg_off(const char *arg, int *idx, u64 *off, u64 *size, u64 *maxsize, int devtype, u64 chipsize,
-                const mtd_info *master);
+[[nodiscard]] int mtd_arg_off(const char *arg, int *idx, u64 *off, u64 *size, u64 *maxsize, int devtype, u64 chipsize,
+                              const mtd_info *master);
 // The same with an optional size; prints what was chosen.
-int mtd_arg_off_size(int argc, char *const argv[], int *idx, u64 *off, u64 *size, u64 *maxsize, int devtype,
-                     u64 chipsize, const mtd_info *master);
+[[nodiscard]] int mtd_arg_off_size(int argc, char *const argv[], int *idx, u64 *off, u64 *size, u64 *maxsize,
+                                   int devtype, u64 chipsize, const mtd_info *master);
 
 }  // namespace tarn

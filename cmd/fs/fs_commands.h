@@ -7,7 +7,7 @@
 namespace tarn {
 
 // Opens the device that the first two words behind the command name. Tells when it holds no file system of the type.
-std::expected<fs::Volume, int> open_volume(int argc, char *const argv[], int fstype);
+[[nodiscard]] std::expected<fs::Volume, int> open_volume(int argc, char *const argv[], int fstype);
 
 int do_load(int argc, char *const argv[], int fstype);
 int do_save(int argc, char *const argv[], int fstype);

@@ -23,6 +23,6 @@ enum srec_type : int {
 constexpr int SREC_MAXBINLEN = 255;
 
 // Returns the record's type; `data` has room for SREC_MAXBINLEN bytes.
-int srec_decode(const char *input, int *count, ulong *addr, u8 *data);
+[[nodiscard]] int srec_decode(const char *input, int *count, ulong *addr, u8 *data);
 
 }  // namespace tarn

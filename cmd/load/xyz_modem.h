@@ -25,9 +25,9 @@ struct connection_info_t {
 };
 
 // Returns 0, or -1 with the reason in *err.
-int xyzModem_stream_open(const connection_info_t *info, int *err);
+[[nodiscard]] int xyzModem_stream_open(const connection_info_t *info, int *err);
 // Returns the number of bytes read, 0 at the end of the file; *err tells whether the transfer has failed.
-int xyzModem_stream_read(char *buf, int size, int *err);
+[[nodiscard]] int xyzModem_stream_read(char *buf, int size, int *err);
 void xyzModem_stream_close(int *err);
 // With `abort` tells the sender to stop, otherwise drops what still comes in through `getc`.
 void xyzModem_stream_terminate(bool abort, int (*getc)());

@@ -6,9 +6,9 @@
 namespace tarn {
 
 // The sub-commands "info", "device", "part", "read" and "write"; the first word is the command's own.
-int blk_common_cmd(int argc, char *const argv[], uclass_id id, int *cur_devnump);
+[[nodiscard]] int blk_common_cmd(int argc, char *const argv[], uclass_id id, int *cur_devnump);
 
 // Loads an image that lies raw in a partition, and boots it when the user wants that: [address] [device].
-int common_diskboot(const char *intf, int argc, char *const argv[]);
+[[nodiscard]] int common_diskboot(const char *intf, int argc, char *const argv[]);
 
 }  // namespace tarn

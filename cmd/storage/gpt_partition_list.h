@@ -16,6 +16,6 @@ struct PartitionList {
 
 // 0, -ENODATA without a text, -EINVAL when it is incomplete or malformed, -E2BIG or -ENOMEM. A value "${name}" stands
 // for the variable, which gets a new GUID when it is unset.
-int parse_partition_list(const blk_desc *desc, const char *text, PartitionList *list);
+[[nodiscard]] int parse_partition_list(const blk_desc *desc, const char *text, PartitionList *list);
 
 }  // namespace tarn

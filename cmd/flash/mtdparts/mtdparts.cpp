@@ -199,12 +199,12 @@ int do_mtdparts(const cmd_tbl *, int, int argc, char *const argv[]) {
     prepare();
     describe_flash(texts.default_ids, kIdsRoom, texts.default_parts, kPartsRoom);
     texts.use_defaults = true;
-    mtdparts_init();
+    (void)mtdparts_init();  // without flash memory there are no partitions
     return 0;
   }
   if (argc == 2 && !strcmp(argv[1], "delall")) {
     // Whatever the variable holds now, it is to go.
-    mtdparts_init();
+    (void)mtdparts_init();
     env_set("mtdparts", nullptr);
     return mtd_devices_init();
   }

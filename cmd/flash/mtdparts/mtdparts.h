@@ -43,9 +43,9 @@ struct part_info {
 };
 
 // Brings the table up to date with the variables; every user calls it first. These return 0 or 1.
-int mtdparts_init();
-int mtd_id_parse(const char *id, const char **rest, u8 *type, u8 *num);
-int find_dev_and_part(const char *id, mtd_device **dev, u8 *part_num, part_info **part);
+[[nodiscard]] int mtdparts_init();
+[[nodiscard]] int mtd_id_parse(const char *id, const char **rest, u8 *type, u8 *num);
+[[nodiscard]] int find_dev_and_part(const char *id, mtd_device **dev, u8 *part_num, part_info **part);
 int mtd_devices_init();
 
 const char *mtd_type_name(u8 type);

@@ -33,9 +33,9 @@ void save_current();
 void publish_numbers();
 
 // Whether the partition fits its flash; settles a size that goes to the end. Complains.
-bool validate(const mtdids *id, part_info *part);
+[[nodiscard]] bool validate(const mtdids *id, part_info *part);
 // Takes the partition over when it succeeds.
-bool add_sorted(mtd_device *dev, part_info *part);
+[[nodiscard]] bool add_sorted(mtd_device *dev, part_info *part);
 void remove_part(mtd_device *dev, part_info *part);
 void remove_device(mtd_device *dev);
 void free_device(mtd_device *dev);
@@ -43,11 +43,11 @@ void clear_ids();
 
 // "<mtd-id>:<partition>,...": null after a complaint. `text` moves behind it.
 mtd_device *parse_device(const char **text);
-bool parse_ids(const char *text);
+[[nodiscard]] bool parse_ids(const char *text);
 // The number and its unit, such as 64k.
 int format_size(char *text, size_t room, u64 size);
 // The table as text; false when there is no room.
-bool write_table(char *text, size_t room);
+[[nodiscard]] bool write_table(char *text, size_t room);
 // What the flash partitions that exist would be called. Empty texts when there are none or no room for them.
 void describe_flash(char *ids, size_t ids_room, char *parts, size_t parts_room);
 

@@ -42,7 +42,7 @@ int select_or_show(int argc, char *const argv[]) {
     Numbers numbers{argc, argv};
     int device = numbers.decimal(2);
     if (numbers.refused()) return CMD_RET_FAILURE;
-    set_nand_device(device);
+    (void)set_nand_device(device);  // an unknown one leaves the old
     return CMD_RET_SUCCESS;
   }
   puts("\n");
