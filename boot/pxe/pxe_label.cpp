@@ -51,7 +51,7 @@ int label_localboot(const pxe_label *label) {
   if (label->localboot_val < 0) return 0;
   const char *commands = from_env("localcmd");
   if (!commands) return 0;
-  if (label->append) set_bootargs(label->append);
+  if (label->append && !set_bootargs(label->append)) return 0;
   run_command_list(commands, -1, 0);
   return 0;
 }

@@ -231,6 +231,11 @@ TEST_F(PxeTest, CommandLinesAreBounded) {
   env_set("long", std::string(3000, 'y').c_str());
   run("label x\nkernel /Image\nappend ${long}\n");
   EXPECT_TRUE(boots.empty()) << "half a command line starts nothing";
+  env_set("localcmd", "start_local");
+  run("label x\nlocalboot 1\nappend ${long}\n");
+  EXPECT_FALSE(printed("start_local"));
+  run("label x\nlocalboot 1\nappend a\n");
+  EXPECT_TRUE(printed("start_local"));
 }
 
 TEST_F(PxeTest, OverlaysCompleteTheTreeAndBadOnesAreLeftOut) {
