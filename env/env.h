@@ -13,7 +13,7 @@ namespace tarn {
 char *env_get(const char *name);
 env_entry *env_find(const char *name);  // null when unset, or before relocation
 int env_get_f(const char *name, char *buf, unsigned len);
-int env_get_from_linear(const char *env, const char *name, char *buf, unsigned len);
+[[nodiscard]] int env_get_from_linear(const char *env, const char *name, char *buf, unsigned len);
 ulong env_get_ulong(const char *name, int base, ulong default_val);
 ulong env_get_hex(const char *varname, ulong default_val);
 int env_get_yesno(const char *var);  // -1 when unset
@@ -35,7 +35,7 @@ int env_complete(char *var, int maxv, char *cmdv[], int bufsz, char *buf, bool d
 
 // The same with HF_ flags. 0, or 1 after a message; a null value deletes.
 int env_change(const char *name, const char *value, int env_flag);
-int env_delete(const char *name, int env_flag);  // -ENOENT: there was none
+[[nodiscard]] int env_delete(const char *name, int env_flag);  // -ENOENT: there was none
 
 extern hsearch_data env_htab;
 

@@ -158,7 +158,7 @@ int on_flags(const char *, const char *value, env_op, int) {
     return 0;
   };
   for (auto &[name, attributes] : kBuiltInFlags) set(name, attributes, nullptr);
-  env_attr_walk(value, set, nullptr);
+  (void)env_attr_walk(value, set, nullptr);  // without a list the built-in ones remain
   return 0;
 }
 ENV_CALLBACK(flags, on_flags);
@@ -181,7 +181,7 @@ int on_callbacks(const char *, const char *value, env_op, int) {
     return 0;
   };
   for (auto &[name, attributes] : kBuiltInCallbacks) set(name, attributes, nullptr);
-  env_attr_walk(value, set, nullptr);
+  (void)env_attr_walk(value, set, nullptr);  // without a list the built-in ones remain
   return 0;
 }
 ENV_CALLBACK(callbacks, on_callbacks);

@@ -42,10 +42,10 @@ LINKER_LIST(env_clbk_tbl, env_clbk)
 #define ENV_CALLBACK(entry, function) LINKER_LIST_ENTRY(::tarn::env_clbk_tbl, env_clbk, entry) = {#entry, function}
 
 // Attribute lists read "name:attributes,name:attributes"; a name is a regular expression.
-int env_attr_walk(const char *attr_list, int (*callback)(const char *name, const char *attributes, void *priv),
-                  void *priv);
+[[nodiscard]] int env_attr_walk(const char *attr_list,
+                                int (*callback)(const char *name, const char *attributes, void *priv), void *priv);
 // `attributes` must have room for the longest entry of the list.
-int env_attr_lookup(const char *attr_list, const char *name, char *attributes);
+[[nodiscard]] int env_attr_lookup(const char *attr_list, const char *name, char *attributes);
 
 env_flags_vartype env_flags_parse_vartype(const char *flags);
 env_flags_varaccess env_flags_parse_varaccess(const char *flags);
@@ -54,7 +54,7 @@ int env_parse_flags_to_bin(const char *flags);
 void env_flags_init(env_entry *var_entry);
 void env_callback_init(env_entry *var_entry);
 int env_flags_validate(const env_entry *item, const char *newval, env_op op, int flag);
-int eth_validate_ethaddr_str(const char *addr);
+[[nodiscard]] int eth_validate_ethaddr_str(const char *addr);
 const env_clbk_tbl *find_env_callback(const char *name);
 
 }  // namespace tarn

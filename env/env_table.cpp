@@ -214,7 +214,7 @@ bool import_entries(char *text, const char *end, char sep, hsearch_data *htab, i
     *text++ = '\0';
     if (ending != '=' || !*text || *text == sep) {  // a name alone, or with an empty value, deletes
       if (ending == '=') ++text;
-      if (selection.holds(name)) hdelete_r(name, htab, flag);
+      if (selection.holds(name)) (void)hdelete_r(name, htab, flag);  // it may not exist
       continue;
     }
     char *value = text;

@@ -52,19 +52,20 @@ struct hsearch_data {
 // Why the last table operation failed, as a positive error number.
 extern int env_errno;
 
-int hcreate_r(size_t nel, hsearch_data *htab);
+[[nodiscard]] int hcreate_r(size_t nel, hsearch_data *htab);
 void hdestroy_r(hsearch_data *htab);
 
 // Finds an entry, or with ENV_ENTER creates or changes it. Returns 0 on failure; the name and value are copied.
-int hsearch_r(env_entry item, env_action action, env_entry **retval, hsearch_data *htab, int flag);
-int hmatch_r(const char *match, int last_idx, env_entry **retval, hsearch_data *htab);
-int hdelete_r(const char *key, hsearch_data *htab, int flag);
+[[nodiscard]] int hsearch_r(env_entry item, env_action action, env_entry **retval, hsearch_data *htab, int flag);
+[[nodiscard]] int hmatch_r(const char *match, int last_idx, env_entry **retval, hsearch_data *htab);
+[[nodiscard]] int hdelete_r(const char *key, hsearch_data *htab, int flag);
 int hwalk_r(hsearch_data *htab, int (*callback)(env_entry *entry));
 
 // Returns the length used, or -1. A null *resp is replaced by a buffer that the caller frees.
-ssize_t hexport_r(hsearch_data *htab, char sep, int flag, char **resp, size_t size, int argc, char *const argv[]);
+[[nodiscard]] ssize_t hexport_r(hsearch_data *htab, char sep, int flag, char **resp, size_t size, int argc,
+                                char *const argv[]);
 // Returns 1, or 0 on failure.
-int himport_r(hsearch_data *htab, const char *env, size_t size, char sep, int flag, int crlf_is_lf, int nvars,
-              char *const vars[]);
+[[nodiscard]] int himport_r(hsearch_data *htab, const char *env, size_t size, char sep, int flag, int crlf_is_lf,
+                            int nvars, char *const vars[]);
 
 }  // namespace tarn

@@ -27,8 +27,7 @@ const char *value_after_name(const char *text, const char *name) {
 
 env_entry *env_find(const char *name) {
   env_entry *entry;
-  hsearch_r({.key = const_cast<char *>(name)}, ENV_FIND, &entry, &env_htab, 0);
-  return entry;
+  return hsearch_r({.key = const_cast<char *>(name)}, ENV_FIND, &entry, &env_htab, 0) ? entry : nullptr;
 }
 
 char *env_get(const char *name) {

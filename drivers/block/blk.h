@@ -61,19 +61,19 @@ struct blk_ops {
 };
 
 // Transfers. Anything but `blkcnt` in return is a failure: a short count or a negative error.
-ulong blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer);
-ulong blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer);
-ulong blk_erase(udevice *dev, lbaint_t start, lbaint_t blkcnt);
-ulong blk_dread(blk_desc *desc, lbaint_t start, lbaint_t blkcnt, void *buffer);
-ulong blk_dwrite(blk_desc *desc, lbaint_t start, lbaint_t blkcnt, const void *buffer);
-ulong blk_derase(blk_desc *desc, lbaint_t start, lbaint_t blkcnt);
-ulong blk_read_devnum(uclass_id id, int devnum, lbaint_t start, lbaint_t blkcnt, void *buffer);
-ulong blk_write_devnum(uclass_id id, int devnum, lbaint_t start, lbaint_t blkcnt, const void *buffer);
+[[nodiscard]] ulong blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer);
+[[nodiscard]] ulong blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer);
+[[nodiscard]] ulong blk_erase(udevice *dev, lbaint_t start, lbaint_t blkcnt);
+[[nodiscard]] ulong blk_dread(blk_desc *desc, lbaint_t start, lbaint_t blkcnt, void *buffer);
+[[nodiscard]] ulong blk_dwrite(blk_desc *desc, lbaint_t start, lbaint_t blkcnt, const void *buffer);
+[[nodiscard]] ulong blk_derase(blk_desc *desc, lbaint_t start, lbaint_t blkcnt);
+[[nodiscard]] ulong blk_read_devnum(uclass_id id, int devnum, lbaint_t start, lbaint_t blkcnt, void *buffer);
+[[nodiscard]] ulong blk_write_devnum(uclass_id id, int devnum, lbaint_t start, lbaint_t blkcnt, const void *buffer);
 
 // 0 for a device without hardware partitions, whichever is asked for.
-int blk_select_hwpart(udevice *dev, int hwpart);
-int blk_dselect_hwpart(blk_desc *desc, int hwpart);
-int blk_select_hwpart_devnum(uclass_id id, int devnum, int hwpart);
+[[nodiscard]] int blk_select_hwpart(udevice *dev, int hwpart);
+[[nodiscard]] int blk_dselect_hwpart(blk_desc *desc, int hwpart);
+[[nodiscard]] int blk_select_hwpart_devnum(uclass_id id, int devnum, int hwpart);
 
 // Lookup by interface, by its class or by its name ("mmc", "usb"). `find` does not probe, the others do, and take note
 // when the medium was exchanged: whoever looks a device up begins something new.
@@ -81,11 +81,11 @@ const char *blk_get_uclass_name(uclass_id id);
 blk_desc *blk_get_devnum_by_uclass_idname(const char *uclass_idname, int devnum);
 blk_desc *blk_get_devnum_by_uclass_id(uclass_id id, int devnum);
 blk_desc *blk_get_dev(const char *ifname, int devnum);  // also selects hardware partition 0
-int blk_find_device(uclass_id id, int devnum, udevice **devp);
-int blk_get_device(uclass_id id, int devnum, udevice **devp);
-int blk_probe(udevice *dev);  // for who has found it already
-int blk_find_from_parent(udevice *parent, udevice **devp);
-int blk_get_from_parent(udevice *parent, udevice **devp);
+[[nodiscard]] int blk_find_device(uclass_id id, int devnum, udevice **devp);
+[[nodiscard]] int blk_get_device(uclass_id id, int devnum, udevice **devp);
+[[nodiscard]] int blk_probe(udevice *dev);  // for who has found it already
+[[nodiscard]] int blk_find_from_parent(udevice *parent, udevice **devp);
+[[nodiscard]] int blk_get_from_parent(udevice *parent, udevice **devp);
 // Devices that fail to probe are skipped. At the end the device is null, the result the last failure or -ENODEV.
 int blk_first_device(uclass_id id, udevice **devp);
 int blk_next_device(udevice **devp);
@@ -94,18 +94,18 @@ int blk_next_free_devnum(uclass_id id);
 
 // Creation by the driver of the interface. `devnum` -1 takes the next free number; another number is taken away from
 // the device that has it. The second form prefixes the name with the parent's.
-int blk_create_device(udevice *parent, const char *drv_name, const char *name, uclass_id id, int devnum, ulong blksz,
-                      lbaint_t lba, udevice **devp);
-int blk_create_devicef(udevice *parent, const char *drv_name, const char *name, uclass_id id, int devnum, ulong blksz,
-                       lbaint_t lba, udevice **devp);
-int blk_probe_or_unbind(udevice *dev);
+[[nodiscard]] int blk_create_device(udevice *parent, const char *drv_name, const char *name, uclass_id id, int devnum,
+                                    ulong blksz, lbaint_t lba, udevice **devp);
+[[nodiscard]] int blk_create_devicef(udevice *parent, const char *drv_name, const char *name, uclass_id id, int devnum,
+                                     ulong blksz, lbaint_t lba, udevice **devp);
+[[nodiscard]] int blk_probe_or_unbind(udevice *dev);
 
 void dev_print(const blk_desc *desc);
 void blk_list_devices(uclass_id id);
-int blk_print_device_num(uclass_id id, int devnum);
-int blk_show_device(uclass_id id, int devnum);
-int blk_list_part(uclass_id id);
-int blk_print_part_devnum(uclass_id id, int devnum);
+[[nodiscard]] int blk_print_device_num(uclass_id id, int devnum);
+[[nodiscard]] int blk_show_device(uclass_id id, int devnum);
+[[nodiscard]] int blk_list_part(uclass_id id);
+[[nodiscard]] int blk_print_part_devnum(uclass_id id, int devnum);
 
 // The cache of small reads. Its keys are the disk's interface and number and absolute block numbers.
 struct block_cache_stats {
@@ -113,7 +113,8 @@ struct block_cache_stats {
   u32 entries;
   u32 max_blocks_per_entry, max_entries;
 };
-int blkcache_read(int iftype, int devnum, lbaint_t start, lbaint_t blkcnt, ulong blksz, void *buffer);  // 1: a hit
+[[nodiscard]] int blkcache_read(int iftype, int devnum, lbaint_t start, lbaint_t blkcnt, ulong blksz,
+                                void *buffer);  // 1: a hit
 void blkcache_fill(int iftype, int devnum, lbaint_t start, lbaint_t blkcnt, ulong blksz, const void *buffer);
 void blkcache_invalidate(int iftype, int devnum);  // iftype -1: everything
 // Grows whenever something is dropped: what was derived from blocks read before may then be out of date.

@@ -7,6 +7,6 @@ namespace tarn {
 
 // Probes the device. Without one of that number the result tells whether higher numbers exist: -ENOENT, else -ENODEV,
 // which ends a scan by number.
-int blk_get_desc(uclass_id id, int devnum, blk_desc **desc);
+[[nodiscard]] int blk_get_desc(uclass_id id, int devnum, blk_desc **desc);
 
 }  // namespace tarn

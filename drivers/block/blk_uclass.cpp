@@ -17,7 +17,7 @@ constexpr size_t kDeviceNameSize = 30;
 int blk_post_probe(udevice *dev) {
   auto *desc = uclass_plat<blk_desc>(dev);
   part_init(desc);
-  if (desc->part_type != PART_TYPE_UNKNOWN) part_create_block_devices(dev);
+  if (desc->part_type != PART_TYPE_UNKNOWN) (void)part_create_block_devices(dev);
   return 0;
 }
 

@@ -17,9 +17,10 @@ int vexa_fmc2_start(udevice *owner, udevice *dev, clk *clock) {
     return -EINVAL;
   }
   if (reset_ctl line{}; !reset_get_by_index(dev, 0, &line)) {
-    reset_assert(&line);
-    udelay(2);
-    reset_deassert(&line);
+    if (int error = reset_pulse(&line)) {
+      vexa_fmc2_stop(clock);
+      return error;
+    }
   }
   return 0;
 }

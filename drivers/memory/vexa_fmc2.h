@@ -7,7 +7,7 @@ namespace tarn {
 
 // Enables the first clock of `owner`, which has the registers, and resets `dev`. A clock that bus timings cannot be
 // counted in is refused.
-int vexa_fmc2_start(udevice *owner, udevice *dev, clk *clock);
+[[nodiscard]] int vexa_fmc2_start(udevice *owner, udevice *dev, clk *clock);
 void vexa_fmc2_stop(clk *clock);
 
 // In picoseconds; 0 when it is not known any more.

@@ -47,7 +47,7 @@ struct Fmc2Common {
 
 // Programs a bank from the properties of its node, then enables it.
 using vexa_fmc2_props = std::span<const struct vexa_fmc2_prop>;
-int vexa_fmc2_ebi_setup_cs(vexa_fmc2_ebi *ebi, ofnode node, int cs, vexa_fmc2_props props);
+[[nodiscard]] int vexa_fmc2_ebi_setup_cs(vexa_fmc2_ebi *ebi, ofnode node, int cs, vexa_fmc2_props props);
 vexa_fmc2_props vexa_fmc2_child_props();  // first generation
 vexa_fmc2_props vexa_fmc2_vexor25_child_props();
 

@@ -33,9 +33,10 @@ constexpr uint width_capability(uint width) {
   return width == 8 ? MMC_MODE_8BIT : width == 4 ? MMC_MODE_4BIT : MMC_MODE_1BIT;
 }
 
+// Should the host refuse, the next command fails.
 void back_to_legacy(mmc *card) {
   set_bus_mode(card, MMC_LEGACY);
-  mmc_set_clock(card, card->tran_speed, false);
+  (void)mmc_set_clock(card, card->tran_speed, false);
 }
 
 // --- SD ---
@@ -122,7 +123,7 @@ int try_sd_mode(mmc *card, bus_mode mode, uint width) {
   if (int ret = set_sd_width(card, width)) return ret;
   if (int ret = set_sd_speed(card, mode)) return ret;
   set_bus_mode(card, mode);
-  mmc_set_clock(card, card->tran_speed, false);
+  if (int ret = mmc_set_clock(card, card->tran_speed, false)) return ret;
   return read_sd_status(card);
 }
 
@@ -200,7 +201,7 @@ int try_mmc_mode(mmc *card, bus_mode mode, const WidthChoice &choice) {
     if (int ret = set_byte(card, EXT_CSD_BUS_WIDTH, choice.value)) return ret;
   }
   set_bus_mode(card, mode);
-  mmc_set_clock(card, card->tran_speed, false);
+  if (int ret = mmc_set_clock(card, card->tran_speed, false)) return ret;
   return check_transfer(card);
 }
 
@@ -216,7 +217,7 @@ void set_bus_mode(mmc *card, bus_mode mode) {
 
 void set_bus_width(mmc *card, uint width) {
   card->bus_width = width;
-  mmc_set_ios(card);
+  (void)mmc_set_ios(card);  // the transfer that tries the width tells
 }
 
 int select_sd_mode(mmc *card) {
@@ -237,7 +238,7 @@ int select_sd_mode(mmc *card) {
 int select_mmc_mode(mmc *card) {
   if (int ret = read_mmc_capabilities(card)) return ret;
   uint common = card->card_caps & card->host_caps;
-  mmc_set_clock(card, card->legacy_speed, false);
+  if (int ret = mmc_set_clock(card, card->legacy_speed, false)) return ret;
   if (card->version < MMC_VERSION_4) return 0;
 
   int ret = 0;

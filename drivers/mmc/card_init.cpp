@@ -79,7 +79,7 @@ int sd_operating_conditions(mmc *card) {
 }
 
 int mmc_operating_conditions(mmc *card) {
-  mmc_go_idle(card);
+  (void)mmc_go_idle(card);  // whether there is a card shows below
   ulong start = get_timer(0);
   uint argument = 0;  // only asks for the card's voltages
   int ret;
@@ -115,7 +115,8 @@ int identify(mmc *card) {
 }
 
 void program_driver_stage(mmc *card) {
-  if (card->dsr_imp && card->dsr != ~0u) send_command(card, SET_DSR, MMC_RSP_NONE, (card->dsr & 0xffff) << 16);
+  if (!card->dsr_imp || card->dsr == ~0u) return;
+  (void)send_command(card, SET_DSR, MMC_RSP_NONE, (card->dsr & 0xffff) << 16);  // a card works without it, too
 }
 
 void describe(const mmc *card, blk_desc *desc) {
@@ -145,7 +146,7 @@ int complete_init(mmc *card) {
   program_driver_stage(card);
   if (int ret = send_command(card, SELECT_CARD, MMC_RSP_R1, card_address(card))) return ret;
   if (int ret = read_ext_csd(card)) return ret;
-  mmc_set_capacity(card, desc->hwpart);
+  if (int ret = mmc_set_capacity(card, desc->hwpart)) return ret;
   if (int ret = is_sd(card) ? select_sd_mode(card) : select_mmc_mode(card)) return ret;
   card->best_mode = card->selected_mode;
   if (card->ddr_mode) card->read_bl_len = card->write_bl_len = 512;
@@ -157,7 +158,7 @@ int complete_init(mmc *card) {
 
 int mmc_start_init(mmc *card) {
   card->host_caps = card->cfg->host_caps | MMC_MODE_1BIT | MMC_CAP(MMC_LEGACY);
-  mmc_deferred_probe(card);
+  if (int ret = mmc_deferred_probe(card)) return ret;
   if (!mmc_getcd(card)) {
     card->has_init = 0;
     log_err(UCLASS_MMC, "MMC: no card present\n");

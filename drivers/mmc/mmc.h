@@ -196,8 +196,8 @@ struct mmc_uclass_priv {
 };
 
 // For drivers of host controllers.
-int mmc_bind(udevice *dev, mmc *card, mmc_config *cfg);
-int mmc_of_parse(udevice *dev, mmc_config *cfg);  // adds the capabilities that the device tree gives
+[[nodiscard]] int mmc_bind(udevice *dev, mmc *card, mmc_config *cfg);
+[[nodiscard]] int mmc_of_parse(udevice *dev, mmc_config *cfg);  // adds the capabilities that the device tree gives
 
 // Finding cards.
 int mmc_initialize(bd_info *bis);   // probes all hosts, once
@@ -210,30 +210,30 @@ void mmc_do_preinit();
 mmc *init_mmc_device(int dev, bool force_init);  // a ready card, or null
 
 // The card. An initialised card stays initialised until its `has_init` is cleared.
-int mmc_start_init(mmc *card);
-int mmc_init(mmc *card);
+[[nodiscard]] int mmc_start_init(mmc *card);
+[[nodiscard]] int mmc_init(mmc *card);
 const char *mmc_mode_name(bus_mode mode);
-int mmc_set_dsr(mmc *card, u16 val);  // takes effect with the next initialisation
-int mmc_switch_part(mmc *card, uint part_num);
-int mmc_set_capacity(mmc *card, int part_num);
-int mmc_switch(mmc *card, u8 set, u8 index, u8 value);
-int mmc_send_ext_csd(mmc *card, u8 *ext_csd);  // 512 bytes, aligned for transfers
-int mmc_send_status(mmc *card, uint *status);
-int mmc_poll_for_busy(mmc *card, int timeout_ms);
-int mmc_set_blocklen(mmc *card, int len);
-int mmc_send_stop_transmission(mmc *card, bool write);
-int mmc_go_idle(mmc *card);
-int mmc_set_clock(mmc *card, uint clock, bool disable);
+[[nodiscard]] int mmc_set_dsr(mmc *card, u16 val);  // takes effect with the next initialisation
+[[nodiscard]] int mmc_switch_part(mmc *card, uint part_num);
+[[nodiscard]] int mmc_set_capacity(mmc *card, int part_num);
+[[nodiscard]] int mmc_switch(mmc *card, u8 set, u8 index, u8 value);
+[[nodiscard]] int mmc_send_ext_csd(mmc *card, u8 *ext_csd);  // 512 bytes, aligned for transfers
+[[nodiscard]] int mmc_send_status(mmc *card, uint *status);
+[[nodiscard]] int mmc_poll_for_busy(mmc *card, int timeout_ms);
+[[nodiscard]] int mmc_set_blocklen(mmc *card, int len);
+[[nodiscard]] int mmc_send_stop_transmission(mmc *card, bool write);
+[[nodiscard]] int mmc_go_idle(mmc *card);
+[[nodiscard]] int mmc_set_clock(mmc *card, uint clock, bool disable);
 
 // The host controller's operations, by way of its card.
-int mmc_send_cmd(mmc *card, mmc_cmd *cmd, mmc_data *data);
-int mmc_set_ios(mmc *card);
+[[nodiscard]] int mmc_send_cmd(mmc *card, mmc_cmd *cmd, mmc_data *data);
+[[nodiscard]] int mmc_set_ios(mmc *card);
 int mmc_getcd(mmc *card);
 int mmc_getwp(mmc *card);
-int mmc_wait_dat0(mmc *card, int state, int timeout_us);
-int mmc_deferred_probe(mmc *card);
-int mmc_reinit(mmc *card);
-int mmc_host_power_cycle(mmc *card);
+[[nodiscard]] int mmc_wait_dat0(mmc *card, int state, int timeout_us);
+[[nodiscard]] int mmc_deferred_probe(mmc *card);
+[[nodiscard]] int mmc_reinit(mmc *card);
+[[nodiscard]] int mmc_host_power_cycle(mmc *card);
 int mmc_get_b_max(mmc *card, void *dst, lbaint_t blkcnt);
 
 // Hardware partitions of an eMMC. Sizes and addresses are in blocks of 512 bytes.
@@ -254,12 +254,12 @@ enum mmc_hwpart_conf_mode {
   MMC_HWPART_CONF_COMPLETE,  // can be done only once in a card's life
 };
 
-int mmc_hwpart_config(mmc *card, const mmc_hwpart_conf *conf, mmc_hwpart_conf_mode mode);
-int mmc_boot_partition_size_change(mmc *card, ulong bootsize, ulong rpmbsize);  // MiB
-int mmc_set_boot_bus_width(mmc *card, u8 width, u8 reset, u8 mode);
-int mmc_set_part_conf(mmc *card, u8 ack, u8 part_num, u8 access);
-int mmc_set_rst_n_function(mmc *card, u8 enable);
-int mmc_boot_wp(mmc *card);
-int mmc_boot_wp_single_partition(mmc *card, int partition);
+[[nodiscard]] int mmc_hwpart_config(mmc *card, const mmc_hwpart_conf *conf, mmc_hwpart_conf_mode mode);
+[[nodiscard]] int mmc_boot_partition_size_change(mmc *card, ulong bootsize, ulong rpmbsize);  // MiB
+[[nodiscard]] int mmc_set_boot_bus_width(mmc *card, u8 width, u8 reset, u8 mode);
+[[nodiscard]] int mmc_set_part_conf(mmc *card, u8 ack, u8 part_num, u8 access);
+[[nodiscard]] int mmc_set_rst_n_function(mmc *card, u8 enable);
+[[nodiscard]] int mmc_boot_wp(mmc *card);
+[[nodiscard]] int mmc_boot_wp_single_partition(mmc *card, int partition);
 
 }  // namespace tarn

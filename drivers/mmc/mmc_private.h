@@ -59,7 +59,7 @@ constexpr uint kCommandAttempts = 5, kDataAttempts = 4;
 
 // Repeats `attempt` until it returns 0, at most `count` times; the last result.
 template <class Attempt>
-int with_attempts(uint count, Attempt attempt) {
+[[nodiscard]] int with_attempts(uint count, Attempt attempt) {
   int result;
   do result = attempt();
   while (result && --count);
@@ -67,29 +67,29 @@ int with_attempts(uint count, Attempt attempt) {
 }
 
 // Commands without data. The second form also gives the response's first word.
-int send_command(mmc *card, card_command command, uint response_type, uint argument);
-int send_command(mmc *card, card_command command, uint response_type, uint argument, uint *response);
+[[nodiscard]] int send_command(mmc *card, card_command command, uint response_type, uint argument);
+[[nodiscard]] int send_command(mmc *card, card_command command, uint response_type, uint argument, uint *response);
 // A command that reads `size` bytes as one block.
-int read_data(mmc *card, card_command command, uint argument, void *buffer, uint size);
-int send_app_command(mmc *card);  // the next command is an application-specific one
+[[nodiscard]] int read_data(mmc *card, card_command command, uint argument, void *buffer, uint size);
+[[nodiscard]] int send_app_command(mmc *card);  // the next command is an application-specific one
 
 inline uint card_address(const mmc *card) { return uint(card->rca) << 16; }
 
 // After a write or an erase: waits until the card is done and tells whether it did what it was asked.
-int wait_written(mmc *card, int timeout_ms, uint errors = kStatusErrors);
+[[nodiscard]] int wait_written(mmc *card, int timeout_ms, uint errors = kStatusErrors);
 
 void decode_csd(mmc *card);
-int read_ext_csd(mmc *card);
+[[nodiscard]] int read_ext_csd(mmc *card);
 
 // Applies mode and width to host and card state; the card itself must have been told.
 void set_bus_mode(mmc *card, bus_mode mode);
 void set_bus_width(mmc *card, uint width);
-int select_sd_mode(mmc *card);
-int select_mmc_mode(mmc *card);
+[[nodiscard]] int select_sd_mode(mmc *card);
+[[nodiscard]] int select_mmc_mode(mmc *card);
 
 // Operations of the card's block device.
-ulong mmc_bread(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *dst);
-ulong mmc_bwrite(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *src);
-ulong mmc_berase(udevice *dev, lbaint_t start, lbaint_t blkcnt);
+[[nodiscard]] ulong mmc_bread(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *dst);
+[[nodiscard]] ulong mmc_bwrite(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *src);
+[[nodiscard]] ulong mmc_berase(udevice *dev, lbaint_t start, lbaint_t blkcnt);
 
 }  // namespace tarn

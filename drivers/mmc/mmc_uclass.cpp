@@ -45,7 +45,8 @@ int mmc_select_hwpart(udevice *bdev, int hwpart) {
 
 void probe_all_hosts(const uclass *hosts) {
   udevice *dev;
-  for (int number = 0; !uclass_find_device_by_seq(UCLASS_MMC, number, &dev); number++) device_probe(dev);
+  // In the order of their numbers. Failures are reported by the second round.
+  for (int number = 0; !uclass_find_device_by_seq(UCLASS_MMC, number, &dev); number++) (void)device_probe(dev);
   for (udevice &host : devices(hosts)) {
     if (int ret = device_probe(&host)) log_err(UCLASS_MMC, "%s - probe failed: %d\n", host.name, ret);
   }
@@ -134,7 +135,7 @@ void mmc_do_preinit() {
     mmc *card = mmc_get_mmc_dev(&dev);
     if (!card) continue;
     card->user_speed_mode = MMC_MODES_END;
-    if (card->preinit) mmc_start_init(card);
+    if (card->preinit) (void)mmc_start_init(card);  // who uses the card starts it again
   }
 }
 

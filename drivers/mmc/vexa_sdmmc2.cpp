@@ -83,11 +83,7 @@ struct vexa_sdmmc2_ctx {
 };
 
 void vexa_sdmmc2_reset(const vexa_sdmmc2_plat *host) {
-  if (reset_ctl line = host->reset; line.dev) {
-    reset_assert(&line);
-    udelay(2);
-    reset_deassert(&line);
-  }
+  if (reset_ctl line = host->reset; line.dev) (void)reset_pulse(&line);  // otherwise no command gets through
   host->set_power(kPowerOff);
 }
 
@@ -175,7 +171,7 @@ int end_data(const vexa_sdmmc2_plat *host, const mmc_data *data, vexa_sdmmc2_ctx
     status = host->base.read(Status::reg);
     return bool(status & (Status::data_end | kErrors | lost));
   };
-  wait_until(ended, limit_ms * 1000);
+  (void)wait_until(ended, limit_ms * 1000);  // the status tells
 
   if (status & Status::data_crc) {
     // A card that was asked for several blocks goes on until it is stopped, even behind the last one.
@@ -306,8 +302,9 @@ int vexa_sdmmc2_of_to_plat(udevice *dev) {
   host->cfg.host_caps &= ~MMC_LOW_VOLTAGE_CAPS;  // the driver cannot change the signalling voltage
 
   if (int ret = clk_get_by_index(dev, 0, &host->clk)) return ret;
-  reset_get_by_index(dev, 0, &host->reset);
-  gpio_request_by_name(dev, "cd-gpios", 0, &host->cd_gpio, GDF_IN);
+  // A host may do without these two.
+  (void)reset_get_by_index(dev, 0, &host->reset);
+  (void)gpio_request_by_name(dev, "cd-gpios", 0, &host->cd_gpio, GDF_IN);
   return 0;
 }
 

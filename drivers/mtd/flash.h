@@ -75,11 +75,11 @@ ulong flash_sector_size(const flash_info_t *info, ulong sector);
 ulong find_sector(const flash_info_t *info, ulong addr);
 
 // These respect protected sectors, and leave what lies around the range as it is.
-int flash_write(const char *src, ulong addr, ulong cnt);  // a flash_error
-int flash_sect_erase(ulong addr_first, ulong addr_last);  // whole sectors only
-int flash_erase(flash_info_t *info, int s_first, int s_last);
+[[nodiscard]] int flash_write(const char *src, ulong addr, ulong cnt);  // a flash_error
+[[nodiscard]] int flash_sect_erase(ulong addr_first, ulong addr_last);  // whole sectors only
+[[nodiscard]] int flash_erase(flash_info_t *info, int s_first, int s_last);
 // Does not ask for protection.
-int write_buff(flash_info_t *info, const u8 *src, ulong addr, ulong cnt);  // a flash_error
+[[nodiscard]] int write_buff(flash_info_t *info, const u8 *src, ulong addr, ulong cnt);  // a flash_error
 
 void flash_perror(int err);
 void flash_print_info(const flash_info_t *info);
@@ -87,8 +87,8 @@ void flash_set_verbose(uint verbose);  // progress of erasing and writing
 
 constexpr int FLASH_PROTECT_SET = 1, FLASH_PROTECT_CLEAR = 2;
 void flash_protect(int flag, ulong from, ulong to, flash_info_t *info);
-int flash_sect_protect(int protect, ulong addr_first, ulong addr_last);
-int flash_sect_roundb(ulong *addr);  // up to the last byte of its sector
+[[nodiscard]] int flash_sect_protect(int protect, ulong addr_first, ulong addr_last);
+[[nodiscard]] int flash_sect_roundb(ulong *addr);  // up to the last byte of its sector
 
 // A window that carries no writes: its controller moves 16-bit words there. 0, or a negative error.
 struct FlashWindow {

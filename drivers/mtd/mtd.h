@@ -139,8 +139,8 @@ struct mtd_info {
 };
 
 // The registry. A record belongs to the caller and stays where it is until it was deleted.
-int add_mtd_device(mtd_info *mtd);  // 1 when all 64 numbers are taken
-int del_mtd_device(mtd_info *mtd);  // -EBUSY while somebody holds it
+[[nodiscard]] int add_mtd_device(mtd_info *mtd);  // 1 when all 64 numbers are taken
+[[nodiscard]] int del_mtd_device(mtd_info *mtd);  // -EBUSY while somebody holds it
 mtd_info *__mtd_next_device(int i);
 bool mtd_dev_list_updated();  // since the last call
 
@@ -171,28 +171,32 @@ mtd_info *get_mtd_device_nm(const char *name);
 void __put_mtd_device(mtd_info *mtd);
 void put_mtd_device(mtd_info *mtd);
 
-int mtd_read(mtd_info *mtd, loff_t from, size_t len, size_t *retlen, u8 *buf);  // -EUCLEAN: good data, worn block
-int mtd_write(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8 *buf);
-int mtd_erase(mtd_info *mtd, erase_info *instr);
-int mtd_read_oob(mtd_info *mtd, loff_t from, mtd_oob_ops *ops);
-int mtd_write_oob(mtd_info *mtd, loff_t to, mtd_oob_ops *ops);
-int mtd_lock(mtd_info *mtd, loff_t ofs, u64 len);
-int mtd_unlock(mtd_info *mtd, loff_t ofs, u64 len);
+[[nodiscard]] int mtd_read(mtd_info *mtd, loff_t from, size_t len, size_t *retlen,
+                           u8 *buf);  // -EUCLEAN: good data, worn block
+[[nodiscard]] int mtd_write(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8 *buf);
+[[nodiscard]] int mtd_erase(mtd_info *mtd, erase_info *instr);
+[[nodiscard]] int mtd_read_oob(mtd_info *mtd, loff_t from, mtd_oob_ops *ops);
+[[nodiscard]] int mtd_write_oob(mtd_info *mtd, loff_t to, mtd_oob_ops *ops);
+[[nodiscard]] int mtd_lock(mtd_info *mtd, loff_t ofs, u64 len);
+[[nodiscard]] int mtd_unlock(mtd_info *mtd, loff_t ofs, u64 len);
 // 1 when something of the range is protected, 0, or a negative error.
 int mtd_is_locked(mtd_info *mtd, loff_t ofs, u64 len);
 int mtd_block_isbad(mtd_info *mtd, loff_t ofs);
-int mtd_block_markbad(mtd_info *mtd, loff_t ofs);
+[[nodiscard]] int mtd_block_markbad(mtd_info *mtd, loff_t ofs);
 
 // The out-of-band area by its layout.
 using mtd_oob_iterator = int (*)(mtd_info *mtd, int section, mtd_oob_region *region);
-int mtd_ooblayout_free(mtd_info *mtd, int section, mtd_oob_region *region);
+[[nodiscard]] int mtd_ooblayout_free(mtd_info *mtd, int section, mtd_oob_region *region);
 int mtd_ooblayout_count_bytes(mtd_info *mtd, mtd_oob_iterator iterate);
-int mtd_ooblayout_find_region(mtd_info *mtd, int byte, int *section, mtd_oob_region *region, mtd_oob_iterator iterate);
-int mtd_ooblayout_get_bytes(mtd_info *mtd, u8 *buf, const u8 *oobbuf, int start, int nbytes, mtd_oob_iterator iterate);
-int mtd_ooblayout_set_bytes(mtd_info *mtd, const u8 *buf, u8 *oobbuf, int start, int nbytes, mtd_oob_iterator iterate);
+[[nodiscard]] int mtd_ooblayout_find_region(mtd_info *mtd, int byte, int *section, mtd_oob_region *region,
+                                            mtd_oob_iterator iterate);
+[[nodiscard]] int mtd_ooblayout_get_bytes(mtd_info *mtd, u8 *buf, const u8 *oobbuf, int start, int nbytes,
+                                          mtd_oob_iterator iterate);
+[[nodiscard]] int mtd_ooblayout_set_bytes(mtd_info *mtd, const u8 *buf, u8 *oobbuf, int start, int nbytes,
+                                          mtd_oob_iterator iterate);
 int mtd_ooblayout_count_freebytes(mtd_info *mtd);
-int mtd_ooblayout_get_databytes(mtd_info *mtd, u8 *buf, const u8 *oobbuf, int start, int nbytes);
-int mtd_ooblayout_set_databytes(mtd_info *mtd, const u8 *buf, u8 *oobbuf, int start, int nbytes);
+[[nodiscard]] int mtd_ooblayout_get_databytes(mtd_info *mtd, u8 *buf, const u8 *oobbuf, int start, int nbytes);
+[[nodiscard]] int mtd_ooblayout_set_databytes(mtd_info *mtd, const u8 *buf, u8 *oobbuf, int start, int nbytes);
 
 inline u64 mtd_div_by_eb(u64 size, const mtd_info *mtd) {
   return mtd->erasesize_shift ? size >> mtd->erasesize_shift : size / mtd->erasesize;

@@ -259,7 +259,10 @@ int del_mtd_partitions(mtd_info *master) {
   int result = 0;
   if (list_empty(&master->partitions)) return 0;
   for (mtd_info &part : list_range<&mtd_info::node>(&master->partitions)) {
-    del_mtd_partitions(&part);
+    if (int error = del_mtd_partitions(&part)) {
+      result = error;
+      continue;
+    }
     if (int error = del_mtd_device(&part)) {
       printf("Error when deleting partition \"%s\" (%d)\n", part.name, error);
       result = error;

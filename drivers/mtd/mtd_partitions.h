@@ -19,18 +19,18 @@ struct mtd_partition {
 // costs little when nothing has changed.
 int mtd_probe_devices();
 
-int mtd_parse_partition(const char **text, mtd_partition *part);
-int mtd_parse_partitions(mtd_info *master, const char **text, mtd_partition **parts, int *nparts);
+[[nodiscard]] int mtd_parse_partition(const char **text, mtd_partition *part);
+[[nodiscard]] int mtd_parse_partitions(mtd_info *master, const char **text, mtd_partition **parts, int *nparts);
 void mtd_free_parsed_partitions(mtd_partition *parts, int nparts);
 
-int add_mtd_partitions(mtd_info *master, const mtd_partition *parts, int n);
-int add_mtd_partitions_of(mtd_info *master);
-int del_mtd_partitions(mtd_info *master);
+[[nodiscard]] int add_mtd_partitions(mtd_info *master, const mtd_partition *parts, int n);
+[[nodiscard]] int add_mtd_partitions_of(mtd_info *master);
+[[nodiscard]] int del_mtd_partitions(mtd_info *master);
 bool mtd_partitions_used(const mtd_info *master);
 bool mtd_is_used(const mtd_info *master);  // itself or a partition of it
 
 u64 mtd_get_device_size(const mtd_info *mtd);  // of the master
 // The device that the environment calls by another name.
-int mtd_search_alternate_name(const char *mtdname, char *altname, uint max_len);
+[[nodiscard]] int mtd_search_alternate_name(const char *mtdname, char *altname, uint max_len);
 
 }  // namespace tarn

@@ -73,9 +73,9 @@ int partition_master(mtd_info *master, const char *text) {
     printf("Could not parse device %s\n", master->name);
     return error;
   }
-  if (count) add_mtd_partitions(master, parts, count);
+  int error = add_mtd_partitions(master, parts, count);
   mtd_free_parsed_partitions(parts, count);
-  return 0;
+  return error;
 }
 
 int parse_mtdparts(const char *text) {

@@ -17,12 +17,12 @@ struct dm_spi_flash_ops {
 };
 
 // The chip at these numbers; the first form only finds one that the device tree describes.
-int spi_flash_probe_bus_cs(uint busnum, uint cs, udevice **devp);
+[[nodiscard]] int spi_flash_probe_bus_cs(uint busnum, uint cs, udevice **devp);
 spi_flash *spi_flash_probe(uint busnum, uint cs, uint max_hz, uint spi_mode);  // null when there is none
 
 // The offsets are not checked against the chip's size.
-int spi_flash_read_dm(udevice *dev, u32 offset, size_t len, void *buf);
-int spi_flash_write_dm(udevice *dev, u32 offset, size_t len, const void *buf);
-int spi_flash_erase_dm(udevice *dev, u32 offset, size_t len);
+[[nodiscard]] int spi_flash_read_dm(udevice *dev, u32 offset, size_t len, void *buf);
+[[nodiscard]] int spi_flash_write_dm(udevice *dev, u32 offset, size_t len, const void *buf);
+[[nodiscard]] int spi_flash_erase_dm(udevice *dev, u32 offset, size_t len);
 
 }  // namespace tarn

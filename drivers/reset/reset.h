@@ -28,15 +28,17 @@ struct reset_ops {
   int (*rst_status)(reset_ctl *ctl);
 };
 
-int reset_get_by_index(udevice *dev, int index, reset_ctl *ctl);
-int reset_get_by_index_nodev(ofnode node, int index, reset_ctl *ctl);
-int reset_get_by_name(udevice *dev, const char *name, reset_ctl *ctl);
-int reset_get_bulk(udevice *dev, reset_ctl_bulk *bulk);
+[[nodiscard]] int reset_get_by_index(udevice *dev, int index, reset_ctl *ctl);
+[[nodiscard]] int reset_get_by_index_nodev(ofnode node, int index, reset_ctl *ctl);
+[[nodiscard]] int reset_get_by_name(udevice *dev, const char *name, reset_ctl *ctl);
+[[nodiscard]] int reset_get_bulk(udevice *dev, reset_ctl_bulk *bulk);
 int reset_free(reset_ctl *ctl);
-int reset_assert(reset_ctl *ctl);
-int reset_deassert(reset_ctl *ctl);
-int reset_assert_bulk(reset_ctl_bulk *bulk);
-int reset_deassert_bulk(reset_ctl_bulk *bulk);
+[[nodiscard]] int reset_assert(reset_ctl *ctl);
+[[nodiscard]] int reset_deassert(reset_ctl *ctl);
+[[nodiscard]] int reset_assert_bulk(reset_ctl_bulk *bulk);
+[[nodiscard]] int reset_deassert_bulk(reset_ctl_bulk *bulk);
+// Resets a device by its line. One that stays in reset must not be used.
+[[nodiscard]] int reset_pulse(reset_ctl *ctl, ulong microseconds = 2);
 int reset_release_all(reset_ctl *ctls, int count);
 
 }  // namespace tarn

@@ -1,5 +1,6 @@
 // The reset class: looking reset lines up and switching them, one at a time or as a set.
 #include "common/heap/owner.h"
+#include "common/time/timing.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device_read.h"
 #include "drivers/reset/reset.h"
@@ -75,6 +76,12 @@ int reset_assert(reset_ctl *ctl) { return run(&reset_ops::rst_assert, ctl); }
 int reset_deassert(reset_ctl *ctl) { return run(&reset_ops::rst_deassert, ctl); }
 int reset_assert_bulk(reset_ctl_bulk *bulk) { return run_on_all(&reset_ops::rst_assert, bulk); }
 int reset_deassert_bulk(reset_ctl_bulk *bulk) { return run_on_all(&reset_ops::rst_deassert, bulk); }
+
+int reset_pulse(reset_ctl *ctl, ulong microseconds) {
+  (void)reset_assert(ctl);  // a device that can't be reset works all the same
+  udelay(microseconds);
+  return reset_deassert(ctl);
+}
 
 int reset_release_all(reset_ctl *ctls, int count) {
   for (int i = 0; i < count; i++) {

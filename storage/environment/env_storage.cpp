@@ -50,7 +50,7 @@ int env_init() {
 
 void env_relocate() {
   if (gd->env_valid == ENV_INVALID) env_set_default(nullptr, 0);
-  else env_load();
+  else (void)env_load();  // says so itself, and the built-in variables serve
 }
 
 int env_load() {

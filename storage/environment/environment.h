@@ -8,11 +8,12 @@
 namespace tarn {
 
 void env_set_default(const char *s, int flags);
-int env_set_default_vars(int nvars, char *const vars[], int flags);
-int env_import(const char *buf, int check, int flags);
-int env_check_redund(const char *buf1, int buf1_read_fail, const char *buf2, int buf2_read_fail);
-int env_import_redund(const char *buf1, int buf1_read_fail, const char *buf2, int buf2_read_fail, int flags);
-int env_export(environment_s *env_out);
+[[nodiscard]] int env_set_default_vars(int nvars, char *const vars[], int flags);
+[[nodiscard]] int env_import(const char *buf, int check, int flags);
+[[nodiscard]] int env_check_redund(const char *buf1, int buf1_read_fail, const char *buf2, int buf2_read_fail);
+[[nodiscard]] int env_import_redund(const char *buf1, int buf1_read_fail, const char *buf2, int buf2_read_fail,
+                                    int flags);
+[[nodiscard]] int env_export(environment_s *env_out);
 
 // A storage back-end; every hook may be null.
 struct env_driver {
@@ -28,10 +29,10 @@ LINKER_LIST(env_driver, env_driver)
 
 const env_driver *env_driver_lookup(env_operation op, int prio);
 
-int env_init();
+[[nodiscard]] int env_init();
 void env_relocate();
-int env_load();
-int env_save();
-int env_erase();
+[[nodiscard]] int env_load();
+[[nodiscard]] int env_save();
+[[nodiscard]] int env_erase();
 
 }  // namespace tarn

@@ -70,7 +70,7 @@ class Unprotected {
   }
   Unprotected(const Unprotected &) = delete;
   ~Unprotected() {
-    if (lifted_) flash_sect_protect(1, sector_.first, sector_.last);
+    if (lifted_) (void)flash_sect_protect(1, sector_.first, sector_.last);  // the same sectors as before
   }
   explicit operator bool() const { return lifted_; }
 

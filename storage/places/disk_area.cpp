@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/text/format.h"
 #include "common/time/cyclic.h"
 #include "drivers/block/block_buffer.h"
 #include "drivers/core/device.h"
@@ -44,7 +45,9 @@ HardwarePartition::HardwarePartition(blk_desc *device, int number) : device_{dev
 }
 
 HardwarePartition::~HardwarePartition() {
-  if (changed_) blk_dselect_hwpart(device_, former_);
+  // Whoever writes next would write to the wrong one.
+  if (changed_ && blk_dselect_hwpart(device_, former_))
+    printf("Hardware partition %d is no longer selected\n", former_);
 }
 
 int DiskArea::write(u64 offset, ByteView piece) {

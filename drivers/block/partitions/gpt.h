@@ -43,23 +43,24 @@ struct GptTable {
 };
 
 // The text of the disk's GUID, 37 bytes.
-int get_disk_guid(blk_desc *desc, char *guid);
+[[nodiscard]] int get_disk_guid(blk_desc *desc, char *guid);
 
 // Writes a new table. Sizes and starts are in blocks; start 0 is behind the previous partition, and size 0 gives the
 // last partition the rest of the disk. Nothing is written when the partitions do not fit.
-int gpt_restore(blk_desc *desc, const char *str_disk_guid, const disk_partition *partitions, int parts_count);
+[[nodiscard]] int gpt_restore(blk_desc *desc, const char *str_disk_guid, const disk_partition *partitions,
+                              int parts_count);
 
 // 0 when both copies are good and where they should be; `table` holds the second then.
-int gpt_verify_headers(blk_desc *desc, GptTable *table);
-int gpt_verify_partitions(blk_desc *desc, const disk_partition *partitions, int parts, GptTable *table);
+[[nodiscard]] int gpt_verify_headers(blk_desc *desc, GptTable *table);
+[[nodiscard]] int gpt_verify_partitions(blk_desc *desc, const disk_partition *partitions, int parts, GptTable *table);
 // Writes the damaged copy anew from the good one, and the protective MBR when the first block holds nothing.
-int gpt_repair_headers(blk_desc *desc);
+[[nodiscard]] int gpt_repair_headers(blk_desc *desc);
 
 // The first block of the entries of a new table.
 u64 partition_entries_offset(const blk_desc *desc);
 
 // An image of the disk's beginning: protective master boot record, header and entries.
 int is_valid_gpt_buf(blk_desc *desc, const void *buffer, size_t size);
-int write_mbr_and_gpt_partitions(blk_desc *desc, const void *buffer, size_t size);
+[[nodiscard]] int write_mbr_and_gpt_partitions(blk_desc *desc, const void *buffer, size_t size);
 
 }  // namespace tarn

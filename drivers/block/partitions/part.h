@@ -45,10 +45,10 @@ const part_driver *part_driver_lookup_type(blk_desc *desc);
 int part_get_type_by_name(const char *name);
 
 // Partitions count from 1.
-int part_get_info_by_type(blk_desc *desc, int part, int part_type, disk_partition *info);
-int part_get_info(blk_desc *desc, int part, disk_partition *info);
-int part_get_info_whole_disk(blk_desc *desc, disk_partition *info);
-int part_get_info_by_name(blk_desc *desc, const char *name, disk_partition *info);
+[[nodiscard]] int part_get_info_by_type(blk_desc *desc, int part, int part_type, disk_partition *info);
+[[nodiscard]] int part_get_info(blk_desc *desc, int part, disk_partition *info);
+[[nodiscard]] int part_get_info_whole_disk(blk_desc *desc, disk_partition *info);
+[[nodiscard]] int part_get_info_by_name(blk_desc *desc, const char *name, disk_partition *info);
 int part_get_bootable(blk_desc *desc);
 // Calls visit(number, info) for the partitions in turn, until it returns false.
 template <class Visit>
@@ -66,11 +66,11 @@ void part_set_generic_name(const blk_desc *desc, int part_num, char *name);
 
 // Device texts. These print what is wrong and return the device number or the partition number (0: the whole device),
 // or a negative error.
-int blk_get_device_by_str(const char *ifname, const char *dev_hwpart_str, blk_desc **desc);
-int blk_get_device_part_str(const char *ifname, const char *dev_part_str, blk_desc **desc, disk_partition *info,
-                            int allow_whole_dev);
-int part_get_info_by_dev_and_name_or_num(const char *ifname, const char *dev_part_str, blk_desc **desc,
-                                         disk_partition *info, int allow_whole_dev);
+[[nodiscard]] int blk_get_device_by_str(const char *ifname, const char *dev_hwpart_str, blk_desc **desc);
+[[nodiscard]] int blk_get_device_part_str(const char *ifname, const char *dev_part_str, blk_desc **desc,
+                                          disk_partition *info, int allow_whole_dev);
+[[nodiscard]] int part_get_info_by_dev_and_name_or_num(const char *ifname, const char *dev_part_str, blk_desc **desc,
+                                                       disk_partition *info, int allow_whole_dev);
 
 // Every partition is also a device below its disk, of class UCLASS_PARTITION, with this platform data.
 struct disk_part {
@@ -78,19 +78,19 @@ struct disk_part {
   disk_partition gpt_part_info;
 };
 // They exist as long as the disk is active.
-int part_create_block_devices(udevice *blk_dev);
-int part_remove_block_devices(udevice *blk_dev);
+[[nodiscard]] int part_create_block_devices(udevice *blk_dev);
+[[nodiscard]] int part_remove_block_devices(udevice *blk_dev);
 // When the disk's table was written or its medium exchanged: part_init(), and the partition devices made
 // anew.
 int part_rescan(blk_desc *desc);
 // Whoever lets others write plain blocks says so afterwards: there may be another table now.
 void part_blocks_changed(blk_desc *desc, lbaint_t start, lbaint_t count);
 blk_desc *dev_get_blk(udevice *dev);
-ulong part_blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer);
-ulong part_blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer);
-ulong part_blk_erase(udevice *dev, lbaint_t start, lbaint_t blkcnt);
+[[nodiscard]] ulong part_blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer);
+[[nodiscard]] ulong part_blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer);
+[[nodiscard]] ulong part_blk_erase(udevice *dev, lbaint_t start, lbaint_t blkcnt);
 // The same through the block cache.
-ulong disk_blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer);
-ulong disk_blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer);
+[[nodiscard]] ulong disk_blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer);
+[[nodiscard]] ulong disk_blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer);
 
 }  // namespace tarn

@@ -35,7 +35,7 @@ int create_device(udevice *disk, int part, const disk_partition &info) {
   name.release();
   device_set_name_alloced(dev);
   *plat<disk_part>(dev) = {part, info};
-  blk_probe_or_unbind(dev);
+  (void)blk_probe_or_unbind(dev);  // the others are usable without it
   return 0;
 }
 

@@ -7,6 +7,6 @@ namespace tarn {
 
 // 0 when the 512 bytes are a master boot record; the boot sector of a file system is none.
 int is_valid_dos_buf(const void *buffer);
-int write_mbr_sector(blk_desc *desc, const void *buffer);
+[[nodiscard]] int write_mbr_sector(blk_desc *desc, const void *buffer);
 
 }  // namespace tarn

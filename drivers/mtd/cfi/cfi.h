@@ -63,13 +63,13 @@ void unlock(const flash_info_t *info, ulong sector);
 void reset(const flash_info_t *info);
 
 // A HyperFlash, by its own description. False when there is none.
-bool identify_hyperflash(flash_info_t *info);
+[[nodiscard]] bool identify_hyperflash(flash_info_t *info);
 // Any chip that answers the common query. The size, or what the bank had before.
 ulong flash_get_size(phys_addr_t base, flash_info_t *info);
 
 }  // namespace cfi
 
 // Registers the bank as a flash memory.
-int cfi_mtd_init();
+[[nodiscard]] int cfi_mtd_init();
 
 }  // namespace tarn

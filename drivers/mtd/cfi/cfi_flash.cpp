@@ -100,7 +100,7 @@ ulong flash_init() {
   identify(info);
   if (flash_is_known(info)) set_mapped_flash(info->start[0], info->size);
   flash_protect_default();
-  cfi_mtd_init();
+  (void)cfi_mtd_init();  // the flash commands serve the chip without it, too
   return info->size;
 }
 

@@ -62,14 +62,14 @@ struct nand_device {
 };
 
 // `nand->mtd` and `nand->memorg` are filled.
-int nanddev_init(nand_device *nand, const nand_ops *ops, void *owner);
+[[nodiscard]] int nanddev_init(nand_device *nand, const nand_ops *ops, void *owner);
 void nanddev_cleanup(nand_device *nand);
 
 bool nanddev_isbad(nand_device *nand, const nand_pos *pos);
-int nanddev_markbad(nand_device *nand, const nand_pos *pos);
+[[nodiscard]] int nanddev_markbad(nand_device *nand, const nand_pos *pos);
 bool nanddev_isreserved(nand_device *nand, const nand_pos *pos);
 // Also erases bad blocks: who wants to keep their marks asks first.
-int nanddev_mtd_erase(mtd_info *mtd, erase_info *einfo);
+[[nodiscard]] int nanddev_mtd_erase(mtd_info *mtd, erase_info *einfo);
 
 inline nand_device *mtd_to_nanddev(mtd_info *mtd) { return static_cast<nand_device *>(mtd->priv); }
 inline u32 nanddev_neraseblocks(const nand_device *nand) {
@@ -89,9 +89,9 @@ void nanddev_pos_next_eraseblock(const nand_device *nand, nand_pos *pos);
 void nanddev_pos_next_page(const nand_device *nand, nand_pos *pos);
 
 // The blocks' states; the entries are numbered through the whole device.
-int nanddev_bbt_init(nand_device *nand);
+[[nodiscard]] int nanddev_bbt_init(nand_device *nand);
 void nanddev_bbt_cleanup(nand_device *nand);
-int nanddev_bbt_update(nand_device *nand);  // nothing is kept on the chip
+[[nodiscard]] int nanddev_bbt_update(nand_device *nand);  // nothing is kept on the chip
 int nanddev_bbt_get_block_status(const nand_device *nand, u32 entry);
 int nanddev_bbt_set_block_status(nand_device *nand, u32 entry, nand_bbt_block_status status);
 u32 nanddev_bbt_pos_to_entry(const nand_device *nand, const nand_pos *pos);

@@ -191,9 +191,9 @@ struct spi_nor {
 };
 
 // Identifies the chip and puts it into its best mode. `dev` and `spi` are set before.
-int spi_nor_scan(spi_nor *nor);
+[[nodiscard]] int spi_nor_scan(spi_nor *nor);
 // Leaves modes that the next user of the chip would not expect.
-int spi_nor_remove(spi_nor *nor);
-int spi_flash_cmd_get_sw_write_prot(spi_nor *nor);
+[[nodiscard]] int spi_nor_remove(spi_nor *nor);
+[[nodiscard]] int spi_flash_cmd_get_sw_write_prot(spi_nor *nor);
 
 }  // namespace tarn

@@ -127,7 +127,7 @@ int write_sr(spi_nor *nor, u8 value) {
 }
 
 int write_sr_cr(spi_nor *nor, u8 status, u8 configuration) {
-  write_enable(nor);
+  if (int error = write_enable(nor)) return error;
   nor->cmd_buf[0] = status;
   nor->cmd_buf[1] = configuration;
   if (nor->write_reg(nor, SPINOR_OP_WRSR, nor->cmd_buf, 2)) return -EINVAL;

@@ -15,8 +15,8 @@ int macronix_quad_enable(spi_nor *nor) {
   int status = read_sr(nor);
   if (status < 0) return status;
   if (status & SR_QUAD_ENABLE) return 0;
-  write_enable(nor);
-  write_sr(nor, u8(status) | SR_QUAD_ENABLE);
+  if (int error = write_enable(nor)) return error;
+  if (int error = write_sr(nor, u8(status) | SR_QUAD_ENABLE)) return error;
   if (int error = spi_nor_wait_till_ready(nor)) return error;
   status = read_sr(nor);
   if (status > 0 && (status & SR_QUAD_ENABLE)) return 0;
@@ -48,9 +48,9 @@ int spi_nor_enter_4byte_mode(spi_nor *nor) {
   switch (jedec_maker_of(nor->info)) {
     case MAKER_MICRON:
     case MAKER_MICRON_OCTAL: {
-      write_enable(nor);
+      if (int error = write_enable(nor)) return error;
       int error = nor->write_reg(nor, SPINOR_OP_EN4B, nullptr, 0);
-      write_disable(nor);
+      (void)write_disable(nor);  // each write and erase enables anew
       return error;
     }
     case MAKER_ISSI:

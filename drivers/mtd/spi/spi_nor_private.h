@@ -59,39 +59,39 @@ constexpr u32 kLargestWith3Bytes = 16 << 20;
 spi_mem_op spi_nor_command(u8 opcode);
 // Completes a command, whose phases have their numbers of bytes, for a protocol.
 void spi_nor_setup_op(const spi_nor *nor, spi_mem_op *op, spi_nor_protocol proto);
-long spi_nor_read_data(spi_nor *nor, loff_t from, size_t len, u8 *buf);
-long spi_nor_write_data(spi_nor *nor, loff_t to, size_t len, const u8 *buf);
-int spi_nor_read_reg(spi_nor *nor, u8 opcode, u8 *buf, int len);
-int spi_nor_write_reg(spi_nor *nor, u8 opcode, const u8 *buf, int len);
-int read_sr(spi_nor *nor);
-int read_cr(spi_nor *nor);
-int write_sr(spi_nor *nor, u8 value);
-int write_sr_cr(spi_nor *nor, u8 status, u8 configuration);
-int write_enable(spi_nor *nor);
-int write_disable(spi_nor *nor);
-int spi_nor_wait_till_ready(spi_nor *nor);
-int spi_nor_wait_till_ready(spi_nor *nor, ulong timeout_ms);
+[[nodiscard]] long spi_nor_read_data(spi_nor *nor, loff_t from, size_t len, u8 *buf);
+[[nodiscard]] long spi_nor_write_data(spi_nor *nor, loff_t to, size_t len, const u8 *buf);
+[[nodiscard]] int spi_nor_read_reg(spi_nor *nor, u8 opcode, u8 *buf, int len);
+[[nodiscard]] int spi_nor_write_reg(spi_nor *nor, u8 opcode, const u8 *buf, int len);
+[[nodiscard]] int read_sr(spi_nor *nor);
+[[nodiscard]] int read_cr(spi_nor *nor);
+[[nodiscard]] int write_sr(spi_nor *nor, u8 value);
+[[nodiscard]] int write_sr_cr(spi_nor *nor, u8 status, u8 configuration);
+[[nodiscard]] int write_enable(spi_nor *nor);
+[[nodiscard]] int write_disable(spi_nor *nor);
+[[nodiscard]] int spi_nor_wait_till_ready(spi_nor *nor);
+[[nodiscard]] int spi_nor_wait_till_ready(spi_nor *nor, ulong timeout_ms);
 
 // The flash memory's operations.
-int spi_nor_read(mtd_info *mtd, loff_t from, size_t len, size_t *retlen, u8 *buf);
-int spi_nor_write(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8 *buf);
-int spi_nor_erase(mtd_info *mtd, erase_info *instr);
+[[nodiscard]] int spi_nor_read(mtd_info *mtd, loff_t from, size_t len, size_t *retlen, u8 *buf);
+[[nodiscard]] int spi_nor_write(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8 *buf);
+[[nodiscard]] int spi_nor_erase(mtd_info *mtd, erase_info *instr);
 
 // Modes of the chips.
-int macronix_quad_enable(spi_nor *nor);
-int spansion_read_cr_quad_enable(spi_nor *nor);
-int spansion_no_read_cr_quad_enable(spi_nor *nor);
-int spi_nor_enter_4byte_mode(spi_nor *nor);
+[[nodiscard]] int macronix_quad_enable(spi_nor *nor);
+[[nodiscard]] int spansion_read_cr_quad_enable(spi_nor *nor);
+[[nodiscard]] int spansion_no_read_cr_quad_enable(spi_nor *nor);
+[[nodiscard]] int spi_nor_enter_4byte_mode(spi_nor *nor);
 void spi_nor_set_4byte_opcodes(spi_nor *nor, const struct flash_info *info);
 extern const spi_nor_fixups macronix_octal_fixups;
 
 // Block protection.
-int vxa_lock(spi_nor *nor, loff_t ofs, u64 len);
-int vxa_unlock(spi_nor *nor, loff_t ofs, u64 len);
+[[nodiscard]] int vxa_lock(spi_nor *nor, loff_t ofs, u64 len);
+[[nodiscard]] int vxa_unlock(spi_nor *nor, loff_t ofs, u64 len);
 int vxa_is_unlocked(spi_nor *nor, loff_t ofs, u64 len);
 
 // The chip's own description. Parameters only change when all of it is understood; erase opcode and size, address
 // length and options may have changed also after an error.
-int spi_nor_parse_sfdp(spi_nor *nor, spi_nor_flash_parameter *params);
+[[nodiscard]] int spi_nor_parse_sfdp(spi_nor *nor, spi_nor_flash_parameter *params);
 
 }  // namespace tarn

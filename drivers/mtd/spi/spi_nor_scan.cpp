@@ -204,16 +204,15 @@ int enter_modes(spi_nor *nor, const struct flash_info *info) {
     nor->reg_proto = SNOR_PROTO_8_8_8_DTR;
   }
   if (locked_at_power_up(info)) {
-    write_enable(nor);
-    write_sr(nor, 0);
-    spi_nor_wait_till_ready(nor);
+    if (int error = write_enable(nor)) return error;
+    if (int error = write_sr(nor, 0)) return error;
+    if (int error = spi_nor_wait_till_ready(nor)) return error;
   }
   if (nor->quad_enable)
     if (int error = nor->quad_enable(nor)) return error;
   bool has_long_commands =
       (info->flags & (NORF_OCTAL_DTR_READ | NORF_4B_OPCODES)) || jedec_maker_of(info) == MAKER_SPANSION;
-  if (nor->addr_width == 4 && !has_long_commands) spi_nor_enter_4byte_mode(nor);
-  return 0;
+  return nor->addr_width == 4 && !has_long_commands ? spi_nor_enter_4byte_mode(nor) : 0;
 }
 
 void report(const spi_nor *nor) {

@@ -92,7 +92,7 @@ int ubi_part_on(mtd_info *mtd) {
 
 int ubi_detach() {
   if (ubi_unmount) ubi_unmount();
-  if (current) ubi_detach_mtd_dev(current->ubi_num, true);
+  if (current) (void)ubi_detach_mtd_dev(current->ubi_num, true);  // it is attached, so it can be detached
   current = nullptr;
   return 0;
 }

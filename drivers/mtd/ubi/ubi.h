@@ -22,8 +22,8 @@ enum ubi_volume_type : int { UBI_DYNAMIC_VOLUME = 3, UBI_STATIC_VOLUME = 4 };
 // The current device. These print what goes wrong and return 0 or a positive error number: test for non-zero.
 
 // `vid_header_offset` is a byte count as text, null for the usual place.
-int ubi_part(const char *part_name, const char *vid_header_offset);
-int ubi_part_on(mtd_info *mtd);  // for who knows which of several with the same name
+[[nodiscard]] int ubi_part(const char *part_name, const char *vid_header_offset);
+[[nodiscard]] int ubi_part_on(mtd_info *mtd);  // for who knows which of several with the same name
 // A mounted file system is unmounted first.
 int ubi_detach();
 // Unmounts the file system that reads a volume; whoever mounts one sets it. Null while none is mounted.
@@ -31,13 +31,13 @@ extern int (*ubi_unmount)();
 ubi_device *ubi_current_device();
 ubi_volume *ubi_find_volume(const char *volume);
 // A size of 0 means the whole volume. Sets "filesize".
-int ubi_volume_read(const char *volume, void *buf, size_t size);
-int ubi_volume_write(const char *volume, const void *buf, size_t size);
+[[nodiscard]] int ubi_volume_read(const char *volume, void *buf, size_t size);
+[[nodiscard]] int ubi_volume_write(const char *volume, const void *buf, size_t size);
 // The same in pieces: nothing of the old content is left from the first one on.
-int ubi_volume_begin_write(const char *volume, const void *buf, size_t size, size_t full_size);
-int ubi_volume_continue_write(const char *volume, const void *buf, size_t size);
-int ubi_remove_vol(const char *volume);
-int ubi_set_skip_check(const char *volume, bool skip_check);
+[[nodiscard]] int ubi_volume_begin_write(const char *volume, const void *buf, size_t size, size_t full_size);
+[[nodiscard]] int ubi_volume_continue_write(const char *volume, const void *buf, size_t size);
+[[nodiscard]] int ubi_remove_vol(const char *volume);
+[[nodiscard]] int ubi_set_skip_check(const char *volume, bool skip_check);
 
 // Creating volumes.
 constexpr u8 UBI_VOL_SKIP_CRC_CHECK_FLG = 1;
@@ -52,7 +52,7 @@ struct ubi_mkvol_req {
   char name[UBI_VOL_NAME_MAX + 1];
 };
 
-int ubi_create_volume(ubi_device *ubi, ubi_mkvol_req *req);
+[[nodiscard]] int ubi_create_volume(ubi_device *ubi, ubi_mkvol_req *req);
 
 // Open volumes. Results are 0 or a negative error number.
 enum ubi_open_mode : int { UBI_READONLY = 1, UBI_READWRITE, UBI_EXCLUSIVE, UBI_METAONLY };
@@ -97,8 +97,8 @@ void ubi_close_volume(ubi_volume_desc *desc);
 
 // `check` asks for the checksum of a static volume's LEB, which must then be read whole. -EBADMSG: the bytes are there,
 // but they are damaged. A LEB that was never written reads as 0xff.
-int ubi_leb_read(ubi_volume_desc *desc, int lnum, void *buf, int offset, int len, int check);
-int ubi_leb_unmap(ubi_volume_desc *desc, int lnum);
+[[nodiscard]] int ubi_leb_read(ubi_volume_desc *desc, int lnum, void *buf, int offset, int len, int check);
+[[nodiscard]] int ubi_leb_unmap(ubi_volume_desc *desc, int lnum);
 int ubi_is_mapped(ubi_volume_desc *desc, int lnum);
 
 // The checksum of everything that UBI and UBIFS store; the first seed is ~0.

@@ -53,7 +53,8 @@ struct ubi_attach_info {
 };
 
 // Enters a PEB into its volume. When two hold the same LEB the older one goes to the erase list.
-int ubi_add_to_av(ubi_device *ubi, ubi_attach_info *ai, int pnum, int ec, const ubi_vid_hdr *vid_hdr, bool bitflips);
+[[nodiscard]] int ubi_add_to_av(ubi_device *ubi, ubi_attach_info *ai, int pnum, int ec, const ubi_vid_hdr *vid_hdr,
+                                bool bitflips);
 ubi_ainf_volume *ubi_find_av(ubi_attach_info *ai, int vol_id);
 // Its PEBs will be erased.
 void ubi_remove_av(ubi_attach_info *ai, ubi_ainf_volume *av);

@@ -133,23 +133,23 @@ enum ubi_io_result : int {
   UBI_IO_BITFLIPS,  // good, but the PEB wears out
 };
 
-int ubi_io_read(const ubi_device *ubi, void *buf, int pnum, int offset, int len);
-int ubi_io_write(ubi_device *ubi, const void *buf, int pnum, int offset, int len);
-inline int ubi_io_read_data(const ubi_device *ubi, void *buf, int pnum, int offset, int len) {
+[[nodiscard]] int ubi_io_read(const ubi_device *ubi, void *buf, int pnum, int offset, int len);
+[[nodiscard]] int ubi_io_write(ubi_device *ubi, const void *buf, int pnum, int offset, int len);
+[[nodiscard]] inline int ubi_io_read_data(const ubi_device *ubi, void *buf, int pnum, int offset, int len) {
   return ubi_io_read(ubi, buf, pnum, ubi->leb_start + offset, len);
 }
-inline int ubi_io_write_data(ubi_device *ubi, const void *buf, int pnum, int offset, int len) {
+[[nodiscard]] inline int ubi_io_write_data(ubi_device *ubi, const void *buf, int pnum, int offset, int len) {
   return ubi_io_write(ubi, buf, pnum, ubi->leb_start + offset, len);
 }
 // How often the PEB was erased, or a negative error number; -EIO when it has gone bad.
-int ubi_io_sync_erase(ubi_device *ubi, int pnum, bool torture);
+[[nodiscard]] int ubi_io_sync_erase(ubi_device *ubi, int pnum, bool torture);
 int ubi_io_is_bad(const ubi_device *ubi, int pnum);
-int ubi_io_mark_bad(const ubi_device *ubi, int pnum);
-int ubi_io_read_ec_hdr(const ubi_device *ubi, int pnum, ubi_ec_hdr *ec_hdr, bool verbose);
-int ubi_io_read_vid_hdr(const ubi_device *ubi, int pnum, ubi_vid_hdr *vid_hdr, bool verbose);
+[[nodiscard]] int ubi_io_mark_bad(const ubi_device *ubi, int pnum);
+[[nodiscard]] int ubi_io_read_ec_hdr(const ubi_device *ubi, int pnum, ubi_ec_hdr *ec_hdr, bool verbose);
+[[nodiscard]] int ubi_io_read_vid_hdr(const ubi_device *ubi, int pnum, ubi_vid_hdr *vid_hdr, bool verbose);
 // These fill in magic, version and checksum, and what follows from the device.
-int ubi_io_write_ec_hdr(ubi_device *ubi, int pnum, ubi_ec_hdr *ec_hdr);
-int ubi_io_write_vid_hdr(ubi_device *ubi, int pnum, ubi_vid_hdr *vid_hdr);
+[[nodiscard]] int ubi_io_write_ec_hdr(ubi_device *ubi, int pnum, ubi_ec_hdr *ec_hdr);
+[[nodiscard]] int ubi_io_write_vid_hdr(ubi_device *ubi, int pnum, ubi_vid_hdr *vid_hdr);
 
 bool ubi_check_pattern(const void *buf, u8 patt, int size);
 // The length without the erased rest, in whole I/O units.
@@ -168,19 +168,19 @@ void ubi_dump_bytes(const void *data, int length);
 
 // Attaching.
 struct ubi_attach_info;
-int ubi_attach(ubi_device *ubi);
+[[nodiscard]] int ubi_attach(ubi_device *ubi);
 
 // The volume table. A change is complete or did not happen, whatever interrupts it.
-int ubi_read_volume_table(ubi_device *ubi, ubi_attach_info *ai);
+[[nodiscard]] int ubi_read_volume_table(ubi_device *ubi, ubi_attach_info *ai);
 // Stores the checksum in the record. Null: removes the volume.
-int ubi_change_vtbl_record(ubi_device *ubi, int idx, ubi_vtbl_record *vtbl_rec);
+[[nodiscard]] int ubi_change_vtbl_record(ubi_device *ubi, int idx, ubi_vtbl_record *vtbl_rec);
 
 // Wear levelling.
-int ubi_wl_init(ubi_device *ubi, ubi_attach_info *ai);
-int ubi_wl_get_peb(ubi_device *ubi);  // an erased one
-int ubi_wl_put_peb(ubi_device *ubi, int vol_id, int lnum, int pnum, bool torture);
-int ubi_wl_scrub_peb(ubi_device *ubi, int pnum);
-int ubi_wl_flush(ubi_device *ubi, int vol_id, int lnum);  // -1: any
+[[nodiscard]] int ubi_wl_init(ubi_device *ubi, ubi_attach_info *ai);
+[[nodiscard]] int ubi_wl_get_peb(ubi_device *ubi);  // an erased one
+[[nodiscard]] int ubi_wl_put_peb(ubi_device *ubi, int vol_id, int lnum, int pnum, bool torture);
+[[nodiscard]] int ubi_wl_scrub_peb(ubi_device *ubi, int pnum);
+[[nodiscard]] int ubi_wl_flush(ubi_device *ubi, int vol_id, int lnum);  // -1: any
 void ubi_do_worker(ubi_device *ubi);
 
 // LEBs.
@@ -193,24 +193,26 @@ enum ubi_move_result : int {
   MOVE_RETRY,
 };
 
-int ubi_eba_init(ubi_device *ubi, ubi_attach_info *ai);
-int ubi_eba_read_leb(ubi_device *ubi, ubi_volume *vol, int lnum, void *buf, int offset, int len, bool check);
-int ubi_eba_write_leb(ubi_device *ubi, ubi_volume *vol, int lnum, const void *buf, int offset, int len);
+[[nodiscard]] int ubi_eba_init(ubi_device *ubi, ubi_attach_info *ai);
+[[nodiscard]] int ubi_eba_read_leb(ubi_device *ubi, ubi_volume *vol, int lnum, void *buf, int offset, int len,
+                                   bool check);
+[[nodiscard]] int ubi_eba_write_leb(ubi_device *ubi, ubi_volume *vol, int lnum, const void *buf, int offset, int len);
 // For static volumes. The last LEB is written in whole I/O units, which `buf` must hold.
-int ubi_eba_write_leb_st(ubi_device *ubi, ubi_volume *vol, int lnum, const void *buf, int len, int used_ebs);
-int ubi_eba_atomic_leb_change(ubi_device *ubi, ubi_volume *vol, int lnum, const void *buf, int len);
-int ubi_eba_unmap_leb(ubi_device *ubi, ubi_volume *vol, int lnum);
-int ubi_eba_copy_leb(ubi_device *ubi, int from, int to, ubi_vid_hdr *vid_hdr);
+[[nodiscard]] int ubi_eba_write_leb_st(ubi_device *ubi, ubi_volume *vol, int lnum, const void *buf, int len,
+                                       int used_ebs);
+[[nodiscard]] int ubi_eba_atomic_leb_change(ubi_device *ubi, ubi_volume *vol, int lnum, const void *buf, int len);
+[[nodiscard]] int ubi_eba_unmap_leb(ubi_device *ubi, ubi_volume *vol, int lnum);
+[[nodiscard]] int ubi_eba_copy_leb(ubi_device *ubi, int from, int to, ubi_vid_hdr *vid_hdr);
 
 // Volumes.
 int *ubi_new_eba_table(int lebs);                         // nothing mapped
 void ubi_set_used_bytes(ubi_volume *vol, s64 bytes = 0);  // dynamic volumes always use their whole size
 void ubi_free_volume(ubi_volume *vol);                    // may be null
-int ubi_resize_volume(ubi_volume_desc *desc, int reserved_pebs);
-int ubi_start_update(ubi_device *ubi, ubi_volume *vol, s64 bytes);
+[[nodiscard]] int ubi_resize_volume(ubi_volume_desc *desc, int reserved_pebs);
+[[nodiscard]] int ubi_start_update(ubi_device *ubi, ubi_volume *vol, s64 bytes);
 // 0: more is expected; positive: that was all, and so many bytes were taken.
-s64 ubi_more_update_data(ubi_device *ubi, ubi_volume *vol, const void *buf, s64 count);
-int ubi_check_volume(ubi_device *ubi, int vol_id);  // 1: corrupted
+[[nodiscard]] s64 ubi_more_update_data(ubi_device *ubi, ubi_volume *vol, const void *buf, s64 count);
+[[nodiscard]] int ubi_check_volume(ubi_device *ubi, int vol_id);  // 1: corrupted
 // The reserve for PEBs that go bad: how large it should be, and filling it from what is available.
 void ubi_calculate_reserved(ubi_device *ubi);
 int ubi_update_reserved(ubi_device *ubi);  // how many PEBs were added
@@ -221,9 +223,9 @@ struct mtd_dev_param {
   int vid_hdr_offs, max_beb_per1024;
 };
 // `fields` is "OFFSET[,BAD PEBS PER 1024[,DEVICE NUMBER]]", or null.
-int ubi_mtd_param_parse(const char *mtd_name, const char *fields, mtd_dev_param *param);
-int ubi_attach_mtd_dev(mtd_info *mtd, int ubi_num, int vid_hdr_offset, int max_beb_per1024);
-int ubi_detach_mtd_dev(int ubi_num, bool anyway);
+[[nodiscard]] int ubi_mtd_param_parse(const char *mtd_name, const char *fields, mtd_dev_param *param);
+[[nodiscard]] int ubi_attach_mtd_dev(mtd_info *mtd, int ubi_num, int vid_hdr_offset, int max_beb_per1024);
+[[nodiscard]] int ubi_detach_mtd_dev(int ubi_num, bool anyway);
 ubi_device *ubi_get_device(int ubi_num);
 void ubi_put_device(ubi_device *ubi);
 

@@ -72,6 +72,7 @@ int copy_with(ubi_device *ubi, int from, int to, ubi_vid_hdr *hdr, const void *b
   return err ? err : ubi_io_write_data(ubi, ubi->peb_buf, to, 0, offset + len);
 }
 
+// A block that can't be given back makes the device read-only; what was written stays valid.
 int recover_peb(ubi_device *ubi, ubi_volume *vol, int lnum, const void *buf, int offset, int len) {
   UbiVidHeader hdr{ubi};
   if (!hdr) return -ENOMEM;
@@ -83,10 +84,10 @@ int recover_peb(ubi_device *ubi, ubi_volume *vol, int lnum, const void *buf, int
     int err = copy_with(ubi, from, to, hdr.get(), buf, offset, len, &hopeless);
     if (!err) {
       vol->eba_tbl[lnum] = to;
-      ubi_wl_put_peb(ubi, vol->vol_id, lnum, from, true);
+      (void)ubi_wl_put_peb(ubi, vol->vol_id, lnum, from, true);
       return 0;
     }
-    ubi_wl_put_peb(ubi, vol->vol_id, lnum, to, true);
+    (void)ubi_wl_put_peb(ubi, vol->vol_id, lnum, to, true);
     if (hopeless || attempt == kAttempts) return err;
   }
 }

@@ -13,7 +13,7 @@ ubi_wl_entry *ubi_wl_find(const rb_root *root, int diff);
 
 // Asks for a move when there is reason for one. It runs with the queue.
 void ubi_ensure_wear_leveling(ubi_device *ubi);
-int ubi_wear_leveling_worker(ubi_device *ubi);
-int ubi_erase_worker(ubi_device *ubi, ubi_wl_entry *e);
+[[nodiscard]] int ubi_wear_leveling_worker(ubi_device *ubi);
+[[nodiscard]] int ubi_erase_worker(ubi_device *ubi, ubi_wl_entry *e);
 
 }  // namespace tarn

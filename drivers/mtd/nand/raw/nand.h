@@ -13,7 +13,7 @@ ulong nand_size();  // all devices together, in KiB
 // Finds the controller, which identifies its chip and registers it.
 void board_nand_init();
 
-int nand_register(int devnum, mtd_info *mtd);
+[[nodiscard]] int nand_register(int devnum, mtd_info *mtd);
 mtd_info *get_nand_dev_by_index(int dev);  // null when there is none
 
 extern int nand_curr_device;  // that the "nand" command works with; -1: none

@@ -179,33 +179,35 @@ inline u8 nand_opcode_8bits(uint command) {  // whose column counts bytes on eve
 }
 
 // Identifies the chip. `table` null: the built-in one.
-int nand_scan_ident(mtd_info *mtd, int maxchips, const nand_flash_dev *table);
+[[nodiscard]] int nand_scan_ident(mtd_info *mtd, int maxchips, const nand_flash_dev *table);
 // Completes it once the ECC is chosen.
-int nand_scan_tail(mtd_info *mtd);
+[[nodiscard]] int nand_scan_tail(mtd_info *mtd);
 
 // Single operations of the selected die; `page` counts within it.
-int nand_readid_op(nand_chip *chip, u8 addr, void *buf, uint len);
-int nand_status_op(nand_chip *chip, u8 *status);
-int nand_read_param_page_op(nand_chip *chip, u8 page);
-int nand_read_page_op(nand_chip *chip, uint page, uint offset_in_page, void *buf, uint len);
-int nand_read_oob_op(nand_chip *chip, uint page, uint offset_in_oob, void *buf, uint len);
-int nand_change_read_column_op(nand_chip *chip, uint offset_in_page, void *buf, uint len, bool force_8bit);
-int nand_read_data_op(nand_chip *chip, void *buf, uint len, bool force_8bit);
-int nand_prog_page_begin_op(nand_chip *chip, uint page, uint offset_in_page, const void *buf, uint len);
-int nand_prog_page_end_op(nand_chip *chip);
-int nand_prog_page_op(nand_chip *chip, uint page, uint offset_in_page, const void *buf, uint len);
-int nand_change_write_column_op(nand_chip *chip, uint offset_in_page, const void *buf, uint len, bool force_8bit);
-int nand_write_data_op(nand_chip *chip, const void *buf, uint len, bool force_8bit);
-int nand_erase_op(nand_chip *chip, uint eraseblock);
-int nand_reset_op(nand_chip *chip);
+[[nodiscard]] int nand_readid_op(nand_chip *chip, u8 addr, void *buf, uint len);
+[[nodiscard]] int nand_status_op(nand_chip *chip, u8 *status);
+[[nodiscard]] int nand_read_param_page_op(nand_chip *chip, u8 page);
+[[nodiscard]] int nand_read_page_op(nand_chip *chip, uint page, uint offset_in_page, void *buf, uint len);
+[[nodiscard]] int nand_read_oob_op(nand_chip *chip, uint page, uint offset_in_oob, void *buf, uint len);
+[[nodiscard]] int nand_change_read_column_op(nand_chip *chip, uint offset_in_page, void *buf, uint len,
+                                             bool force_8bit);
+[[nodiscard]] int nand_read_data_op(nand_chip *chip, void *buf, uint len, bool force_8bit);
+[[nodiscard]] int nand_prog_page_begin_op(nand_chip *chip, uint page, uint offset_in_page, const void *buf, uint len);
+[[nodiscard]] int nand_prog_page_end_op(nand_chip *chip);
+[[nodiscard]] int nand_prog_page_op(nand_chip *chip, uint page, uint offset_in_page, const void *buf, uint len);
+[[nodiscard]] int nand_change_write_column_op(nand_chip *chip, uint offset_in_page, const void *buf, uint len,
+                                              bool force_8bit);
+[[nodiscard]] int nand_write_data_op(nand_chip *chip, const void *buf, uint len, bool force_8bit);
+[[nodiscard]] int nand_erase_op(nand_chip *chip, uint eraseblock);
+[[nodiscard]] int nand_reset_op(nand_chip *chip);
 
-int nand_reset(nand_chip *chip, int chipnr);
-int nand_setup_data_interface(nand_chip *chip, int chipnr);
+[[nodiscard]] int nand_reset(nand_chip *chip, int chipnr);
+[[nodiscard]] int nand_setup_data_interface(nand_chip *chip, int chipnr);
 void nand_wait_ready(mtd_info *mtd);
 void nand_release_device(mtd_info *mtd);
 
 // Erases also what `allowbbt` permits: the blocks that hold the table of bad blocks.
-int nand_erase_nand(mtd_info *mtd, erase_info *instr, int allowbbt);
-int nand_block_checkbad(mtd_info *mtd, loff_t ofs, int allowbbt);
+[[nodiscard]] int nand_erase_nand(mtd_info *mtd, erase_info *instr, int allowbbt);
+[[nodiscard]] int nand_block_checkbad(mtd_info *mtd, loff_t ofs, int allowbbt);
 
 }  // namespace tarn

@@ -137,7 +137,7 @@ int nand_reset_op(nand_chip *chip) {
 int nand_onfi_set_features(nand_chip *chip, int addr, const u8 param[4]) {
   if (!has_features(chip)) return -ENOTSUPP;
   chip->cmdfunc(&chip->mtd, NAND_CMD_SET_FEATURES, addr, -1);
-  nand_write_data_op(chip, param, 4, true);
+  if (int error = nand_write_data_op(chip, param, 4, true)) return error;
   return finished_result(chip);
 }
 

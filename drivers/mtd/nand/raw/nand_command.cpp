@@ -51,7 +51,8 @@ void wait_after_reset(mtd_info *mtd) {
   Cycles cycles{mtd};
   cycles.command(NAND_CMD_STATUS);
   cycles.end();
-  wait_until(
+  // A chip that stays busy fails the next command.
+  (void)wait_until(
       [&] {
         u8 status;
         if (nand_read_data_op(chip, &status, 1, true) || status & NAND_STATUS_READY) return true;
@@ -138,7 +139,7 @@ void nand_command_lp(mtd_info *mtd, uint command, int column, int page_addr) {
 
 void nand_wait_ready(mtd_info *mtd) {
   nand_chip *chip = mtd_to_nand(mtd);
-  wait_until([&] { return chip->dev_ready(mtd); }, kProgramTimeout);
+  (void)wait_until([&] { return chip->dev_ready(mtd); }, kProgramTimeout);  // the status tells
 }
 
 int nand_wait(nand_chip *chip) {
@@ -146,7 +147,7 @@ int nand_wait(nand_chip *chip) {
   u8 status = 0;
   if (int error = nand_status_op(chip, nullptr)) return error;
   int error = 0;
-  wait_until(
+  (void)wait_until(
       [&] {
         if (chip->dev_ready) return chip->dev_ready(&chip->mtd) != 0;
         error = nand_read_data_op(chip, &status, 1, true);

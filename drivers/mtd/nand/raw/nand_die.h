@@ -11,8 +11,8 @@ class DieCursor {
   DieCursor(const DieCursor &) = delete;
   ~DieCursor() { nand_release_device(&chip_->mtd); }
 
-  int device_page() const { return page_; }
-  int page() const { return page_ & chip_->pagemask; }  // within the die
+  [[nodiscard]] int device_page() const { return page_; }
+  [[nodiscard]] int page() const { return page_ & chip_->pagemask; }  // within the die
   void advance(int pages = 1) {
     page_ += pages;
     if (page()) return;
@@ -26,6 +26,6 @@ class DieCursor {
   int page_;
 };
 
-int nand_check_wp(mtd_info *mtd);  // 1: the selected die refuses to be written
+[[nodiscard]] int nand_check_wp(mtd_info *mtd);  // 1: the selected die refuses to be written
 
 }  // namespace tarn

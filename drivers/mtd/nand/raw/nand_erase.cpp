@@ -79,7 +79,7 @@ int nand_block_markbad(mtd_info *mtd, loff_t ofs) {
   if (!(chip->bbt_options & NAND_BBT_OPT_NO_OOB_BBM)) {
     // The mark is easier to write into an empty page. A worn block may refuse, and gets it all the same.
     erase_info erase = {.mtd = mtd, .addr = u64(ofs), .len = mtd->erasesize};
-    nand_erase_nand(mtd, &erase, 0);
+    (void)nand_erase_nand(mtd, &erase, 0);
     chip->state = FL_WRITING;
     error = chip->block_markbad(mtd, ofs);
     // Worn blocks report a failure although the mark can be read.

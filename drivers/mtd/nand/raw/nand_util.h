@@ -14,7 +14,7 @@ struct nand_erase_options_t {
   loff_t lim;  // from `offset`; 0: none
 };
 
-int nand_erase_opts(mtd_info *mtd, const nand_erase_options_t *opts);
+[[nodiscard]] int nand_erase_opts(mtd_info *mtd, const nand_erase_options_t *opts);
 
 enum : int {
   NAND_WR_FLAG_BLOCKWISE = 1 << 0,
@@ -23,11 +23,12 @@ enum : int {
 
 // `length` becomes what was transferred; `actual`, which may be null, the stretch of flash that it takes with the bad
 // blocks. `lim` is the longest such stretch.
-int nand_read_skip_bad(mtd_info *mtd, loff_t offset, size_t *length, size_t *actual, loff_t lim, u8 *buffer);
-int nand_write_skip_bad(mtd_info *mtd, loff_t offset, size_t *length, size_t *actual, loff_t lim, const u8 *buffer,
-                        int flags);
+[[nodiscard]] int nand_read_skip_bad(mtd_info *mtd, loff_t offset, size_t *length, size_t *actual, loff_t lim,
+                                     u8 *buffer);
+[[nodiscard]] int nand_write_skip_bad(mtd_info *mtd, loff_t offset, size_t *length, size_t *actual, loff_t lim,
+                                      const u8 *buffer, int flags);
 
-int nand_verify(mtd_info *mtd, loff_t ofs, size_t len, const u8 *buf);
-int nand_verify_page_oob(mtd_info *mtd, const mtd_oob_ops *ops, loff_t ofs);
+[[nodiscard]] int nand_verify(mtd_info *mtd, loff_t ofs, size_t len, const u8 *buf);
+[[nodiscard]] int nand_verify_page_oob(mtd_info *mtd, const mtd_oob_ops *ops, loff_t ofs);
 
 }  // namespace tarn

@@ -100,14 +100,14 @@ constexpr u8 kStatusBusy = 0x01, kStatusEraseFailed = 0x04, kStatusProgramFailed
 constexpr u8 spinand_ecc_status(u8 status) { return status >> 4 & 3; }
 constexpr u8 kEccNoBitflips = 0, kEccHasBitflips = 1, kEccUncorrectable = 2;
 
-int spinand_read_reg_op(spinand_device *spinand, u8 reg, u8 *val);
-int spinand_write_reg_op(spinand_device *spinand, u8 reg, u8 val);
-int spinand_upd_cfg(spinand_device *spinand, u8 mask, u8 val);  // of the selected die
-int spinand_select_target(spinand_device *spinand, uint target);
-int spinand_wait(spinand_device *spinand, u8 *status);  // until the chip is ready
-int spinand_write_enable_op(spinand_device *spinand);
+[[nodiscard]] int spinand_read_reg_op(spinand_device *spinand, u8 reg, u8 *val);
+[[nodiscard]] int spinand_write_reg_op(spinand_device *spinand, u8 reg, u8 val);
+[[nodiscard]] int spinand_upd_cfg(spinand_device *spinand, u8 mask, u8 val);  // of the selected die
+[[nodiscard]] int spinand_select_target(spinand_device *spinand, uint target);
+[[nodiscard]] int spinand_wait(spinand_device *spinand, u8 *status);  // until the chip is ready
+[[nodiscard]] int spinand_write_enable_op(spinand_device *spinand);
 // For a maker's detect(): finds the device's row and the commands that the bus can carry.
-int spinand_match_and_init(spinand_device *spinand, const spinand_info *table, uint table_size, u8 devid);
+[[nodiscard]] int spinand_match_and_init(spinand_device *spinand, const spinand_info *table, uint table_size, u8 devid);
 
 // What the chip is as a flash memory.
 extern const nand_ops spinand_ops;

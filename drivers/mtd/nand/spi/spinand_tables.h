@@ -37,7 +37,7 @@ constexpr mtd_ooblayout_ops kUpperHalfIsEcc = {[](mtd_info *mtd, int section, mt
 
 // A maker's detect().
 template <const spinand_manufacturer &maker, const auto &table>
-int detect_by_table(spinand_device *spinand) {
+[[nodiscard]] int detect_by_table(spinand_device *spinand) {
   if (spinand->id.data[1] != maker.id) return 0;
   int error = spinand_match_and_init(spinand, table, std::size(table), spinand->id.data[2]);
   return error ? error : 1;

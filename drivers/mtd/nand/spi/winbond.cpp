@@ -31,8 +31,8 @@ int w25m02gv_select_target(spinand_device *spinand, uint target) {
 // Otherwise the chip reads on into the next page, without its spare area.
 int winbond_spinand_init(spinand_device *spinand) {
   for (uint target = 0; target < spinand->base.memorg.ntargets; target++) {
-    spinand_select_target(spinand, target);
-    spinand_upd_cfg(spinand, kBufferReadMode, kBufferReadMode);
+    if (int error = spinand_select_target(spinand, target)) return error;
+    if (int error = spinand_upd_cfg(spinand, kBufferReadMode, kBufferReadMode)) return error;
   }
   return 0;
 }

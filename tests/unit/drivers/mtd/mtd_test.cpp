@@ -109,6 +109,22 @@ TEST_F(Mtd, PartitionsFromText) {
   }
 }
 
+TEST_F(Mtd, APartitionStaysWhileSomebodyHoldsAPartOfIt) {
+  FakeFlash flash("flash", {.blocks = 4});
+  char outer[] = "outer", inner[] = "inner";
+  const mtd_partition whole{.name = outer, .size = flash.mtd.size}, half{.name = inner, .size = flash.mtd.size / 2};
+  ASSERT_EQ(add_mtd_partitions(&flash.mtd, &whole, 1), 0);
+  mtd_info *parent = get_mtd_device_nm("outer");
+  put_mtd_device(parent);
+  ASSERT_EQ(add_mtd_partitions(parent, &half, 1), 0);
+  mtd_info *held = get_mtd_device_nm("inner");
+  EXPECT_NE(del_mtd_partitions(&flash.mtd), 0);
+  EXPECT_FALSE(list_empty(&flash.mtd.partitions));
+  put_mtd_device(held);
+  EXPECT_EQ(del_mtd_partitions(&flash.mtd), 0);
+  EXPECT_TRUE(list_empty(&flash.mtd.partitions));
+}
+
 TEST_F(Mtd, PartitionsStayWhileNothingChangesOrSomebodyHoldsThem) {
   FakeFlash flash("nand0", {});
   flash.bad_blocks = {9, 10, 40};

@@ -23,6 +23,7 @@ struct PaperChip {
   u8 status = 0, configuration = 0, flag_status = 0x80;
   ulong busy_ms = 0;  // after each erase
   bool octal_bus = false;
+  int lost = -1;    // a command that doesn't get through
   std::string log;  // commands that change something, with their addresses
   ulong busy_until = 0;
 } chip;
@@ -34,6 +35,7 @@ void answer(const Bytes &bytes, u64 from, const spi_mem_op *op) {
 
 int execute(spi_slave *, const spi_mem_op *op) {
   u8 opcode = u8(op->cmd.nbytes == 2 ? op->cmd.opcode >> 8 : op->cmd.opcode);
+  if (opcode == chip.lost) return -EIO;
   u8 status = chip.status | (clock_us < chip.busy_until);
   if (status & 1) clock_us += 50'000;
   switch (opcode) {
@@ -177,6 +179,14 @@ TEST_F(SpiNor, EachChipIsUsedByItsRow) {
   chip = {.id = {1, 2, 3}};
   EXPECT_EQ(scan(), -ENOENT);
   EXPECT_NE(take_output().find("unrecognized JEDEC id bytes: 01, 02, 03\n"), std::string::npos);
+}
+
+// It would take the addresses for others.
+TEST_F(SpiNor, AChipThatMissesACommandAtItsStartIsNotUsed) {
+  for (u8 lost : {0x06, 0x01, 0xb7}) {
+    chip = {.id = {0xef, 0x40, 0x19}, .lost = lost};
+    EXPECT_LT(scan(kQuad), 0) << int(lost);
+  }
 }
 
 TEST_F(SpiNor, TheTableHasNoHiddenChips) {

@@ -132,7 +132,8 @@ int check_create(nand_chip *chip, int die) {
       if (error && error != -EUCLEAN) return error;
       bool unversioned_mirror =
           mirror && plan.read == main && !plan.write_mirror && !(main->options & NAND_BBT_OPT_VERSION);
-      if (unversioned_mirror) StoredTable{chip, mirror}.read(die);
+      // It only adds what the other one doesn't know.
+      if (unversioned_mirror) (void)StoredTable{chip, mirror}.read(die);
       if (error == -EUCLEAN) plan.write_main = plan.write_mirror = true;
       main->version[slot] = plan.read->version[slot];
     }
@@ -170,8 +171,9 @@ void keep_blocks_for_table(nand_chip *chip, nand_bbt_descr *descr) {
     } else {
       for (int i = 0; i < descr->maxblocks; i++) keep(table.candidate(die, i));
     }
+    // Should the chip refuse, the blocks are reserved in memory all the same.
     if (changed >= 0 && descr->reserved_block_code)
-      nand_update_bbt(&chip->mtd, loff_t(changed) << chip->bbt_erase_shift);
+      (void)nand_update_bbt(&chip->mtd, loff_t(changed) << chip->bbt_erase_shift);
   }
 }
 

@@ -32,10 +32,10 @@ struct nand_bbt_descr {
   const u8 *pattern;
 };
 
-int nand_default_bbt(mtd_info *mtd);
+[[nodiscard]] int nand_default_bbt(mtd_info *mtd);
 int nand_isbad_bbt(mtd_info *mtd, loff_t offs, int allowbbt);  // 1: bad, 2: holds a table
 int nand_isreserved_bbt(mtd_info *mtd, loff_t offs);
-int nand_markbad_bbt(mtd_info *mtd, loff_t offs);
-int nand_update_bbt(mtd_info *mtd, loff_t offs);
+[[nodiscard]] int nand_markbad_bbt(mtd_info *mtd, loff_t offs);
+[[nodiscard]] int nand_update_bbt(mtd_info *mtd, loff_t offs);
 
 }  // namespace tarn

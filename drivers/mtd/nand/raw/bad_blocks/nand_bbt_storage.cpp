@@ -42,12 +42,14 @@ bool StoredTable::read_mark(int page, u8 *buffer, u8 *version) const {
   u8 *mark = buffer;
   if (marked_in_data()) {
     size_t length;
-    mtd_read(mtd, offset, data_mark_length(), &length, buffer);
+    (void)mtd_read(mtd, offset, data_mark_length(), &length, buffer);
+    if (length != data_mark_length()) return false;
   } else {
     mark = buffer + mtd->writesize;
     mtd_oob_ops ops = {
         .mode = MTD_OPS_PLACE_OOB, .len = mtd->writesize, .ooblen = mtd->oobsize, .datbuf = buffer, .oobbuf = mark};
-    mtd_read_oob(mtd, offset, &ops);
+    (void)mtd_read_oob(mtd, offset, &ops);
+    if (ops.oobretlen != ops.ooblen) return false;
   }
   *version = has_version() ? mark[descr_->veroffs] : 0;
   return !memcmp(mark + descr_->offs, descr_->pattern, descr_->len);
@@ -57,7 +59,7 @@ void StoredTable::find_on_die(int die, u8 *buffer) {
   int &page = descr_->pages[die];
   u8 &version = descr_->version[die];
   if (descr_->options & NAND_BBT_OPT_ABS_PAGE) {
-    if (has_version()) read_mark(page, buffer, &version);
+    if (has_version()) (void)read_mark(page, buffer, &version);  // it lies here, with a mark or without
     return;
   }
   page = -1;

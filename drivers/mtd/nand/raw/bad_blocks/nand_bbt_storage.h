@@ -34,9 +34,9 @@ class StoredTable {
 
   void find();  // on every die
   // -EBADMSG: the copy is lost; -EUCLEAN: it was read, and should be written again.
-  int read(int die);
+  [[nodiscard]] int read(int die);
   // Into the block where it was, or another one; `other` is the copy whose block must not be taken.
-  int write(int die, const nand_bbt_descr *other);
+  [[nodiscard]] int write(int die, const nand_bbt_descr *other);
 
  private:
   bool has_version() const { return descr_->options & NAND_BBT_OPT_VERSION; }
@@ -50,11 +50,11 @@ class StoredTable {
   }
 
   bool is_protected(int die) const;
-  bool read_mark(int page, u8 *buffer, u8 *version) const;
+  [[nodiscard]] bool read_mark(int page, u8 *buffer, u8 *version) const;
   void find_on_die(int die, u8 *buffer);
-  int place(int die, const nand_bbt_descr *other) const;
+  [[nodiscard]] int place(int die, const nand_bbt_descr *other) const;
   void put_entries(u8 *table, BlockRange blocks) const;
-  int store(int page, int die, u8 *buffer) const;
+  [[nodiscard]] int store(int page, int die, u8 *buffer) const;
 
   nand_chip *chip_;
   nand_bbt_descr *descr_;

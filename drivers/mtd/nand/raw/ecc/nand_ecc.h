@@ -81,15 +81,15 @@ struct nand_ecc_caps {
 };
 
 // Whether the engine can do what `ecc.size` and `ecc.strength` ask for; fills in `ecc.bytes`.
-int nand_check_ecc_caps(nand_chip *chip, const nand_ecc_caps *caps, int oobavail);
+[[nodiscard]] int nand_check_ecc_caps(nand_chip *chip, const nand_ecc_caps *caps, int oobavail);
 
 // Erased flash that has lost no more than so many bits: the number lost, with everything set to 0xFF; else -EBADMSG.
-int nand_check_erased_buf(const void *buf, int len, int bitflips_threshold);
-int nand_check_erased_ecc_chunk(void *data, int datalen, void *ecc, int ecclen, void *extraoob, int extraooblen,
-                                int bitflips_threshold);
+[[nodiscard]] int nand_check_erased_buf(const void *buf, int len, int bitflips_threshold);
+[[nodiscard]] int nand_check_erased_ecc_chunk(void *data, int datalen, void *ecc, int ecclen, void *extraoob,
+                                              int extraooblen, int bitflips_threshold);
 
 // The Hamming code in software: 3 bytes for 256.
-int nand_calculate_ecc(mtd_info *mtd, const u8 *dat, u8 *ecc_code);
-int nand_correct_data(mtd_info *mtd, u8 *dat, u8 *read_ecc, u8 *calc_ecc);
+[[nodiscard]] int nand_calculate_ecc(mtd_info *mtd, const u8 *dat, u8 *ecc_code);
+[[nodiscard]] int nand_correct_data(mtd_info *mtd, u8 *dat, u8 *read_ecc, u8 *calc_ecc);
 
 }  // namespace tarn

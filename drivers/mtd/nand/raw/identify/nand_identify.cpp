@@ -221,7 +221,7 @@ int nand_init_data_interface(nand_chip *chip) {
 
 bool is_same_die(nand_chip *chip, int die) {
   u8 id[2];
-  nand_reset(chip, die);
+  (void)nand_reset(chip, die);  // there may be no die
   chip->select_chip(&chip->mtd, die);
   int error = nand_readid_op(chip, 0, id, sizeof id);
   chip->select_chip(&chip->mtd, -1);

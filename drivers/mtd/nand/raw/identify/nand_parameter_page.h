@@ -5,8 +5,8 @@
 namespace tarn {
 
 // True when the chip has told its geometry.
-bool nand_flash_detect_onfi(nand_chip *chip);
-bool nand_flash_detect_jedec(nand_chip *chip);
+[[nodiscard]] bool nand_flash_detect_onfi(nand_chip *chip);
+[[nodiscard]] bool nand_flash_detect_jedec(nand_chip *chip);
 
 // Makes text from outside printable, without blanks at its end.
 void sanitize_string(char *s, size_t len);

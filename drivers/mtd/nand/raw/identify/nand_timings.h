@@ -28,7 +28,7 @@ struct nand_data_interface {
 };
 
 const nand_data_interface *nand_get_default_data_interface();  // mode 0, which every chip understands after a reset
-int onfi_init_data_interface(const nand_chip *chip, nand_data_interface *iface, nand_data_interface_type type,
-                             int timing_mode);
+[[nodiscard]] int onfi_init_data_interface(const nand_chip *chip, nand_data_interface *iface,
+                                           nand_data_interface_type type, int timing_mode);
 
 }  // namespace tarn

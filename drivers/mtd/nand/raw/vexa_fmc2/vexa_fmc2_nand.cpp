@@ -67,7 +67,7 @@ int vexa_fmc2_nfc_parse_child(vexa_fmc2_nfc *nfc, ofnode node, int max_ncs) {
     nfc->cs_assigned |= 1 << cs;
     nand.cs_used[die] = int(cs);
   }
-  gpio_request_by_name_nodev(node, "wp-gpios", 0, &nand.wp_gpio, GDF_OUT | GDF_OUT_ACTIVE);
+  (void)gpio_request_by_name_nodev(node, "wp-gpios", 0, &nand.wp_gpio, GDF_OUT | GDF_OUT_ACTIVE);  // optional
   nand.chip.flash_node = node;
   return 0;
 }

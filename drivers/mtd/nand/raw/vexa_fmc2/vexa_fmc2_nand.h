@@ -51,7 +51,7 @@ constexpr int FMC2_ECC_STEP_SIZE = 512;
 void vexa_fmc2_nfc_nand_callbacks_setup(nand_chip *chip);
 
 // Timings of the chip's bus.
-int vexa_fmc2_nfc_setup_interface(nand_chip *chip, int chipnr, const nand_data_interface *conf);
+[[nodiscard]] int vexa_fmc2_nfc_setup_interface(nand_chip *chip, int chipnr, const nand_data_interface *conf);
 void vexa_fmc2_nfc_timings_init(nand_chip *chip);
 
 }  // namespace tarn
