@@ -17,7 +17,7 @@ struct button_ops {
   int (*get_code)(udevice *dev);  // the key code that an input event would carry
 };
 
-int button_get_by_label(const char *label, udevice **devp);
+[[nodiscard]] int button_get_by_label(const char *label, udevice **devp);
 int button_get_state(udevice *dev);  // a button_state_t or an error
 
 }  // namespace tarn

@@ -57,15 +57,15 @@ inline ulong clk_provider_id(const udevice *provider, ulong number) {
 inline bool clk_valid(const clk *clock) { return clock && clock->dev; }
 inline bool clk_rate_is_error(ulong rate) { return long(rate) < 0; }
 
-int clk_get_by_index(udevice *dev, int index, clk *clock);
-int clk_get_by_index_nodev(ofnode node, int index, clk *clock);
-int clk_get_by_name(udevice *dev, const char *name, clk *clock);
-int clk_get_by_name_nodev(ofnode node, const char *name, clk *clock);
-int clk_get_by_indexed_prop(udevice *dev, const char *prop_name, int index, clk *clock);
-int clk_get_bulk(udevice *dev, clk_bulk *bulk);
+[[nodiscard]] int clk_get_by_index(udevice *dev, int index, clk *clock);
+[[nodiscard]] int clk_get_by_index_nodev(ofnode node, int index, clk *clock);
+[[nodiscard]] int clk_get_by_name(udevice *dev, const char *name, clk *clock);
+[[nodiscard]] int clk_get_by_name_nodev(ofnode node, const char *name, clk *clock);
+[[nodiscard]] int clk_get_by_indexed_prop(udevice *dev, const char *prop_name, int index, clk *clock);
+[[nodiscard]] int clk_get_bulk(udevice *dev, clk_bulk *bulk);
 clk *devm_clk_get(udevice *dev, const char *id);
-int clk_get_by_id(ulong id, clk **clkp);
-int clk_request(udevice *dev, clk *clock);
+[[nodiscard]] int clk_get_by_id(ulong id, clk **clkp);
+[[nodiscard]] int clk_request(udevice *dev, clk *clock);
 int clk_free(clk *clock);
 clk *dev_get_clk_ptr(udevice *dev);
 inline ulong clk_get_id(const clk *clock) { return clock->id & kClockNumberMask; }
@@ -74,16 +74,16 @@ ulong clk_get_rate(clk *clock);
 clk *clk_get_parent(clk *clock);
 s64 clk_get_parent_rate(clk *clock);
 ulong clk_set_rate(clk *clock, ulong rate);
-int clk_set_parent(clk *clock, clk *parent);
-int clk_enable(clk *clock);
+[[nodiscard]] int clk_set_parent(clk *clock, clk *parent);
+[[nodiscard]] int clk_enable(clk *clock);
 int clk_disable(clk *clock);
-int clk_enable_bulk(clk_bulk *bulk);
+[[nodiscard]] int clk_enable_bulk(clk_bulk *bulk);
 int clk_release_all(clk *clks, int count);
-int clk_set_defaults(udevice *dev, clk_defaults_stage stage);
+[[nodiscard]] int clk_set_defaults(udevice *dev, clk_defaults_stage stage);
 ulong clk_generic_get_rate(clk *clock);
 
 // Clocks that are devices of their own: `clock` is embedded in the caller's record, which lives as long as the device.
-int clk_register(clk *clock, const char *drv_name, const char *name, const char *parent_name);
+[[nodiscard]] int clk_register(clk *clock, const char *drv_name, const char *name, const char *parent_name);
 const char *clk_hw_get_name(const clk *clock);
 bool clk_dev_binded(const clk *clock);
 

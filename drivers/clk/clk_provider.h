@@ -8,7 +8,7 @@
 namespace tarn {
 
 // As clk_register, with the driver and the parent already found; without a parent the clock is a root.
-int clk_register_below(clk *clock, const driver *drv, const char *name, udevice *parent);
+[[nodiscard]] int clk_register_below(clk *clock, const driver *drv, const char *name, udevice *parent);
 
 enum clk_divider_flags : u8 {
   CLK_DIVIDER_DIRECT = 0x1,      // the field holds the divisor itself

@@ -109,7 +109,7 @@ int set_default_rates(udevice *dev, clk_defaults_stage stage) {
 }
 
 int clk_post_probe(udevice *dev) {
-  clk_set_defaults(dev, CLK_DEFAULTS_POST);
+  (void)clk_set_defaults(dev, CLK_DEFAULTS_POST);  // the clocks run at other rates then
   return 0;
 }
 

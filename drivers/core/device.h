@@ -142,24 +142,25 @@ inline bool dev_has_ofnode(const udevice *dev) { return ofnode_valid(dev->node_)
 inline bool device_active(const udevice *dev) { return dev->flags_ & DEVF_ACTIVE; }
 
 // Binding.
-int device_bind(udevice *parent, const driver *drv, const char *name, void *plat, ofnode node, udevice **devp);
-int device_bind_with_driver_data(udevice *parent, const driver *drv, const char *name, ulong driver_data, ofnode node,
-                                 udevice **devp);
-int device_bind_driver_to_node(udevice *parent, const char *drv_name, const char *dev_name, ofnode node,
-                               udevice **devp);
-int device_bind_driver(udevice *parent, const char *drv_name, const char *dev_name, udevice **devp);
-int device_bind_by_name(udevice *parent, bool pre_reloc_only, const driver_info *info, udevice **devp);
+[[nodiscard]] int device_bind(udevice *parent, const driver *drv, const char *name, void *plat, ofnode node,
+                              udevice **devp);
+[[nodiscard]] int device_bind_with_driver_data(udevice *parent, const driver *drv, const char *name, ulong driver_data,
+                                               ofnode node, udevice **devp);
+[[nodiscard]] int device_bind_driver_to_node(udevice *parent, const char *drv_name, const char *dev_name, ofnode node,
+                                             udevice **devp);
+[[nodiscard]] int device_bind_driver(udevice *parent, const char *drv_name, const char *dev_name, udevice **devp);
+[[nodiscard]] int device_bind_by_name(udevice *parent, bool pre_reloc_only, const driver_info *info, udevice **devp);
 const driver *lists_driver_lookup_name(const char *name);
 const uclass_driver *lists_uclass_lookup(uclass_id id);
-int lists_bind_fdt(udevice *parent, ofnode node, udevice **devp, const driver *drv, bool pre_reloc_only);
-int lists_bind_drivers(udevice *parent, bool pre_reloc_only);
-int device_set_name(udevice *dev, const char *name);
+[[nodiscard]] int lists_bind_fdt(udevice *parent, ofnode node, udevice **devp, const driver *drv, bool pre_reloc_only);
+[[nodiscard]] int lists_bind_drivers(udevice *parent, bool pre_reloc_only);
+[[nodiscard]] int device_set_name(udevice *dev, const char *name);
 void device_set_name_alloced(udevice *dev);
-int device_reparent(udevice *dev, udevice *new_parent);
+[[nodiscard]] int device_reparent(udevice *dev, udevice *new_parent);
 
 // Activation and teardown.
-int device_of_to_plat(udevice *dev);
-int device_probe(udevice *dev);
+[[nodiscard]] int device_of_to_plat(udevice *dev);
+[[nodiscard]] int device_probe(udevice *dev);
 int device_remove(udevice *dev, uint flags);
 int device_unbind(udevice *dev);
 void device_free(udevice *dev);
@@ -170,28 +171,28 @@ int dm_remove_devices_flags(uint flags);
 // Walking the tree.
 int device_find_first_child(const udevice *parent, udevice **devp);
 int device_find_next_child(udevice **devp);
-int device_first_child_err(udevice *parent, udevice **devp);
-int device_next_child_err(udevice **devp);
-int device_find_first_child_by_uclass(const udevice *parent, uclass_id id, udevice **devp);
-int device_find_child_by_namelen(const udevice *parent, const char *name, int len, udevice **devp);
-int device_find_child_by_name(const udevice *parent, const char *name, udevice **devp);
+[[nodiscard]] int device_first_child_err(udevice *parent, udevice **devp);
+[[nodiscard]] int device_next_child_err(udevice **devp);
+[[nodiscard]] int device_find_first_child_by_uclass(const udevice *parent, uclass_id id, udevice **devp);
+[[nodiscard]] int device_find_child_by_namelen(const udevice *parent, const char *name, int len, udevice **devp);
+[[nodiscard]] int device_find_child_by_name(const udevice *parent, const char *name, udevice **devp);
 bool device_has_active_children(const udevice *dev);
 bool device_is_last_sibling(const udevice *dev);
 int device_get_decendent_count(const udevice *dev);
 bool device_is_compatible(const udevice *dev, const char *compat);
-int device_find_global_by_ofnode(ofnode node, udevice **devp);
-int device_get_global_by_ofnode(ofnode node, udevice **devp);
+[[nodiscard]] int device_find_global_by_ofnode(ofnode node, udevice **devp);
+[[nodiscard]] int device_get_global_by_ofnode(ofnode node, udevice **devp);
 
 // Start-up: the root device and the scans of the control device tree.
 udevice *dm_root();
-int dm_init(bool of_live);
-int dm_scan_plat(bool pre_reloc_only);
-int dm_scan_fdt(bool pre_reloc_only);
-int dm_extended_scan(bool pre_reloc_only);
-int dm_scan_fdt_node(udevice *parent, ofnode parent_node, bool pre_reloc_only);
-int dm_scan_fdt_dev(udevice *dev);
+[[nodiscard]] int dm_init(bool of_live);
+[[nodiscard]] int dm_scan_plat(bool pre_reloc_only);
+[[nodiscard]] int dm_scan_fdt(bool pre_reloc_only);
+[[nodiscard]] int dm_extended_scan(bool pre_reloc_only);
+[[nodiscard]] int dm_scan_fdt_node(udevice *parent, ofnode parent_node, bool pre_reloc_only);
+[[nodiscard]] int dm_scan_fdt_dev(udevice *dev);
 int dm_probe_devices(udevice *dev, bool pre_reloc_only);
-int dm_init_and_scan(bool pre_reloc_only);
+[[nodiscard]] int dm_init_and_scan(bool pre_reloc_only);
 void dm_get_stats(int *device_countp, int *uclass_countp);
 
 // One pointer for each pair of device and tag, attached by anybody.
@@ -207,8 +208,8 @@ enum dm_tag_t : int {
   DM_TAG_EFI = DM_TAG_ATTACH_COUNT,
   DM_TAG_COUNT,
 };
-int dev_tag_set_ptr(udevice *dev, dm_tag_t tag, void *ptr);
-int dev_tag_get_ptr(udevice *dev, dm_tag_t tag, void **ptrp);
+[[nodiscard]] int dev_tag_set_ptr(udevice *dev, dm_tag_t tag, void *ptr);
+[[nodiscard]] int dev_tag_get_ptr(udevice *dev, dm_tag_t tag, void **ptrp);
 int dev_tag_del(udevice *dev, dm_tag_t tag);
 
 // Messages about one device begin with the names of its driver and of the device.

@@ -9,10 +9,10 @@ namespace tarn {
 
 struct udevice;
 
-int dev_read_u32(const udevice *dev, const char *name, u32 *outp);
+[[nodiscard]] int dev_read_u32(const udevice *dev, const char *name, u32 *outp);
 u32 dev_read_u32_default(const udevice *dev, const char *name, u32 default_value);
-int dev_read_u32_index(const udevice *dev, const char *name, int index, u32 *outp);
-int dev_read_u32_array(const udevice *dev, const char *name, u32 *out, size_t count);
+[[nodiscard]] int dev_read_u32_index(const udevice *dev, const char *name, int index, u32 *outp);
+[[nodiscard]] int dev_read_u32_array(const udevice *dev, const char *name, u32 *out, size_t count);
 const char *dev_read_string(const udevice *dev, const char *name);
 bool dev_read_bool(const udevice *dev, const char *name);
 int dev_read_size(const udevice *dev, const char *name);
@@ -22,11 +22,11 @@ ofnode dev_read_first_subnode(const udevice *dev);
 ofnode dev_read_next_subnode(ofnode node);
 const char *dev_read_name(const udevice *dev);
 int dev_read_stringlist_search(const udevice *dev, const char *name, const char *string);
-int dev_read_phandle_with_args(const udevice *dev, const char *list_name, const char *cells_name, int cell_count,
-                               int index, ofnode_phandle_args *out);
+[[nodiscard]] int dev_read_phandle_with_args(const udevice *dev, const char *list_name, const char *cells_name,
+                                             int cell_count, int index, ofnode_phandle_args *out);
 int dev_count_phandle_with_args(const udevice *dev, const char *list_name, const char *cells_name, int cell_count);
 const u8 *dev_read_u8_array_ptr(const udevice *dev, const char *name, size_t count);
-int dev_read_resource_byname(const udevice *dev, const char *name, resource *res);
+[[nodiscard]] int dev_read_resource_byname(const udevice *dev, const char *name, resource *res);
 phy_interface_t dev_read_phy_mode(const udevice *dev);
 u64 dev_translate_address(const udevice *dev, const be32 *in_addr);
 u64 dev_translate_dma_address(const udevice *dev, const be32 *in_addr);
@@ -38,7 +38,7 @@ void *dev_read_addr_ptr(const udevice *dev);
 void *dev_remap_addr(const udevice *dev);
 int dev_read_phandle(const udevice *dev);
 bool dev_read_enabled(const udevice *dev);
-int dev_read_alias_seq(const udevice *dev, int *seqp);
+[[nodiscard]] int dev_read_alias_seq(const udevice *dev, int *seqp);
 int dev_read_alias_highest_id(const char *stem);
 
 // Addresses of a device in the flat control tree.

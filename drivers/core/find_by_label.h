@@ -10,7 +10,7 @@ namespace tarn {
 
 // The first device of the class whose platform data `Plat` carries this label, probed. -ENODEV when there is none.
 template <class Plat>
-int get_device_by_label(uclass_id id, const char *label, udevice **devp) {
+[[nodiscard]] int get_device_by_label(uclass_id id, const char *label, udevice **devp) {
   uclass *uc;
   if (int error = uclass_get(id, &uc)) return error;
   for (udevice &dev : devices(uc)) {

@@ -5,12 +5,12 @@
 
 namespace tarn {
 
-int uclass_bind_device(udevice *dev);
-int uclass_pre_unbind_device(udevice *dev);
-int uclass_unbind_device(udevice *dev);
-int uclass_pre_probe_device(udevice *dev);
-int uclass_post_probe_device(udevice *dev);
-int uclass_pre_remove_device(udevice *dev);
+[[nodiscard]] int uclass_bind_device(udevice *dev);
+[[nodiscard]] int uclass_pre_unbind_device(udevice *dev);
+[[nodiscard]] int uclass_unbind_device(udevice *dev);
+[[nodiscard]] int uclass_pre_probe_device(udevice *dev);
+[[nodiscard]] int uclass_post_probe_device(udevice *dev);
+[[nodiscard]] int uclass_pre_remove_device(udevice *dev);
 int uclass_find_next_free_seq(uclass *uc);
 
 // The block sizes that a parent gives its children: its driver's wish goes before that of its class.
@@ -21,6 +21,6 @@ inline int child_plat_size(const udevice *parent) {
   return parent->driver->per_child_plat_auto ?: parent->uclass->uc_drv->per_child_plat_auto;
 }
 
-inline int call_hook(int (*hook)(udevice *dev), udevice *dev) { return hook ? hook(dev) : 0; }
+[[nodiscard]] inline int call_hook(int (*hook)(udevice *dev), udevice *dev) { return hook ? hook(dev) : 0; }
 
 }  // namespace tarn

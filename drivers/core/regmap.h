@@ -37,22 +37,22 @@ struct regmap_field {
   uint shift, reg;
 };
 
-int regmap_init_mem(ofnode node, regmap **mapp);
-int regmap_init_mem_range(ofnode node, ulong r_start, ulong r_size, regmap **mapp);
+[[nodiscard]] int regmap_init_mem(ofnode node, regmap **mapp);
+[[nodiscard]] int regmap_init_mem_range(ofnode node, ulong r_start, ulong r_size, regmap **mapp);
 // Returns an error pointer on failure.
 regmap *devm_regmap_init(udevice *dev, const void *bus, void *bus_context, const regmap_config *config);
 void *regmap_get_range(regmap *map, uint range_num);
 
-int regmap_raw_read_range(regmap *map, uint range_num, uint offset, void *valp, size_t val_len);
-int regmap_raw_read(regmap *map, uint offset, void *valp, size_t val_len);
-int regmap_raw_write_range(regmap *map, uint range_num, uint offset, const void *valp, size_t val_len);
-int regmap_raw_write(regmap *map, uint offset, const void *valp, size_t val_len);
-int regmap_read(regmap *map, uint offset, uint *valp);
-int regmap_write(regmap *map, uint offset, uint val);
-int regmap_update_bits(regmap *map, uint offset, uint mask, uint val);
+[[nodiscard]] int regmap_raw_read_range(regmap *map, uint range_num, uint offset, void *valp, size_t val_len);
+[[nodiscard]] int regmap_raw_read(regmap *map, uint offset, void *valp, size_t val_len);
+[[nodiscard]] int regmap_raw_write_range(regmap *map, uint range_num, uint offset, const void *valp, size_t val_len);
+[[nodiscard]] int regmap_raw_write(regmap *map, uint offset, const void *valp, size_t val_len);
+[[nodiscard]] int regmap_read(regmap *map, uint offset, uint *valp);
+[[nodiscard]] int regmap_write(regmap *map, uint offset, uint val);
+[[nodiscard]] int regmap_update_bits(regmap *map, uint offset, uint mask, uint val);
 
 regmap_field *devm_regmap_field_alloc(udevice *dev, regmap *map, reg_field field);
 void devm_regmap_field_free(udevice *dev, regmap_field *field);
-int regmap_field_read(regmap_field *field, uint *valp);
+[[nodiscard]] int regmap_field_read(regmap_field *field, uint *valp);
 
 }  // namespace tarn

@@ -12,9 +12,9 @@ struct syscon_uc_info {
 
 regmap *syscon_get_regmap(udevice *dev);
 regmap *syscon_regmap_lookup_by_phandle(udevice *dev, const char *name);
-int syscon_get_by_driver_data(ulong driver_data, udevice **devp);
+[[nodiscard]] int syscon_get_by_driver_data(ulong driver_data, udevice **devp);
 regmap *syscon_get_regmap_by_driver_data(ulong driver_data);
 void *syscon_get_first_range(ulong driver_data);
-int syscon_probe_by_ofnode(ofnode node, udevice **devp);
+[[nodiscard]] int syscon_probe_by_ofnode(ofnode node, udevice **devp);
 
 }  // namespace tarn

@@ -187,7 +187,7 @@ struct uclass {
   list_head sibling_node;
 };
 
-int uclass_get(uclass_id id, uclass **ucp);
+[[nodiscard]] int uclass_get(uclass_id id, uclass **ucp);
 uclass *uclass_find(uclass_id id);
 const char *uclass_get_name(uclass_id id);
 void *uclass_get_priv(const uclass *uc);
@@ -195,33 +195,33 @@ uclass_id uclass_get_by_namelen(const char *name, int len);
 uclass_id uclass_get_by_name(const char *name);
 int uclass_get_count();
 int uclass_id_count(uclass_id id);
-int dev_get_uclass_index(udevice *dev, uclass **ucp);
+[[nodiscard]] int dev_get_uclass_index(udevice *dev, uclass **ucp);
 
-int uclass_find_device(uclass_id id, int index, udevice **devp);
-int uclass_get_device(uclass_id id, int index, udevice **devp);
+[[nodiscard]] int uclass_find_device(uclass_id id, int index, udevice **devp);
+[[nodiscard]] int uclass_get_device(uclass_id id, int index, udevice **devp);
 int uclass_find_first_device(uclass_id id, udevice **devp);
 int uclass_find_next_device(udevice **devp);
-int uclass_find_device_by_namelen(uclass_id id, const char *name, int len, udevice **devp);
-int uclass_find_device_by_name(uclass_id id, const char *name, udevice **devp);
-int uclass_get_device_by_name(uclass_id id, const char *name, udevice **devp);
-int uclass_find_device_by_seq(uclass_id id, int seq, udevice **devp);
-int uclass_get_device_by_seq(uclass_id id, int seq, udevice **devp);
-int uclass_find_device_by_of_offset(uclass_id id, int node, udevice **devp);
-int uclass_get_device_by_of_offset(uclass_id id, int node, udevice **devp);
-int uclass_find_device_by_ofnode(uclass_id id, ofnode node, udevice **devp);
-int uclass_get_device_by_ofnode(uclass_id id, ofnode node, udevice **devp);
-int uclass_find_device_by_phandle_id(uclass_id id, uint phandle, udevice **devp);
-int uclass_get_device_by_phandle_id(uclass_id id, uint phandle, udevice **devp);
-int uclass_find_device_by_phandle(uclass_id id, udevice *parent, const char *name, udevice **devp);
-int uclass_get_device_by_phandle(uclass_id id, udevice *parent, const char *name, udevice **devp);
-int uclass_get_device_by_driver(uclass_id id, const driver *drv, udevice **devp);
-int uclass_first_device_drvdata(uclass_id id, ulong driver_data, udevice **devp);
+[[nodiscard]] int uclass_find_device_by_namelen(uclass_id id, const char *name, int len, udevice **devp);
+[[nodiscard]] int uclass_find_device_by_name(uclass_id id, const char *name, udevice **devp);
+[[nodiscard]] int uclass_get_device_by_name(uclass_id id, const char *name, udevice **devp);
+[[nodiscard]] int uclass_find_device_by_seq(uclass_id id, int seq, udevice **devp);
+[[nodiscard]] int uclass_get_device_by_seq(uclass_id id, int seq, udevice **devp);
+[[nodiscard]] int uclass_find_device_by_of_offset(uclass_id id, int node, udevice **devp);
+[[nodiscard]] int uclass_get_device_by_of_offset(uclass_id id, int node, udevice **devp);
+[[nodiscard]] int uclass_find_device_by_ofnode(uclass_id id, ofnode node, udevice **devp);
+[[nodiscard]] int uclass_get_device_by_ofnode(uclass_id id, ofnode node, udevice **devp);
+[[nodiscard]] int uclass_find_device_by_phandle_id(uclass_id id, uint phandle, udevice **devp);
+[[nodiscard]] int uclass_get_device_by_phandle_id(uclass_id id, uint phandle, udevice **devp);
+[[nodiscard]] int uclass_find_device_by_phandle(uclass_id id, udevice *parent, const char *name, udevice **devp);
+[[nodiscard]] int uclass_get_device_by_phandle(uclass_id id, udevice *parent, const char *name, udevice **devp);
+[[nodiscard]] int uclass_get_device_by_driver(uclass_id id, const driver *drv, udevice **devp);
+[[nodiscard]] int uclass_first_device_drvdata(uclass_id id, ulong driver_data, udevice **devp);
 
 // Iteration with probing: devices that fail are skipped silently, or reported by the _check forms.
 void uclass_first_device(uclass_id id, udevice **devp);
 void uclass_next_device(udevice **devp);
-int uclass_first_device_check(uclass_id id, udevice **devp);
-int uclass_next_device_check(udevice **devp);
-int uclass_first_device_err(uclass_id id, udevice **devp);
+[[nodiscard]] int uclass_first_device_check(uclass_id id, udevice **devp);
+[[nodiscard]] int uclass_next_device_check(udevice **devp);
+[[nodiscard]] int uclass_first_device_err(uclass_id id, udevice **devp);
 
 }  // namespace tarn

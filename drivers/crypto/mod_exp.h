@@ -23,7 +23,7 @@ struct key_prop {
 struct mod_exp_ops {
   int (*mod_exp)(udevice *dev, const u8 *sig, u32 sig_len, const key_prop *node, u8 *out);
 };
-int rsa_mod_exp(udevice *dev, const u8 *sig, u32 sig_len, const key_prop *node, u8 *out);
-int rsa_mod_exp_sw(const u8 *sig, u32 sig_len, const key_prop *node, u8 *out);
+[[nodiscard]] int rsa_mod_exp(udevice *dev, const u8 *sig, u32 sig_len, const key_prop *node, u8 *out);
+[[nodiscard]] int rsa_mod_exp_sw(const u8 *sig, u32 sig_len, const key_prop *node, u8 *out);
 
 }  // namespace tarn

@@ -45,7 +45,7 @@ efi_status_t efi_reset_system_init() {
 
 void do_psci_probe() {
   udevice *dev;
-  uclass_get_device_by_name(UCLASS_FIRMWARE, "psci", &dev);
+  (void)uclass_get_device_by_name(UCLASS_FIRMWARE, "psci", &dev);  // the firmware answers without it, too
 }
 
 void psci_sys_reset(u32 type) {
@@ -69,7 +69,7 @@ namespace {
 int psci_bind(udevice *dev) {
   // The first version of the interface has no reset.
   if (device_is_compatible(dev, "arm,psci-0.2") || device_is_compatible(dev, "arm,psci-1.0"))
-    device_bind_driver(dev, "psci-sysreset", "psci-sysreset", nullptr);
+    (void)device_bind_driver(dev, "psci-sysreset", "psci-sysreset", nullptr);  // cores can be started without it
   return 0;
 }
 

@@ -13,7 +13,7 @@ struct fwu_mdata_ops {
   int (*write_mdata)(udevice *dev, const void *mdata, bool primary, u32 size);
 };
 
-int fwu_read_mdata(udevice *dev, void *mdata, bool primary, u32 size);
-int fwu_write_mdata(udevice *dev, const void *mdata, bool primary, u32 size);
+[[nodiscard]] int fwu_read_mdata(udevice *dev, void *mdata, bool primary, u32 size);
+[[nodiscard]] int fwu_write_mdata(udevice *dev, const void *mdata, bool primary, u32 size);
 
 }  // namespace tarn

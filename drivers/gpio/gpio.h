@@ -63,45 +63,48 @@ struct gpio_dev_priv {
 };
 
 // Lines named in the device tree.
-int gpio_request_by_name(udevice *dev, const char *list_name, int index, gpio_desc *desc, ulong flags);
-int gpio_request_by_name_nodev(ofnode node, const char *list_name, int index, gpio_desc *desc, ulong flags);
-int gpio_request_list_by_name(udevice *dev, const char *list_name, gpio_desc *desc, uint max_count, ulong flags);
-int gpio_request_list_by_name_nodev(ofnode node, const char *list_name, gpio_desc *desc, uint max_count, ulong flags);
-int gpio_dev_request_index(udevice *dev, const char *nodename, const char *list_name, int index, ulong flags,
-                           uint dtflags, gpio_desc *desc);
+[[nodiscard]] int gpio_request_by_name(udevice *dev, const char *list_name, int index, gpio_desc *desc, ulong flags);
+[[nodiscard]] int gpio_request_by_name_nodev(ofnode node, const char *list_name, int index, gpio_desc *desc,
+                                             ulong flags);
+[[nodiscard]] int gpio_request_list_by_name(udevice *dev, const char *list_name, gpio_desc *desc, uint max_count,
+                                            ulong flags);
+[[nodiscard]] int gpio_request_list_by_name_nodev(ofnode node, const char *list_name, gpio_desc *desc, uint max_count,
+                                                  ulong flags);
+[[nodiscard]] int gpio_dev_request_index(udevice *dev, const char *nodename, const char *list_name, int index,
+                                         ulong flags, uint dtflags, gpio_desc *desc);
 gpio_desc *devm_gpiod_get_index(udevice *dev, const char *id, uint index, ulong flags);
 gpio_desc *devm_gpiod_get_index_optional(udevice *dev, const char *id, uint index, ulong flags);
 
 // Requesting and freeing.
-int dm_gpio_request(gpio_desc *desc, const char *label);
-int dm_gpio_requestf(gpio_desc *desc, const char *fmt, ...);
+[[nodiscard]] int dm_gpio_request(gpio_desc *desc, const char *label);
+[[nodiscard]] int dm_gpio_requestf(gpio_desc *desc, const char *fmt, ...);
 int dm_gpio_free(udevice *dev, gpio_desc *desc);
 int gpio_free_list(udevice *dev, gpio_desc *desc, int count);
 int gpio_free_list_nodev(gpio_desc *desc, int count);
 // For the pin controller: the line belongs to `label` from now on, whoever had it.
-int gpio_relabel(udevice *dev, uint offset, const char *label);
+[[nodiscard]] int gpio_relabel(udevice *dev, uint offset, const char *label);
 
 // "PA3", or a number among all banks.
-int dm_gpio_lookup_name(const char *name, gpio_desc *desc);
-int gpio_lookup_name(const char *name, udevice **devp, uint *offsetp, uint *gpiop);
+[[nodiscard]] int dm_gpio_lookup_name(const char *name, gpio_desc *desc);
+[[nodiscard]] int gpio_lookup_name(const char *name, udevice **devp, uint *offsetp, uint *gpiop);
 
 // Using a requested line.
 int dm_gpio_get_value(const gpio_desc *desc);
 int dm_gpio_set_value(const gpio_desc *desc, int value);
-int dm_gpio_clrset_flags(gpio_desc *desc, ulong clr, ulong set);
+[[nodiscard]] int dm_gpio_clrset_flags(gpio_desc *desc, ulong clr, ulong set);
 int dm_gpio_set_dir_flags(gpio_desc *desc, ulong flags);
 
 // Describing lines and banks.
 int gpio_get_function(udevice *dev, int offset, const char **namep);
 int gpio_get_raw_function(udevice *dev, int offset, const char **namep);
-int gpio_get_status(udevice *dev, int offset, char *buf, int buffsize);
+[[nodiscard]] int gpio_get_status(udevice *dev, int offset, char *buf, int buffsize);
 const char *gpio_get_bank_info(udevice *dev, int *bit_count);
 
 // Lines by their number among all banks; always electrical levels.
-int gpio_request(uint gpio, const char *label);
+[[nodiscard]] int gpio_request(uint gpio, const char *label);
 int gpio_free(uint gpio);
 int gpio_get_value(uint gpio);
-int gpio_direction_input(uint gpio);
-int gpio_direction_output(uint gpio, int value);
+[[nodiscard]] int gpio_direction_input(uint gpio);
+[[nodiscard]] int gpio_direction_output(uint gpio, int value);
 
 }  // namespace tarn

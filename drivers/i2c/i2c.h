@@ -59,23 +59,24 @@ struct dm_i2c_ops {
   int (*deblock)(udevice *bus);
 };
 
-int dm_i2c_read(udevice *dev, uint offset, u8 *buffer, int len);
-int dm_i2c_write(udevice *dev, uint offset, const u8 *buffer, int len);
+[[nodiscard]] int dm_i2c_read(udevice *dev, uint offset, u8 *buffer, int len);
+[[nodiscard]] int dm_i2c_write(udevice *dev, uint offset, const u8 *buffer, int len);
 
 // Find a chip's device, or make one for a chip that nobody described. The first and last also ask for its answer.
-int dm_i2c_probe(udevice *bus, uint chip_addr, uint chip_flags, udevice **devp);
-int i2c_get_chip(udevice *bus, uint chip_addr, uint offset_len, udevice **devp);
-int i2c_get_chip_for_busnum(int busnum, int chip_addr, uint offset_len, udevice **devp);
+[[nodiscard]] int dm_i2c_probe(udevice *bus, uint chip_addr, uint chip_flags, udevice **devp);
+[[nodiscard]] int i2c_get_chip(udevice *bus, uint chip_addr, uint offset_len, udevice **devp);
+[[nodiscard]] int i2c_get_chip_for_busnum(int busnum, int chip_addr, uint offset_len, udevice **devp);
 
-int dm_i2c_set_bus_speed(udevice *bus, uint speed);
+[[nodiscard]] int dm_i2c_set_bus_speed(udevice *bus, uint speed);
 int dm_i2c_get_bus_speed(udevice *bus);
-int i2c_set_chip_flags(udevice *dev, uint flags);
-int i2c_get_chip_flags(udevice *dev, uint *flagsp);
-int i2c_set_chip_offset_len(udevice *dev, uint offset_len);
+[[nodiscard]] int i2c_set_chip_flags(udevice *dev, uint flags);
+[[nodiscard]] int i2c_get_chip_flags(udevice *dev, uint *flagsp);
+[[nodiscard]] int i2c_set_chip_offset_len(udevice *dev, uint offset_len);
 int i2c_get_chip_offset_len(udevice *dev);
 
 // Frees a bus on which a chip holds the data line low, by clocking it through.
-int i2c_deblock(udevice *bus);
-int i2c_deblock_gpio_loop(gpio_desc *sda_pin, gpio_desc *scl_pin, uint scl_count, uint start_count, uint delay);
+[[nodiscard]] int i2c_deblock(udevice *bus);
+[[nodiscard]] int i2c_deblock_gpio_loop(gpio_desc *sda_pin, gpio_desc *scl_pin, uint scl_count, uint start_count,
+                                        uint delay);
 
 }  // namespace tarn

@@ -21,6 +21,6 @@ struct vexa_i2c_timings {
 };
 
 // 0, -EINVAL when the bus or the filter cannot be used at this speed, -EPERM when no register values fit.
-int vexa_i2c_compute_timing(const vexa_i2c_setup &setup, vexa_i2c_timings *result);
+[[nodiscard]] int vexa_i2c_compute_timing(const vexa_i2c_setup &setup, vexa_i2c_timings *result);
 
 }  // namespace tarn

@@ -92,8 +92,7 @@ class Transfer {
   // The flags of `wanted` that came, 0 when none did in time.
   u32 wait_for(u32 wanted) {
     u32 seen = 0;
-    wait_until([&] { return seen = regs_.read(Controller::isr) & wanted; }, kTimeoutUs);
-    if (!seen) timed_out_ = true;
+    if (!wait_until([&] { return seen = regs_.read(Controller::isr) & wanted; }, kTimeoutUs)) timed_out_ = true;
     return seen;
   }
 
@@ -250,15 +249,11 @@ int vexa_i2c_probe(udevice *bus) {
   ScopeExit free_clock{[&] { clk_free(&data->clock); }};
   if (int error = clk_enable(&data->clock)) return error;
   reset_ctl reset;
-  if (int error = reset_get_by_index(bus, 0, &reset)) {
-    clk_disable(&data->clock);
-    return error;
-  }
-  free_clock.dismiss();
-  reset_assert(&reset);
-  udelay(2);
-  reset_deassert(&reset);
-  return 0;
+  int error = reset_get_by_index(bus, 0, &reset);
+  if (!error) error = reset_pulse(&reset);
+  if (error) clk_disable(&data->clock);
+  else free_clock.dismiss();
+  return error;
 }
 
 constexpr dm_i2c_ops vexa_i2c_ops = {.xfer = vexa_i2c_xfer, .set_bus_speed = vexa_i2c_set_bus_speed};

@@ -18,7 +18,7 @@ struct led_ops {
   int (*get_state)(udevice *dev);
 };
 
-int led_get_by_label(const char *label, udevice **devp);
+[[nodiscard]] int led_get_by_label(const char *label, udevice **devp);
 int led_set_state(udevice *dev, led_state_t state);
 int led_get_state(udevice *dev);  // a led_state_t or an error
 

@@ -23,7 +23,7 @@ struct mbox_ops {
   int (*recv)(mbox_chan *chan, void *data);  // -ENODATA when nothing has come
 };
 
-int mbox_get_by_index(udevice *dev, int index, mbox_chan *chan);
-int mbox_send(mbox_chan *chan, const void *data);
+[[nodiscard]] int mbox_get_by_index(udevice *dev, int index, mbox_chan *chan);
+[[nodiscard]] int mbox_send(mbox_chan *chan, const void *data);
 
 }  // namespace tarn

@@ -5,9 +5,9 @@
 
 namespace tarn {
 
-int fuse_read(u32 bank, u32 word, u32 *val);     // the copy that the hardware loaded at reset
-int fuse_sense(u32 bank, u32 word, u32 *val);    // the fuses themselves
-int fuse_prog(u32 bank, u32 word, u32 val);      // permanent
-int fuse_override(u32 bank, u32 word, u32 val);  // changes the copy until the next reset
+[[nodiscard]] int fuse_read(u32 bank, u32 word, u32 *val);     // the copy that the hardware loaded at reset
+[[nodiscard]] int fuse_sense(u32 bank, u32 word, u32 *val);    // the fuses themselves
+[[nodiscard]] int fuse_prog(u32 bank, u32 word, u32 val);      // permanent
+[[nodiscard]] int fuse_override(u32 bank, u32 word, u32 val);  // changes the copy until the next reset
 
 }  // namespace tarn

@@ -16,8 +16,8 @@ struct misc_ops {
   int (*set_enabled)(udevice *dev, bool val);
 };
 
-int misc_read(udevice *dev, int offset, void *buf, int size);
-int misc_write(udevice *dev, int offset, const void *buf, int size);
+[[nodiscard]] int misc_read(udevice *dev, int offset, void *buf, int size);
+[[nodiscard]] int misc_write(udevice *dev, int offset, const void *buf, int size);
 
 struct nvmem_cell {
   udevice *nvmem;
@@ -25,9 +25,9 @@ struct nvmem_cell {
   size_t size;
 };
 
-int nvmem_cell_get_by_index(udevice *dev, int index, nvmem_cell *cell);
-int nvmem_cell_get_by_name(udevice *dev, const char *name, nvmem_cell *cell);
-int nvmem_cell_read(nvmem_cell *cell, void *buf, size_t size);
-int nvmem_cell_write(nvmem_cell *cell, const void *buf, size_t size);
+[[nodiscard]] int nvmem_cell_get_by_index(udevice *dev, int index, nvmem_cell *cell);
+[[nodiscard]] int nvmem_cell_get_by_name(udevice *dev, const char *name, nvmem_cell *cell);
+[[nodiscard]] int nvmem_cell_read(nvmem_cell *cell, void *buf, size_t size);
+[[nodiscard]] int nvmem_cell_write(nvmem_cell *cell, const void *buf, size_t size);
 
 }  // namespace tarn

@@ -289,10 +289,11 @@ void eqos_stop(udevice *dev) {
   constexpr u32 kReading = 1;
   eqos->started = eqos->reg_access_ok = false;
   regs.set(Dma::transmit_on, false);
-  wait_until([&] { return !regs.get(Queue::transmit_waiting) && regs.get(Queue::reader) != kReading; },
-             kDrainTimeoutUs);
+  // What the queues still hold after that time is given up.
+  (void)wait_until([&] { return !regs.get(Queue::transmit_waiting) && regs.get(Queue::reader) != kReading; },
+                   kDrainTimeoutUs);
   regs.clear_bits(Mac::configuration, Mac::receiver | Mac::transmitter);
-  wait_until([&] { return is_receive_queue_drained(dev); }, kDrainTimeoutUs);
+  (void)wait_until([&] { return is_receive_queue_drained(dev); }, kDrainTimeoutUs);
   regs.set(Dma::receive_on, false);
   phy_shutdown(eqos->phy);
 }

@@ -28,13 +28,13 @@ struct eqos_priv {
 };
 
 // The controller's surroundings on the SoC.
-int eqos_probe_resources_vexa(udevice *dev);
+[[nodiscard]] int eqos_probe_resources_vexa(udevice *dev);
 void eqos_remove_resources_vexa(udevice *dev);
-int eqos_start_clks_vexa(udevice *dev);
+[[nodiscard]] int eqos_start_clks_vexa(udevice *dev);
 void eqos_stop_clks_vexa(udevice *dev);
-int eqos_phy_power_on_vexa(udevice *dev);
+[[nodiscard]] int eqos_phy_power_on_vexa(udevice *dev);
 
-int eqos_mdio_read(mii_dev *bus, int addr, int devad, int reg);
-int eqos_mdio_write(mii_dev *bus, int addr, int devad, int reg, u16 val);
+[[nodiscard]] int eqos_mdio_read(mii_dev *bus, int addr, int devad, int reg);
+[[nodiscard]] int eqos_mdio_write(mii_dev *bus, int addr, int devad, int reg, u16 val);
 
 }  // namespace tarn

@@ -36,7 +36,7 @@ class eqos_rings {
   ulong send(const void *packet, uint length);
   bool is_sent() const;  // the frame queued last
 
-  int receive(u8 **packet);  // its length, 0 when it is too long for a buffer, -EAGAIN without a frame
+  [[nodiscard]] int receive(u8 **packet);  // its length, 0 when it is too long for a buffer, -EAGAIN without a frame
   // The oldest frame is done with. Returns the new receive tail pointer, or 0 when it stays: descriptors that share a
   // cache line go back together, because writing one back would undo what the controller did to the other.
   ulong give_back(uint length);

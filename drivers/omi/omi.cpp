@@ -128,10 +128,11 @@ int vexa_omi_start(udevice *omi_dev, const char *what) {
     dev_err(omi_dev, "failed to enable %s\n", what);
     return error;
   }
-  reset_assert_bulk(&omi->rst_ctl);
+  (void)reset_assert_bulk(&omi->rst_ctl);  // an interface that can't be reset works all the same
   udelay(2);
-  reset_deassert_bulk(&omi->rst_ctl);
-  return 0;
+  int error = reset_deassert_bulk(&omi->rst_ctl);
+  if (error) clk_disable(&omi->clk);
+  return error;
 }
 
 void vexa_omi_read_fifo(void *val, phys_addr_t fifo, u8 len) {

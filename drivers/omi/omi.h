@@ -58,23 +58,23 @@ struct Omi {
 inline Mmio omi_regs(udevice *omi_dev) { return Mmio{plat<vexa_omi_plat>(omi_dev)->regs_base}; }
 
 // The clock runs, and the interface was reset.
-int vexa_omi_start(udevice *omi_dev, const char *what);
+[[nodiscard]] int vexa_omi_start(udevice *omi_dev, const char *what);
 
-int vexa_omi_tx_poll(udevice *omi_dev, void *buf, u32 len, bool read);
-int vexa_omi_wait_cmd(udevice *omi_dev);
-int vexa_omi_wait_for_not_busy(udevice *omi_dev);
+[[nodiscard]] int vexa_omi_tx_poll(udevice *omi_dev, void *buf, u32 len, bool read);
+[[nodiscard]] int vexa_omi_wait_cmd(udevice *omi_dev);
+[[nodiscard]] int vexa_omi_wait_for_not_busy(udevice *omi_dev);
 int vexa_omi_abort(udevice *omi_dev);  // 0 or -ETIMEDOUT
 void vexa_omi_read_fifo(void *val, phys_addr_t fifo, u8 len);
 void vexa_omi_write_fifo(void *val, phys_addr_t fifo, u8 len);
 
-int vexa_omi_dlyb_configure(udevice *omi_dev, bool bypass_mode, u32 period_ps);
-int vexa_omi_dlyb_set_tap(udevice *omi_dev, u8 tap, bool rx_tap);
-int vexa_omi_dlyb_find_tap(udevice *omi_dev, bool rx_only, u8 *window_len);
+[[nodiscard]] int vexa_omi_dlyb_configure(udevice *omi_dev, bool bypass_mode, u32 period_ps);
+[[nodiscard]] int vexa_omi_dlyb_set_tap(udevice *omi_dev, u8 tap, bool rx_tap);
+[[nodiscard]] int vexa_omi_dlyb_find_tap(udevice *omi_dev, bool rx_only, u8 *window_len);
 void vexa_omi_dlyb_get_cr(udevice *omi_dev, u32 *dlyb_cr);
-int vexa_omi_dlyb_set_cr(udevice *omi_dev, u32 dlyb_cr);
+[[nodiscard]] int vexa_omi_dlyb_set_cr(udevice *omi_dev, u32 dlyb_cr);
 void vexa_omi_dlyb_stop(udevice *omi_dev);
 // Places the sampling point for data on both clock edges.
-int vexa_omi_calibrate(udevice *omi_dev, ulong frequency);
+[[nodiscard]] int vexa_omi_calibrate(udevice *omi_dev, ulong frequency);
 u32 vexa_omi_find_byp_cmd(u32 period_ps);
 
 inline u32 omi_period_ps(ulong frequency) { return u32(1'000'000'000 / (frequency / 1000)); }

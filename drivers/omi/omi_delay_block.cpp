@@ -170,7 +170,7 @@ int vexa_omi_dlyb_set_tap(udevice *omi_dev, u8 tap, bool rx_tap) {
 
 void vexa_omi_dlyb_get_cr(udevice *omi_dev, u32 *dlyb_cr) {
   auto *omi = plat<vexa_omi_plat>(omi_dev);
-  regmap_read(omi->regmap, omi->dlyb_base + DelayBlock::control.offset, dlyb_cr);
+  (void)regmap_read(omi->regmap, omi->dlyb_base + DelayBlock::control.offset, dlyb_cr);  // it lies within the map
 }
 
 int vexa_omi_dlyb_set_cr(udevice *omi_dev, u32 dlyb_cr) {
@@ -181,7 +181,7 @@ int vexa_omi_dlyb_set_cr(udevice *omi_dev, u32 dlyb_cr) {
 
 void vexa_omi_dlyb_stop(udevice *omi_dev) {
   auto *omi = plat<vexa_omi_plat>(omi_dev);
-  regmap_write(omi->regmap, omi->dlyb_base + DelayBlock::control.offset, 0);
+  (void)regmap_write(omi->regmap, omi->dlyb_base + DelayBlock::control.offset, 0);  // it lies within the map
 }
 
 int vexa_omi_dlyb_find_tap(udevice *omi_dev, bool rx_only, u8 *window_len) {

@@ -91,9 +91,9 @@ int vexa_omm_enable_child_clock(udevice *dev, ofnode node) {
 int vexa_omm_set_amcr(udevice *dev, bool set) {
   auto *omm = plat<vexa_omm_plat>(dev);
   u32 mapping = u32(omm->mm_ospi2_size >> kWindowUnitShift), shift = std::countr_zero(omm->amcr_mask);
-  if (set) regmap_update_bits(omm->syscfg_regmap, omm->amcr_base, omm->amcr_mask, mapping << shift);
+  if (set) (void)regmap_update_bits(omm->syscfg_regmap, omm->amcr_base, omm->amcr_mask, mapping << shift);
   uint value = 0;
-  regmap_read(omm->syscfg_regmap, omm->amcr_base, &value);
+  (void)regmap_read(omm->syscfg_regmap, omm->amcr_base, &value);  // the comparison finds any failure
   if ((value & omm->amcr_mask) >> shift == mapping) return 0;
   dev_err(dev, "AMCR value not coherent with DT memory-map areas\n");
   return -EINVAL;
@@ -113,11 +113,13 @@ int vexa_omm_configure(udevice *dev) {
     dev_err(dev, "Failed to enable OMM clock (%d)\n", error);
     return error;
   }
-  reset_assert(&omm->reset_ctl);
-  udelay(2);
-  reset_deassert(&omm->reset_ctl);
+  if (int error = reset_pulse(&omm->reset_ctl)) {
+    clk_disable(&omm->clk);
+    return error;
+  }
 
-  auto update = [&](u32 mask, u32 value) { regmap_update_bits(omm->omm_regmap, Manager::control, mask, value); };
+  // The register lies within the map.
+  auto update = [&](u32 mask, u32 value) { (void)regmap_update_bits(omm->omm_regmap, Manager::control, mask, value); };
   if (omm->mux & Manager::kMultiplexed)
     update(Manager::kAcknowledgeDelay, acknowledge_delay(omm) << Manager::kAcknowledgeShift);
   if (omm->cssel_ovr != kNoOverride)

@@ -25,12 +25,12 @@ struct vexa_ospi_priv {
   vexa_ospi_flash &used_flash() { return flash[cs_used]; }
 };
 
-int vexa_ospi_send(udevice *omi_dev, const spi_mem_op *op, omi_mode mode);
-int vexa_ospi_set_clock(udevice *bus, uint hz);
+[[nodiscard]] int vexa_ospi_send(udevice *omi_dev, const spi_mem_op *op, omi_mode mode);
+[[nodiscard]] int vexa_ospi_set_clock(udevice *bus, uint hz);
 
 // The search for delays with which data arrives right: with one clock edge, and with both.
-int vexa_ospi_str_calibration(udevice *bus);
-int vexa_ospi_dtr_calibration(udevice *bus);
-int vexa_ospi_readid(udevice *omi_dev);
+[[nodiscard]] int vexa_ospi_str_calibration(udevice *bus);
+[[nodiscard]] int vexa_ospi_dtr_calibration(udevice *bus);
+[[nodiscard]] int vexa_ospi_readid(udevice *omi_dev);
 
 }  // namespace tarn

@@ -56,26 +56,26 @@ struct phy_ops {
   int (*set_speed)(struct phy *phy, int speed);
 };
 
-int generic_phy_get_by_index(udevice *dev, int index, phy *phy);
-int generic_phy_get_by_index_nodev(ofnode node, int index, phy *phy);
-int generic_phy_get_by_name(udevice *dev, const char *phy_name, phy *phy);
+[[nodiscard]] int generic_phy_get_by_index(udevice *dev, int index, phy *phy);
+[[nodiscard]] int generic_phy_get_by_index_nodev(ofnode node, int index, phy *phy);
+[[nodiscard]] int generic_phy_get_by_name(udevice *dev, const char *phy_name, phy *phy);
 
-int generic_phy_init(phy *phy);
+[[nodiscard]] int generic_phy_init(phy *phy);
 int generic_phy_exit(phy *phy);
-int generic_phy_power_on(phy *phy);
+[[nodiscard]] int generic_phy_power_on(phy *phy);
 int generic_phy_power_off(phy *phy);
-int generic_phy_set_mode(phy *phy, phy_mode mode, int submode);
+[[nodiscard]] int generic_phy_set_mode(phy *phy, phy_mode mode, int submode);
 
 // Looks the PHY up, initialises it and powers it on; and the way back.
-int generic_setup_phy(udevice *dev, phy *phy, int index);
+[[nodiscard]] int generic_setup_phy(udevice *dev, phy *phy, int index);
 int generic_shutdown_phy(phy *phy);
 
 // All PHYs of a consumer. One without any gets an empty set.
-int generic_phy_get_bulk(udevice *dev, phy_bulk *bulk);
-int generic_phy_init_bulk(phy_bulk *bulk);
+[[nodiscard]] int generic_phy_get_bulk(udevice *dev, phy_bulk *bulk);
+[[nodiscard]] int generic_phy_init_bulk(phy_bulk *bulk);
 int generic_phy_exit_bulk(phy_bulk *bulk);
-int generic_phy_power_on_bulk(phy_bulk *bulk);
+[[nodiscard]] int generic_phy_power_on_bulk(phy_bulk *bulk);
 int generic_phy_power_off_bulk(phy_bulk *bulk);
-int generic_phy_set_mode_bulk(phy_bulk *bulk, phy_mode mode, int submode);
+[[nodiscard]] int generic_phy_set_mode_bulk(phy_bulk *bulk, phy_mode mode, int submode);
 
 }  // namespace tarn

@@ -40,7 +40,7 @@ struct pinctrl_ops {
 int pinctrl_select_state(udevice *dev, const char *statename);
 
 int pinctrl_get_pins_count(udevice *dev);
-int pinctrl_get_pin_name(udevice *dev, int selector, char *buf, int size);
-int pinctrl_get_pin_muxing(udevice *dev, int selector, char *buf, int size);
+[[nodiscard]] int pinctrl_get_pin_name(udevice *dev, int selector, char *buf, int size);
+[[nodiscard]] int pinctrl_get_pin_muxing(udevice *dev, int selector, char *buf, int size);
 
 }  // namespace tarn

@@ -16,6 +16,6 @@ struct ram_ops {
   int (*get_info)(udevice *dev, ram_info *info);
 };
 
-int ram_get_info(udevice *dev, ram_info *info);
+[[nodiscard]] int ram_get_info(udevice *dev, ram_info *info);
 
 }  // namespace tarn

@@ -28,18 +28,19 @@ struct dm_rproc_ops {
 };
 
 bool rproc_is_initialized();
-int rproc_init();
-int rproc_dev_init(int id);
-int rproc_load(int id, ulong addr, ulong size);
-int rproc_start(int id);
-int rproc_stop(int id);
-int rproc_reset(int id);
-int rproc_ping(int id);
+[[nodiscard]] int rproc_init();
+[[nodiscard]] int rproc_dev_init(int id);
+[[nodiscard]] int rproc_load(int id, ulong addr, ulong size);
+[[nodiscard]] int rproc_start(int id);
+[[nodiscard]] int rproc_stop(int id);
+[[nodiscard]] int rproc_reset(int id);
+[[nodiscard]] int rproc_ping(int id);
 int rproc_is_running(int id);
 
 // Firmware as a 32-bit ELF file in memory. Its addresses are the processor's; `device_to_virt` translates them.
-int rproc_elf32_sanity_check(ulong addr, ulong size);
-int rproc_elf32_load_image(udevice *dev, ulong addr, ulong size);
-int rproc_elf32_load_rsc_table(udevice *dev, ulong fw_addr, ulong fw_size, ulong *rsc_addr, ulong *rsc_size);
+[[nodiscard]] int rproc_elf32_sanity_check(ulong addr, ulong size);
+[[nodiscard]] int rproc_elf32_load_image(udevice *dev, ulong addr, ulong size);
+[[nodiscard]] int rproc_elf32_load_rsc_table(udevice *dev, ulong fw_addr, ulong fw_size, ulong *rsc_addr,
+                                             ulong *rsc_size);
 
 }  // namespace tarn

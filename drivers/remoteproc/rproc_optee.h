@@ -13,11 +13,11 @@ struct rproc_optee {
   u32 session;
 };
 
-int rproc_optee_open(rproc_optee *trproc);
+[[nodiscard]] int rproc_optee_open(rproc_optee *trproc);
 int rproc_optee_close(rproc_optee *trproc);
-int rproc_optee_load(rproc_optee *trproc, ulong addr, ulong size);
-int rproc_optee_start(rproc_optee *trproc);
-int rproc_optee_stop(rproc_optee *trproc);
-int rproc_optee_get_rsc_table(rproc_optee *trproc, ulong *rsc_addr, ulong *rsc_size);
+[[nodiscard]] int rproc_optee_load(rproc_optee *trproc, ulong addr, ulong size);
+[[nodiscard]] int rproc_optee_start(rproc_optee *trproc);
+[[nodiscard]] int rproc_optee_stop(rproc_optee *trproc);
+[[nodiscard]] int rproc_optee_get_rsc_table(rproc_optee *trproc, ulong *rsc_addr, ulong *rsc_size);
 
 }  // namespace tarn

@@ -11,6 +11,6 @@ struct dm_rng_ops {
   int (*read)(udevice *dev, void *data, size_t len);
 };
 
-int dm_rng_read(udevice *dev, void *buffer, size_t size);
+[[nodiscard]] int dm_rng_read(udevice *dev, void *buffer, size_t size);
 
 }  // namespace tarn

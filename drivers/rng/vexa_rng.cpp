@@ -179,10 +179,8 @@ int vexa_rng_probe(udevice *dev) {
       return error;
     }
   }
-  reset_assert(&rng->reset);
-  udelay(20);
-  reset_deassert(&rng->reset);
-  int error = vexa_rng_init(rng);
+  int error = reset_pulse(&rng->reset, 20);
+  if (!error) error = vexa_rng_init(rng);
   if (error) disable_clocks(rng);
   return error;
 }

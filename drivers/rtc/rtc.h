@@ -18,10 +18,10 @@ struct rtc_ops {
   int (*write8)(udevice *dev, uint reg, int val);
 };
 
-int dm_rtc_get(udevice *dev, rtc_time *time);
-int dm_rtc_set(udevice *dev, const rtc_time *time);
-int dm_rtc_reset(udevice *dev);
-int dm_rtc_read(udevice *dev, uint reg, void *buf, uint len);
-int dm_rtc_write(udevice *dev, uint reg, const void *buf, uint len);
+[[nodiscard]] int dm_rtc_get(udevice *dev, rtc_time *time);
+[[nodiscard]] int dm_rtc_set(udevice *dev, const rtc_time *time);
+[[nodiscard]] int dm_rtc_reset(udevice *dev);
+[[nodiscard]] int dm_rtc_read(udevice *dev, uint reg, void *buf, uint len);
+[[nodiscard]] int dm_rtc_write(udevice *dev, uint reg, const void *buf, uint len);
 
 }  // namespace tarn

@@ -52,14 +52,14 @@ struct serial_dev_priv {
 };
 
 // The console's port.
-int serial_init();
-int serial_initialize();
+[[nodiscard]] int serial_init();
+[[nodiscard]] int serial_initialize();
 void serial_putc(char ch);
 void serial_puts(const char *text);
 void serial_flush();
 int serial_getc();
 int serial_tstc();
 void serial_setbrg();
-int serial_getinfo(udevice *dev, serial_device_info *info);
+[[nodiscard]] int serial_getinfo(udevice *dev, serial_device_info *info);
 
 }  // namespace tarn

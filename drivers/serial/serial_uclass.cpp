@@ -137,7 +137,7 @@ int serial_post_probe(udevice *dev) {
   strlcpy(sdev.name, dev->name, sizeof(sdev.name));
   auto *ring = uclass_priv<serial_dev_priv>(dev);
   ring->buf = static_cast<char *>(malloc(kRingSize));  // without it characters are read from the hardware
-  stdio_register_dev(&sdev, &ring->sdev);
+  (void)stdio_register_dev(&sdev, &ring->sdev);        // the port serves, only not by its own name
   return 0;
 }
 

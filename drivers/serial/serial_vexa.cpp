@@ -127,10 +127,7 @@ int vexa_serial_of_to_plat(udevice *dev) {
 
 void pulse_reset(udevice *dev) {
   reset_ctl reset;
-  if (reset_get_by_index(dev, 0, &reset)) return;
-  reset_assert(&reset);
-  udelay(2);
-  reset_deassert(&reset);
+  if (!reset_get_by_index(dev, 0, &reset)) (void)reset_pulse(&reset);  // there is no other port to complain at
 }
 
 int vexa_serial_probe(udevice *dev) {
@@ -144,7 +141,7 @@ int vexa_serial_probe(udevice *dev) {
     return ret;
   }
   // What the earlier boot stage printed must leave the line before the port is reset.
-  wait_until([&] { return bool(uart->status() & Isr::transmission_complete); }, kDrainTimeoutUs);
+  (void)wait_until([&] { return bool(uart->status() & Isr::transmission_complete); }, kDrainTimeoutUs);
   pulse_reset(dev);
 
   long rate = long(clk_get_rate(&clock));

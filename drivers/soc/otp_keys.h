@@ -27,8 +27,8 @@ struct OtpWord {
   u32 value, lock;
 };
 OtpWord otp_read_word(udevice *fuses, uint word);  // all ones, and kOtpLockError, for what can't be read
-bool otp_write_word(udevice *fuses, uint word, u32 value);
-bool otp_lock_word(udevice *fuses, uint word);
+[[nodiscard]] bool otp_write_word(udevice *fuses, uint word, u32 value);
+[[nodiscard]] bool otp_lock_word(udevice *fuses, uint word);
 
 // --- The life cycle ---
 

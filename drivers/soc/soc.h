@@ -11,14 +11,14 @@ struct bd_info;
 struct udevice;
 
 // Steps of start-up.
-int arch_cpu_init();
-int mach_cpu_init();
+[[nodiscard]] int arch_cpu_init();
+[[nodiscard]] int mach_cpu_init();
 void enable_caches();
-int print_cpuinfo();
-int arch_misc_init();
+[[nodiscard]] int print_cpuinfo();
+[[nodiscard]] int arch_misc_init();
 ulong get_vexor_bl2_dtb();
 void *board_fdt_blob_setup(int *err);
-int ft_system_setup(void *blob, bd_info *bd);
+[[nodiscard]] int ft_system_setup(void *blob, bd_info *bd);
 
 // The boot context: controller kind and instance in one byte each nibble, and a boot mode forced for this run only.
 enum boot_device : u32 {
@@ -47,7 +47,7 @@ inline u32 get_boot_instance() { return get_bootmode() & 0xf; }
 u32 get_forced_boot_mode();
 void set_forced_boot_mode(u32 mode);
 // The SD/eMMC controller of a boot instance (1 to 3) as its node is named, "mmc@48220000"; false for other instances.
-bool get_mmc_boot_name(u32 instance, char name[20]);
+[[nodiscard]] bool get_mmc_boot_name(u32 instance, char name[20]);
 
 // The registers that keep their contents over a reset; the earlier boot stage leaves its findings in them.
 constexpr ulong kBackupRegisters = 0x46010000;
@@ -62,21 +62,21 @@ u32 get_cpu_rev();
 u32 get_cpu_package();
 void get_soc_name(char name[20]);
 int get_eth_nb();
-int setup_mac_address();
+[[nodiscard]] int setup_mac_address();
 // The one-time-programmable words: a misc device. Where a transfer begins tells which of its spaces is meant.
 constexpr u32 kOtpShadow = 0, kOtpFuses = 0x80000000, kOtpLocks = 0xc0000000;
-int get_otp_device(udevice **devp);
+[[nodiscard]] int get_otp_device(udevice **devp);
 
 // Resource isolation: a peripheral is granted while a driver uses it.
-int vexa_rifsc_grant_access(ofnode device_node);
+[[nodiscard]] int vexa_rifsc_grant_access(ofnode device_node);
 void vexa_rifsc_release_access(ofnode device_node);
-int vexa_rifsc_grant_access(udevice *dev);
+[[nodiscard]] int vexa_rifsc_grant_access(udevice *dev);
 void vexa_rifsc_release_access(udevice *dev);
-int vexa_rifsc_grant_access_by_id(ofnode device_node, u32 id);
+[[nodiscard]] int vexa_rifsc_grant_access_by_id(ofnode device_node, u32 id);
 void vexa_rifsc_release_access_by_id(ofnode device_node, u32 id);
-// Whether a peripheral would be granted, without holding it: for who asks about many. `firewall` is the address that the
-// node's "access-controllers" leads to.
+// Whether a peripheral would be granted, without holding it: for who asks about many. `firewall` is the address that
+// the node's "access-controllers" leads to.
 ulong vexa_rifsc_address(ofnode device_node);
-int vexa_rifsc_check_access(ulong firewall, u32 id);
+[[nodiscard]] int vexa_rifsc_check_access(ulong firewall, u32 id);
 
 }  // namespace tarn

@@ -9,7 +9,7 @@ namespace {
 int vexor_syscon_probe(udevice *dev) {
   // The registers also work without their clocks being listed.
   clk_bulk clocks;
-  if (!clk_get_bulk(dev, &clocks)) clk_enable_bulk(&clocks);
+  if (!clk_get_bulk(dev, &clocks)) (void)clk_enable_bulk(&clocks);
   return 0;
 }
 

@@ -70,20 +70,20 @@ struct dm_spi_ops {
   int (*get_mmap)(udevice *dev, ulong *map_base, uint *map_size, uint *offset);
 };
 
-int dm_spi_claim_bus(udevice *dev);
+[[nodiscard]] int dm_spi_claim_bus(udevice *dev);
 void dm_spi_release_bus(udevice *dev);
-int dm_spi_xfer(udevice *dev, uint bitlen, const void *dout, void *din, ulong flags);
-int spi_claim_bus(spi_slave *slave);
+[[nodiscard]] int dm_spi_xfer(udevice *dev, uint bitlen, const void *dout, void *din, ulong flags);
+[[nodiscard]] int spi_claim_bus(spi_slave *slave);
 void spi_release_bus(spi_slave *slave);
-int spi_xfer(spi_slave *slave, uint bitlen, const void *dout, void *din, ulong flags);
-int spi_set_speed_mode(udevice *bus, uint speed, uint mode);
+[[nodiscard]] int spi_xfer(spi_slave *slave, uint bitlen, const void *dout, void *din, ulong flags);
+[[nodiscard]] int spi_set_speed_mode(udevice *bus, uint speed, uint mode);
 
 // Chips by the numbers of bus and chip select. `find` does not probe.
-int spi_find_chip_select(udevice *bus, uint cs, udevice **devp);
-int spi_find_bus_and_cs(uint busnum, uint cs, udevice **busp, udevice **devp);
-int spi_get_bus_and_cs(uint busnum, uint cs, udevice **busp, spi_slave **slavep);
+[[nodiscard]] int spi_find_chip_select(udevice *bus, uint cs, udevice **devp);
+[[nodiscard]] int spi_find_bus_and_cs(uint busnum, uint cs, udevice **busp, udevice **devp);
+[[nodiscard]] int spi_get_bus_and_cs(uint busnum, uint cs, udevice **busp, spi_slave **slavep);
 // Also makes a device of that driver when none is described there, and sets speed and mode.
-int _spi_get_bus_and_cs(uint busnum, uint cs, uint speed, uint mode, const char *drv_name, const char *dev_name,
-                        udevice **busp, spi_slave **slavep);
+[[nodiscard]] int _spi_get_bus_and_cs(uint busnum, uint cs, uint speed, uint mode, const char *drv_name,
+                                      const char *dev_name, udevice **busp, spi_slave **slavep);
 
 }  // namespace tarn

@@ -49,8 +49,8 @@ bool spi_mem_supports_op(spi_slave *slave, const spi_mem_op *op);
 bool spi_mem_default_supports_op(spi_slave *slave, const spi_mem_op *op);
 bool spi_mem_dtr_supports_op(spi_slave *slave, const spi_mem_op *op);  // for controllers with double transfer rate
 bool spi_mem_check_buswidth(spi_slave *slave, const spi_mem_op *op);
-int spi_mem_exec_op(spi_slave *slave, const spi_mem_op *op);
+[[nodiscard]] int spi_mem_exec_op(spi_slave *slave, const spi_mem_op *op);
 // Shortens the data to what one operation can move.
-int spi_mem_adjust_op_size(spi_slave *slave, spi_mem_op *op);
+[[nodiscard]] int spi_mem_adjust_op_size(spi_slave *slave, spi_mem_op *op);
 
 }  // namespace tarn

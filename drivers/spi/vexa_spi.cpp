@@ -322,9 +322,10 @@ int vexa_spi_probe(udevice *dev) {
     clk_free(&own->clk);
     return -EINVAL;
   }
-  reset_assert(&own->rst_ctl);
-  udelay(2);
-  reset_deassert(&own->rst_ctl);
+  if (int error = reset_pulse(&own->rst_ctl)) {
+    clk_disable(&own->clk);
+    return error;
+  }
 
   state->fifo_size = measure_fifo(regs);
   bool short_counter = device_is_compatible(dev, "zq,vexor25-spi") && !regs.get(kLongCounter);

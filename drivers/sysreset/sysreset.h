@@ -23,11 +23,11 @@ struct sysreset_ops {
   int (*get_last)(udevice *dev);
 };
 
-int sysreset_request(udevice *dev, sysreset_t type);
-int sysreset_get_status(udevice *dev, char *buf, int size);
+[[nodiscard]] int sysreset_request(udevice *dev, sysreset_t type);
+[[nodiscard]] int sysreset_get_status(udevice *dev, char *buf, int size);
 
 // Asks every reset device in turn, then again for the next stronger kind of reset.
-int sysreset_walk(sysreset_t type);
+[[nodiscard]] int sysreset_walk(sysreset_t type);
 [[noreturn]] void sysreset_walk_halt(sysreset_t type);
 
 int do_reset(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);

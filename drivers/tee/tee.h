@@ -117,13 +117,13 @@ udevice *tee_find_device(udevice *start, int (*match)(tee_version_data *vers, co
                          tee_version_data *vers);
 
 // These return 0 as soon as the call reached the secure world: what became of it there is in `arg->ret`.
-int tee_open_session(udevice *dev, tee_open_session_arg *arg, uint num_param, tee_param *param);
-int tee_invoke_func(udevice *dev, tee_invoke_arg *arg, uint num_param, tee_param *param);
+[[nodiscard]] int tee_open_session(udevice *dev, tee_open_session_arg *arg, uint num_param, tee_param *param);
+[[nodiscard]] int tee_invoke_func(udevice *dev, tee_invoke_arg *arg, uint num_param, tee_param *param);
 int tee_close_session(udevice *dev, u32 session);
 
-int __tee_shm_add(udevice *dev, ulong align, void *addr, ulong size, u32 flags, tee_shm **shmp);
-int tee_shm_alloc(udevice *dev, ulong size, u32 flags, tee_shm **shmp);
-int tee_shm_register(udevice *dev, void *addr, ulong length, u32 flags, tee_shm **shmp);
+[[nodiscard]] int __tee_shm_add(udevice *dev, ulong align, void *addr, ulong size, u32 flags, tee_shm **shmp);
+[[nodiscard]] int tee_shm_alloc(udevice *dev, ulong size, u32 flags, tee_shm **shmp);
+[[nodiscard]] int tee_shm_register(udevice *dev, void *addr, ulong length, u32 flags, tee_shm **shmp);
 void tee_shm_free(tee_shm *shm);
 void tee_flush_all_shm_dcache(udevice *dev);
 

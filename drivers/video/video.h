@@ -70,7 +70,7 @@ enum colour_idx : u8 {
 };
 
 // The step of start-up that keeps memory free for the displays that are bound by then; moves `*addrp` down.
-int video_reserve(ulong *addrp);
+[[nodiscard]] int video_reserve(ulong *addrp);
 
 bool video_is_active();  // has any display been probed?
 int video_get_xsize(udevice *dev);
@@ -91,12 +91,12 @@ void video_sync_all();
 // Pictures in the BMP format. Positions are pixels; with `align` a negative one counts from the far edge and
 // BMP_ALIGN_CENTER centres.
 constexpr int BMP_ALIGN_CENTER = 0x7fff;
-int video_bmp_display(udevice *dev, ulong bmp_image, int x, int y, bool align);
-int bmp_display(ulong addr, int x, int y);
-int bmp_info(ulong addr);
+[[nodiscard]] int video_bmp_display(udevice *dev, ulong bmp_image, int x, int y, bool align);
+[[nodiscard]] int bmp_display(ulong addr, int x, int y);
+[[nodiscard]] int bmp_info(ulong addr);
 
 // Describes the picture to the operating system, which can go on showing it.
-int fdt_simplefb_enable_and_mem_rsv(void *blob);
-int fdt_simplefb_configure_node(void *blob, int node);
+[[nodiscard]] int fdt_simplefb_enable_and_mem_rsv(void *blob);
+[[nodiscard]] int fdt_simplefb_configure_node(void *blob, int node);
 
 }  // namespace tarn

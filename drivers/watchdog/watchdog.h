@@ -15,10 +15,10 @@ struct wdt_ops {
 };
 
 // Starts the watchdogs that ask for it or already run.
-int initr_watchdog();
+[[nodiscard]] int initr_watchdog();
 
-int wdt_start(udevice *dev, u64 timeout_ms, ulong flags);
-int wdt_reset(udevice *dev);
+[[nodiscard]] int wdt_start(udevice *dev, u64 timeout_ms, ulong flags);
+[[nodiscard]] int wdt_reset(udevice *dev);
 // For a driver that finds its watchdog running: it must be served, whatever the device tree says.
 void wdt_set_force_autostart(udevice *dev);
 

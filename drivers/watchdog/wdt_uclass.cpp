@@ -31,7 +31,7 @@ int wdt_pre_probe(udevice *dev) {
 
 void wdt_cyclic(void *ctx) {
   auto dev = static_cast<udevice *>(ctx);
-  if (device_active(dev) && uclass_priv<wdt_priv>(dev)->running) wdt_reset(dev);
+  if (device_active(dev) && uclass_priv<wdt_priv>(dev)->running) (void)wdt_reset(dev);  // tried again soon
 }
 
 }  // namespace

@@ -50,7 +50,7 @@ struct vexor_rcc_priv {
 };
 
 // Registers all clocks of the controller that we may use.
-int vexa_rcc_init(udevice *dev, const vexa_clock_match_data *data);
+[[nodiscard]] int vexa_rcc_init(udevice *dev, const vexa_clock_match_data *data);
 extern const clk_ops vexa_clk_ops;
 
 }  // namespace tarn

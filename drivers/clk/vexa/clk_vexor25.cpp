@@ -248,8 +248,8 @@ int vexor25_clk_probe(udevice *dev) {
   if (dev_read_addr(dev_get_parent(dev)) == FDT_ADDR_T_NONE) return -EINVAL;
   // Its clocks are the parents of ours, which exist even if there should be none.
   udevice *firmware_clocks;
-  uclass_get_device_by_driver(UCLASS_CLK, lists_driver_lookup_name("scmi_clk"), &firmware_clocks);
-  vexa_rcc_init(dev, &vexor25_data);
+  (void)uclass_get_device_by_driver(UCLASS_CLK, lists_driver_lookup_name("scmi_clk"), &firmware_clocks);
+  (void)vexa_rcc_init(dev, &vexor25_data);  // whoever needs a clock that is missing says so
   return 0;
 }
 

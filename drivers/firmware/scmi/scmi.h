@@ -48,8 +48,8 @@ struct scmi_agent_ops {
 };
 
 // Both find the transport above the protocol device `dev`.
-int devm_scmi_of_get_channel(udevice *dev, scmi_channel **channel);
-int devm_scmi_process_msg(udevice *dev, scmi_channel *channel, scmi_msg *msg);
+[[nodiscard]] int devm_scmi_of_get_channel(udevice *dev, scmi_channel **channel);
+[[nodiscard]] int devm_scmi_process_msg(udevice *dev, scmi_channel *channel, scmi_msg *msg);
 
 int scmi_to_linux_errno(s32 scmi_errno);
 

@@ -35,7 +35,8 @@ struct scmi_nothing_in {};
 
 // The transport's error, and the server's status in `out`.
 template <class In, class Out>
-int scmi_exchange(udevice *dev, scmi_channel *channel, uint protocol, uint message, const In &in, Out *out) {
+[[nodiscard]] int scmi_exchange(udevice *dev, scmi_channel *channel, uint protocol, uint message, const In &in,
+                                Out *out) {
   *out = {};
   constexpr size_t in_size = std::is_empty_v<In> ? 0 : sizeof in;
   scmi_msg msg{protocol, message, reinterpret_cast<const u8 *>(&in), in_size, reinterpret_cast<u8 *>(out), sizeof *out};
@@ -45,13 +46,13 @@ int scmi_exchange(udevice *dev, scmi_channel *channel, uint protocol, uint messa
 
 // Either's error.
 template <class In, class Out>
-int scmi_call(udevice *dev, scmi_channel *channel, uint protocol, uint message, const In &in, Out *out) {
+[[nodiscard]] int scmi_call(udevice *dev, scmi_channel *channel, uint protocol, uint message, const In &in, Out *out) {
   int err = scmi_exchange(dev, channel, protocol, message, in, out);
   return err ?: scmi_to_linux_errno(s32(u32(out->status)));
 }
 
 template <class In>
-int scmi_call(udevice *dev, scmi_channel *channel, uint protocol, uint message, const In &in) {
+[[nodiscard]] int scmi_call(udevice *dev, scmi_channel *channel, uint protocol, uint message, const In &in) {
   scmi_status_out out;
   return scmi_call(dev, channel, protocol, message, in, &out);
 }

@@ -12,15 +12,15 @@ struct scmi_smt {
 };
 
 // The area that "shmem" of the device's node names.
-int scmi_dt_get_smt_buffer(udevice *dev, scmi_smt *smt);
+[[nodiscard]] int scmi_dt_get_smt_buffer(udevice *dev, scmi_smt *smt);
 
-int scmi_write_msg_to_smt(udevice *dev, scmi_smt *smt, scmi_msg *msg);
-int scmi_read_resp_from_smt(udevice *dev, scmi_smt *smt, scmi_msg *msg);
-int scmi_wait_resp_from_smt(udevice *dev, scmi_smt *smt, scmi_msg *msg, ulong timeout_us);
+[[nodiscard]] int scmi_write_msg_to_smt(udevice *dev, scmi_smt *smt, scmi_msg *msg);
+[[nodiscard]] int scmi_read_resp_from_smt(udevice *dev, scmi_smt *smt, scmi_msg *msg);
+[[nodiscard]] int scmi_wait_resp_from_smt(udevice *dev, scmi_smt *smt, scmi_msg *msg, ulong timeout_us);
 void scmi_clear_smt_channel(scmi_smt *smt);
 
 // `buf_size` is what the server is told, and what it tells.
-int scmi_msg_to_smt_msg(udevice *dev, scmi_smt *smt, scmi_msg *msg, size_t *buf_size);
-int scmi_msg_from_smt_msg(udevice *dev, scmi_smt *smt, scmi_msg *msg, size_t buf_size);
+[[nodiscard]] int scmi_msg_to_smt_msg(udevice *dev, scmi_smt *smt, scmi_msg *msg, size_t *buf_size);
+[[nodiscard]] int scmi_msg_from_smt_msg(udevice *dev, scmi_smt *smt, scmi_msg *msg, size_t buf_size);
 
 }  // namespace tarn

@@ -9,7 +9,7 @@ namespace tarn {
 struct mii_dev;
 struct udevice;
 
-int eth_phy_binds_nodes(udevice *eth_dev);
+[[nodiscard]] int eth_phy_binds_nodes(udevice *eth_dev);
 // The bus that another MAC owns and that this one shares, or null.
 mii_dev *eth_phy_get_mdio_bus(udevice *eth_dev);
 // Tells the transceivers below a MAC which bus they are on; with null, that it is gone.

@@ -27,11 +27,11 @@ struct mii_dev {
 void miiphy_init();  // forgets all buses
 mii_dev *mdio_alloc();
 void mdio_free(mii_dev *bus);  // with the PHYs found on it
-int mdio_register(mii_dev *bus);
+[[nodiscard]] int mdio_register(mii_dev *bus);
 int mdio_unregister(mii_dev *bus);
 
 mii_dev *miiphy_get_dev_by_name(const char *devname);
-int miiphy_set_current_dev(const char *devname);
+[[nodiscard]] int miiphy_set_current_dev(const char *devname);
 mii_dev *miiphy_get_active_dev(const char *devname);
 mii_dev *mdio_get_current_dev();
 const char *miiphy_get_current_dev();
@@ -40,12 +40,12 @@ void mdio_list_devices();
 void miiphy_listdev();
 
 // Registers of a PHY on the bus of that name; 0 or 1 for a failure.
-int miiphy_read(const char *devname, u8 addr, u8 reg, u16 *value);
-int miiphy_write(const char *devname, u8 addr, u8 reg, u16 value);
+[[nodiscard]] int miiphy_read(const char *devname, u8 addr, u8 reg, u16 *value);
+[[nodiscard]] int miiphy_write(const char *devname, u8 addr, u8 reg, u16 value);
 
 // What the standard registers say.
 constexpr int HALF = 22, FULL = 44;
-int miiphy_info(const char *devname, u8 addr, uint *oui, u8 *model, u8 *rev);
+[[nodiscard]] int miiphy_info(const char *devname, u8 addr, uint *oui, u8 *model, u8 *rev);
 int miiphy_speed(const char *devname, u8 addr);   // in Mbit/s
 int miiphy_duplex(const char *devname, u8 addr);  // HALF or FULL
 int miiphy_is_1000base_x(const char *devname, u8 addr);

@@ -91,9 +91,9 @@ phy_device *phy_find_by_mask(mii_dev *bus, u32 phy_mask);
 phy_device *phy_device_create(mii_dev *bus, int addr, u32 phy_id, bool is_c45);
 
 int phy_reset(phy_device *phydev);
-int phy_set_supported(phy_device *phydev, u32 max_speed);
-int phy_config(phy_device *phydev);
-int phy_startup(phy_device *phydev);
+[[nodiscard]] int phy_set_supported(phy_device *phydev, u32 max_speed);
+[[nodiscard]] int phy_config(phy_device *phydev);
+[[nodiscard]] int phy_startup(phy_device *phydev);
 int phy_shutdown(phy_device *phydev);
 
 int phy_read(phy_device *phydev, int devad, int reg);
@@ -106,12 +106,12 @@ inline bool phy_interface_is_rgmii(const phy_device *phydev) {
 }
 
 // What the standard registers allow with any PHY.
-int genphy_config(phy_device *phydev);
+[[nodiscard]] int genphy_config(phy_device *phydev);
 int genphy_config_aneg(phy_device *phydev);
-int genphy_restart_aneg(phy_device *phydev);
-int genphy_update_link(phy_device *phydev);
-int genphy_parse_link(phy_device *phydev);
-int genphy_startup(phy_device *phydev);
+[[nodiscard]] int genphy_restart_aneg(phy_device *phydev);
+[[nodiscard]] int genphy_update_link(phy_device *phydev);
+[[nodiscard]] int genphy_parse_link(phy_device *phydev);
+[[nodiscard]] int genphy_startup(phy_device *phydev);
 int genphy_shutdown(phy_device *phydev);
 
 }  // namespace tarn

@@ -58,19 +58,19 @@ struct dm_regulator_ops {
 
 // Operations that the regulator lacks give -ENOSYS, and so does a regulator that is not there (null).
 int regulator_get_value(udevice *dev);
-int regulator_set_value(udevice *dev, int uV);
-int regulator_set_value_force(udevice *dev, int uV);
+[[nodiscard]] int regulator_set_value(udevice *dev, int uV);
+[[nodiscard]] int regulator_set_value_force(udevice *dev, int uV);
 int regulator_get_current(udevice *dev);
-int regulator_set_current(udevice *dev, int uA);
+[[nodiscard]] int regulator_set_current(udevice *dev, int uA);
 int regulator_get_enable(udevice *dev);
-int regulator_set_enable(udevice *dev, bool enable);
+[[nodiscard]] int regulator_set_enable(udevice *dev, bool enable);
 // The same, where it is no error that the regulator cannot be switched, must stay on or is used by others.
 int regulator_set_enable_if_allowed(udevice *dev, bool enable);
 int regulator_get_mode(udevice *dev);
-int regulator_set_mode(udevice *dev, int mode_id);
-int regulator_mode(udevice *dev, const dm_regulator_mode **modep);
+[[nodiscard]] int regulator_set_mode(udevice *dev, int mode_id);
+[[nodiscard]] int regulator_mode(udevice *dev, const dm_regulator_mode **modep);
 
-int regulator_get_by_platname(const char *plat_name, udevice **devp);
-int device_get_supply_regulator(udevice *dev, const char *supply_name, udevice **devp);
+[[nodiscard]] int regulator_get_by_platname(const char *plat_name, udevice **devp);
+[[nodiscard]] int device_get_supply_regulator(udevice *dev, const char *supply_name, udevice **devp);
 
 }  // namespace tarn

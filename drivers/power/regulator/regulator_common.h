@@ -11,11 +11,11 @@ struct regulator_common_plat {
   uint enable_count;
 };
 
-int regulator_common_of_to_plat(udevice *dev, regulator_common_plat *plat, const char *enable_gpio_name);
+[[nodiscard]] int regulator_common_of_to_plat(udevice *dev, regulator_common_plat *plat, const char *enable_gpio_name);
 int regulator_common_get_enable(const udevice *dev, regulator_common_plat *plat);
-int regulator_common_set_enable(const udevice *dev, regulator_common_plat *plat, bool enable);
+[[nodiscard]] int regulator_common_set_enable(const udevice *dev, regulator_common_plat *plat, bool enable);
 
 // Drives the line by which a regulator is controlled.
-int regulator_set_gpio(const udevice *dev, gpio_desc *gpio, bool value);
+[[nodiscard]] int regulator_set_gpio(const udevice *dev, gpio_desc *gpio, bool value);
 
 }  // namespace tarn

@@ -50,7 +50,7 @@ void read_suspend_state(udevice *dev, dm_regulator_uclass_plat *plat) {
   ofnode state = dev_read_subnode(dev, "regulator-state-mem");
   if (!ofnode_valid(state)) return;
   plat->suspend_on = !ofnode_read_bool(state, "regulator-off-in-suspend");
-  ofnode_read_u32(state, "regulator-suspend-microvolt", &plat->suspend_uV);
+  (void)ofnode_read_u32(state, "regulator-suspend-microvolt", &plat->suspend_uV);  // optional
 }
 
 int regulator_pre_probe(udevice *dev) {

@@ -178,7 +178,7 @@ int arch_misc_init() {
   set_boot_device();
   set_forced_boot();
   set_serial_number();
-  setup_mac_address();
+  (void)setup_mac_address();  // without one the interface makes up its own
   return 0;
 }
 

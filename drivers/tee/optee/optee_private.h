@@ -23,6 +23,6 @@ u32 optee_call_with_arg(udevice *dev, tee_shm *message);
 void optee_suppl_cmd(udevice *dev, tee_shm *shm, PageList *pages);
 
 // Binds drivers to the services that the secure OS offers.
-int optee_bind_services(udevice *dev);
+[[nodiscard]] int optee_bind_services(udevice *dev);
 
 }  // namespace tarn

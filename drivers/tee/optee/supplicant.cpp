@@ -53,9 +53,9 @@ u8 *referenced_memory(const optee_msg_param &param) {
 // The secure OS knows its chips itself: every byte is its own, even if we would send an offset first.
 int transfer_plain(udevice *chip, bool write, u8 *buffer, ulong size) {
   int offset_len = i2c_get_chip_offset_len(chip);
-  i2c_set_chip_offset_len(chip, 0);
+  (void)i2c_set_chip_offset_len(chip, 0);  // every chip takes these two lengths
   int error = write ? dm_i2c_write(chip, 0, buffer, size) : dm_i2c_read(chip, 0, buffer, size);
-  i2c_set_chip_offset_len(chip, offset_len);
+  (void)i2c_set_chip_offset_len(chip, offset_len);
   return error;
 }
 

@@ -162,17 +162,17 @@ inline bool is_isochronous(const dwc3_ep *dep) { return dep->type == USB_ENDPOIN
 
 void dwc3_of_parse(dwc3 *dwc);
 // Identifies and resets the controller and starts it in its role.
-int dwc3_init(dwc3 *dwc);
+[[nodiscard]] int dwc3_init(dwc3 *dwc);
 void dwc3_remove(dwc3 *dwc);
 
 // --- The device side ---
 
-int dwc3_gadget_init(dwc3 *dwc);
+[[nodiscard]] int dwc3_gadget_init(dwc3 *dwc);
 void dwc3_gadget_exit(dwc3 *dwc);
 // One pass over the events that have come.
 void dwc3_gadget_qtarn_handle_interrupt(dwc3 *dwc);
-int dwc3_gadget_set_test_mode(dwc3 *dwc, int mode);
-int dwc3_gadget_wakeup(usb_gadget *gadget);
+[[nodiscard]] int dwc3_gadget_set_test_mode(dwc3 *dwc, int mode);
+[[nodiscard]] int dwc3_gadget_wakeup(usb_gadget *gadget);
 void dwc3_link_changed(dwc3 *dwc, dwc3_link_state next);
 // Calls one of the bound driver's callbacks, if it has it.
 void dwc3_tell_driver(dwc3 *dwc, void (*usb_gadget_driver::*callback)(usb_gadget *));
@@ -180,25 +180,25 @@ void dwc3_tell_driver(dwc3 *dwc, void (*usb_gadget_driver::*callback)(usb_gadget
 struct dwc3_ep_params {
   u32 param0, param1, param2;
 };
-int dwc3_send_gadget_ep_cmd(dwc3 *dwc, uint ep, u32 cmd, const dwc3_ep_params &params);
-int dwc3_send_gadget_generic_command(dwc3 *dwc, u32 cmd, u32 param);
+[[nodiscard]] int dwc3_send_gadget_ep_cmd(dwc3 *dwc, uint ep, u32 cmd, const dwc3_ep_params &params);
+[[nodiscard]] int dwc3_send_gadget_generic_command(dwc3 *dwc, u32 cmd, u32 param);
 
 extern const usb_ep_ops dwc3_gadget_ep_ops;
 void dwc3_name_endpoint(dwc3_ep *dep);  // as it is called while it is disabled
-int __dwc3_gadget_ep_enable(dwc3_ep *dep, const usb_endpoint_descriptor *desc, bool ignore);
+[[nodiscard]] int __dwc3_gadget_ep_enable(dwc3_ep *dep, const usb_endpoint_descriptor *desc, bool ignore);
 int __dwc3_gadget_ep_disable(dwc3_ep *dep);
 usb_request *dwc3_gadget_ep_alloc_request(usb_ep *ep);
 void dwc3_gadget_ep_free_request(usb_ep *ep, usb_request *req);
 int __dwc3_gadget_ep_set_halt(dwc3_ep *dep, int value, int protocol);
-int dwc3_gadget_ep_set_wedge(usb_ep *ep);
+[[nodiscard]] int dwc3_gadget_ep_set_wedge(usb_ep *ep);
 
 // --- Transfers ---
 
-int __dwc3_gadget_ep_queue(dwc3_ep *dep, dwc3_request *req);
-int dwc3_gadget_ep_dequeue(usb_ep *ep, usb_request *request);
+[[nodiscard]] int __dwc3_gadget_ep_queue(dwc3_ep *dep, dwc3_request *req);
+[[nodiscard]] int dwc3_gadget_ep_dequeue(usb_ep *ep, usb_request *request);
 void dwc3_gadget_giveback(dwc3_ep *dep, dwc3_request *req, int status);
 // Starts the transfer whose first block is given, and takes the name that the controller gives it.
-int dwc3_start_transfer(dwc3_ep *dep, const dwc3_trb *trb, u32 argument);
+[[nodiscard]] int dwc3_start_transfer(dwc3_ep *dep, const dwc3_trb *trb, u32 argument);
 void dwc3_stop_active_transfer(dwc3 *dwc, uint number);
 void dwc3_remove_requests(dwc3_ep *dep);
 void dwc3_endpoint_interrupt(dwc3_ep *dep, u32 event);
@@ -214,6 +214,6 @@ void dwc3_ep0_out_start(dwc3 *dwc);
 void dwc3_ep0_reset(dwc3 *dwc);
 int __dwc3_gadget_ep0_set_halt(usb_ep *ep, int value);
 // Requests that belong to the controller itself, and what the gadget driver says to the others.
-int dwc3_ep0_std_request(dwc3 *dwc, const devrequest *ctrl);
+[[nodiscard]] int dwc3_ep0_std_request(dwc3 *dwc, const devrequest *ctrl);
 
 }  // namespace tarn

@@ -43,12 +43,13 @@ void pulse_phy_reset(udevice *dev, dwc3_generic_priv *priv) {
 int setup_phys_out_of_reset(udevice *dev, dwc3_generic_priv *priv) {
   bool held = device_is_compatible(dev->parent, "rockchip,rk3399-dwc3");
   if (held) {
-    reset_assert_bulk(&wrapper_data(dev)->resets);
+    (void)reset_assert_bulk(&wrapper_data(dev)->resets);
     udelay(1);
   }
   int error = dwc3_setup_phy(dev, &priv->phys);
-  if (held) reset_deassert_bulk(&wrapper_data(dev)->resets);
-  return error == -ENOTSUPP ? 0 : error;
+  if (error == -ENOTSUPP) error = 0;
+  int held_back = held ? reset_deassert_bulk(&wrapper_data(dev)->resets) : 0;
+  return error ? error : held_back;
 }
 
 int dwc3_generic_peripheral_probe(udevice *dev) { return dwc3_generic_probe(dev, priv<dwc3_generic_priv>(dev)); }

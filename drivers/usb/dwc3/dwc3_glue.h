@@ -27,7 +27,7 @@ struct dwc3_glue_ops {
 void dwc3_vexa_glue_configure(udevice *wrapper, int index, usb_dr_mode mode);
 void dwc3_ti_glue_configure(udevice *wrapper, int index, usb_dr_mode mode);
 void dwc3_imx8mp_glue_configure(udevice *wrapper, int index, usb_dr_mode mode);
-int dwc3_rk_glue_get_ctrl_dev(udevice *wrapper, ofnode *node);
+[[nodiscard]] int dwc3_rk_glue_get_ctrl_dev(udevice *wrapper, ofnode *node);
 
 struct dwc3_generic_plat {
   fdt_addr_t base;
@@ -43,11 +43,11 @@ struct dwc3_generic_priv {
 
 // The controller below a wrapper, whichever role it plays: its node says which, or else the wrapper's.
 usb_dr_mode dwc3_dr_mode(const udevice *dev);
-int dwc3_generic_of_to_plat(udevice *dev);
-int dwc3_generic_probe(udevice *dev, dwc3_generic_priv *priv);
+[[nodiscard]] int dwc3_generic_of_to_plat(udevice *dev);
+[[nodiscard]] int dwc3_generic_probe(udevice *dev, dwc3_generic_priv *priv);
 int dwc3_generic_remove(udevice *dev, dwc3_generic_priv *priv);
 
-int dwc3_setup_phy(udevice *dev, phy_bulk *phys);
+[[nodiscard]] int dwc3_setup_phy(udevice *dev, phy_bulk *phys);
 int dwc3_shutdown_phy(udevice *dev, phy_bulk *phys);
 
 }  // namespace tarn

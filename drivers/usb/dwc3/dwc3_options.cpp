@@ -54,7 +54,7 @@ void dwc3_of_parse(dwc3 *dwc) {
   options.lpm_nyet_threshold = read_byte(dev, "snps,lpm-nyet-threshold", 0xff);
   options.hird_threshold = read_byte(dev, "snps,hird-threshold", 12) | u8(options.is_utmi_l1_suspend << 4);
   options.tx_de_emphasis = read_byte(dev, "snps,tx_de_emphasis", 1) & 3;
-  dev_read_u32(dev, "snps,quirk-frame-length-adjustment", &options.fladj);
+  (void)dev_read_u32(dev, "snps,quirk-frame-length-adjustment", &options.fladj);  // optional
   read_bursts(dev, &options);
 }
 

@@ -106,16 +106,16 @@ struct usb_composite_dev {
   u8 next_string_id;
 };
 
-int usb_composite_register(usb_composite_driver *driver);
+[[nodiscard]] int usb_composite_register(usb_composite_driver *driver);
 void usb_composite_unregister(usb_composite_driver *driver);
 
 // --- While binding ---
 
-int usb_add_config(usb_composite_dev *cdev, usb_configuration *config);
-int usb_add_function(usb_configuration *config, usb_function *f);
+[[nodiscard]] int usb_add_config(usb_composite_dev *cdev, usb_configuration *config);
+[[nodiscard]] int usb_add_function(usb_configuration *config, usb_function *f);
 // These give out the next number, or -ENODEV when there is none left.
-int usb_interface_id(usb_configuration *config, usb_function *f);
-int usb_string_id(usb_composite_dev *cdev);
+[[nodiscard]] int usb_interface_id(usb_configuration *config, usb_function *f);
+[[nodiscard]] int usb_string_id(usb_composite_dev *cdev);
 // A free endpoint that suits the full-speed descriptor, whose address and packet size are completed. Null when there is
 // none. It is yours once you set its `driver_data`.
 usb_ep *usb_ep_autoconfig(usb_gadget *gadget, usb_endpoint_descriptor *desc);
@@ -124,13 +124,13 @@ void usb_ep_autoconfig_reset(usb_gadget *gadget);
 // --- Answering control requests ---
 
 // Sends the first bytes of the control request's buffer, and no more than the host has asked for.
-int composite_answer(usb_composite_dev *cdev, const devrequest *ctrl, int length);
+[[nodiscard]] int composite_answer(usb_composite_dev *cdev, const devrequest *ctrl, int length);
 
 // --- Descriptors ---
 
 // Bytes copied, or -EINVAL when they don't fit.
-int usb_descriptor_fillbuf(ByteSpan buf, usb_descriptor_list src);
+[[nodiscard]] int usb_descriptor_fillbuf(ByteSpan buf, usb_descriptor_list src);
 // The string descriptor's length, or -EINVAL. Id 0 gives the table's language. `buf` holds 256 bytes.
-int usb_gadget_get_string(const usb_gadget_strings *table, int id, u8 *buf);
+[[nodiscard]] int usb_gadget_get_string(const usb_gadget_strings *table, int id, u8 *buf);
 
 }  // namespace tarn

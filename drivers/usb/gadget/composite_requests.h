@@ -5,16 +5,16 @@
 
 namespace tarn {
 
-int composite_setup(usb_gadget *gadget, const devrequest *ctrl);
+[[nodiscard]] int composite_setup(usb_gadget *gadget, const devrequest *ctrl);
 // The completion of the control request while nobody has set another.
 void composite_setup_complete(usb_ep *ep, usb_request *req);
 
 // Takes up the configuration with that number; 0 leaves the present one.
-int set_config(usb_composite_dev *cdev, uint number);
+[[nodiscard]] int set_config(usb_composite_dev *cdev, uint number);
 
 // These write into the control request's buffer and return the length of the answer or a negative error.
-int get_descriptor(usb_composite_dev *cdev, const devrequest *ctrl);
-int get_string(usb_composite_dev *cdev, u16 language, int id);
+[[nodiscard]] int get_descriptor(usb_composite_dev *cdev, const devrequest *ctrl);
+[[nodiscard]] int get_string(usb_composite_dev *cdev, u16 language, int id);
 
 inline auto configurations(const usb_composite_dev *cdev) {
   return list_range<&usb_configuration::list>(&cdev->configs);

@@ -119,7 +119,7 @@ constexpr int USB_GADGET_DELAYED_STATUS = 0x7fff;
 
 // --- For those who run a gadget: the controllers by their index, 0 to 3 ---
 
-int usb_gadget_initialize(int index);
+[[nodiscard]] int usb_gadget_initialize(int index);
 int usb_gadget_release(int index);
 // Handles what has happened since the last call.
 int usb_gadget_handle_interrupts(int index);
@@ -129,12 +129,12 @@ int dm_usb_gadget_handle_interrupts(udevice *dev);
 // --- For gadget drivers ---
 
 // Binds to the first free controller and connects it to the host.
-int usb_gadget_probe_driver(usb_gadget_driver *driver);
+[[nodiscard]] int usb_gadget_probe_driver(usb_gadget_driver *driver);
 int usb_gadget_unregister_driver(usb_gadget_driver *driver);
 
 // --- For controller drivers ---
 
-int usb_add_gadget_udc(udevice *parent, usb_gadget *gadget);
+[[nodiscard]] int usb_add_gadget_udc(udevice *parent, usb_gadget *gadget);
 void usb_del_gadget_udc(usb_gadget *gadget);
 // Hand a request's memory to the controller, and take it back.
 int usb_gadget_map_request(usb_gadget *gadget, usb_request *req, int is_in);

@@ -86,24 +86,25 @@ struct ehci_ctrl {
   Mmio port(u32 index) const { return Mmio{hcor.base() + 4 * index}; }
 };
 
-int ehci_register(udevice *dev, ulong capability_base);
-int ehci_deregister(udevice *dev);
+[[nodiscard]] int ehci_register(udevice *dev, ulong capability_base);
+[[nodiscard]] int ehci_deregister(udevice *dev);
 bool ehci_shutdown(ehci_ctrl *ctrl);
 // Waits until the register has the bits of `mask` as in `expected`; gives up after `count` reads, or when the
 // controller is gone.
-bool ehci_handshake(Mmio regs, const Reg32 &reg, u32 mask, u32 expected, int count);
+[[nodiscard]] bool ehci_handshake(Mmio regs, const Reg32 &reg, u32 mask, u32 expected, int count);
 
-int ehci_submit_async(ehci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer, int length,
-                      const devrequest *setup);
+[[nodiscard]] int ehci_submit_async(ehci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer, int length,
+                                    const devrequest *setup);
 int ehci_lock_async(udevice *bus, bool lock);
-int ehci_submit_root(ehci_ctrl *ctrl, usb_device *udev, void *buffer, int length, const devrequest &setup);
+[[nodiscard]] int ehci_submit_root(ehci_ctrl *ctrl, usb_device *udev, void *buffer, int length,
+                                   const devrequest &setup);
 
 int_queue *ehci_create_int_queue(udevice *bus, usb_device *udev, usb_pipe pipe, int count, int element_size,
                                  void *buffer, int interval);
 void *ehci_poll_int_queue(udevice *bus, usb_device *udev, int_queue *queue);
 int ehci_destroy_int_queue(udevice *bus, usb_device *udev, int_queue *queue);
-int ehci_submit_int_msg(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length, int interval,
-                        bool nonblock);
+[[nodiscard]] int ehci_submit_int_msg(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length,
+                                      int interval, bool nonblock);
 
 // Parts of every transfer.
 inline u32 ehci_address(const void *record) { return u32(reinterpret_cast<ulong>(record)); }

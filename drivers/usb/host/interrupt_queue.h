@@ -14,13 +14,13 @@ struct int_queue {
   u8 *buffer;
   HeapPtr<u8> data;  // the same for the controller: the pieces needn't fill cache lines
 
-  bool prepare(usb_pipe endpoint, int elements, int size, void *memory);
+  [[nodiscard]] bool prepare(usb_pipe endpoint, int elements, int size, void *memory);
   u32 address(int element) const { return u32(reinterpret_cast<ulong>(&data[element * element_size])); }
   // The next transfer has ended; returns its piece of the buffer.
   void *fetch(usb_device *udev, ulong status, u32 received);
 };
 
 // One transfer, through a queue of its own.
-int usb_run_interrupt(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length);
+[[nodiscard]] int usb_run_interrupt(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length);
 
 }  // namespace tarn

@@ -68,17 +68,17 @@ struct ohci {
   bool disabled;                  // it has failed and must be started again
 };
 
-int ohci_register(udevice *dev, ulong base);
-int ohci_deregister(udevice *dev);
-int ohci_submit_transfer(ohci *ctrl, usb_device *udev, usb_pipe pipe, void *buffer, int length,
-                         const devrequest *setup);
-int ohci_submit_root(ohci *ctrl, usb_device *udev, void *buffer, int length, const devrequest &setup);
+[[nodiscard]] int ohci_register(udevice *dev, ulong base);
+[[nodiscard]] int ohci_deregister(udevice *dev);
+[[nodiscard]] int ohci_submit_transfer(ohci *ctrl, usb_device *udev, usb_pipe pipe, void *buffer, int length,
+                                       const devrequest *setup);
+[[nodiscard]] int ohci_submit_root(ohci *ctrl, usb_device *udev, void *buffer, int length, const devrequest &setup);
 int_queue *ohci_create_int_queue(udevice *bus, usb_device *udev, usb_pipe pipe, int count, int element_size,
                                  void *buffer, int interval);
 void *ohci_poll_int_queue(udevice *bus, usb_device *udev, int_queue *queue);
 int ohci_destroy_int_queue(udevice *bus, usb_device *udev, int_queue *queue);
-int ohci_submit_int_msg(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length, int interval,
-                        bool nonblock);
+[[nodiscard]] int ohci_submit_int_msg(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length,
+                                      int interval, bool nonblock);
 
 // Parts of every transfer.
 inline u32 ohci_address(const void *record) { return u32(reinterpret_cast<ulong>(record)); }

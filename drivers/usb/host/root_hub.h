@@ -85,7 +85,7 @@ struct RootHubAnswer {
   }
 
   // Returns 0, or -1 for a stall.
-  int deliver(usb_device *udev, const devrequest &setup, void *buffer, int length) const {
+  [[nodiscard]] int deliver(usb_device *udev, const devrequest &setup, void *buffer, int length) const {
     size_t count = stalled ? 0 : std::min({size, size_t{setup.length}, size_t(std::max(length, 0))});
     if (count) memcpy(buffer, data, count);
     udev->act_len = int(count);

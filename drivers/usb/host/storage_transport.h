@@ -56,9 +56,9 @@ struct us_data {
   u16 exchanged;                                           // units that have another medium than we know, as bits
 };
 
-int usb_stor_BBB_transport(const scsi_cmd &command, us_data *us);
+[[nodiscard]] int usb_stor_BBB_transport(const scsi_cmd &command, us_data *us);
 int usb_stor_BBB_reset(us_data *us);
-int usb_stor_CB_transport(const scsi_cmd &command, us_data *us);
+[[nodiscard]] int usb_stor_CB_transport(const scsi_cmd &command, us_data *us);
 int usb_stor_CB_reset(us_data *us);
 
 constexpr int kStorageTimeout = 500;  // in ms

@@ -99,17 +99,19 @@ inline void usb_settoggle(usb_device *udev, usb_pipe pipe, uint toggle) {
 }
 
 // Messages to a device. Buffers that fill whole cache lines spare the controllers a copy.
-int usb_control_msg(usb_device *udev, usb_pipe pipe, u8 request, u8 requesttype, u16 value, u16 index, void *data,
-                    u16 size, int timeout);  // the number of bytes, or a negative error
-int usb_bulk_msg(usb_device *udev, usb_pipe pipe, void *data, int len, int *actual_length, int timeout);
-int usb_int_msg(usb_device *udev, usb_pipe pipe, void *buffer, int transfer_len, int interval, bool nonblock);
+[[nodiscard]] int usb_control_msg(usb_device *udev, usb_pipe pipe, u8 request, u8 requesttype, u16 value, u16 index,
+                                  void *data, u16 size, int timeout);  // the number of bytes, or a negative error
+[[nodiscard]] int usb_bulk_msg(usb_device *udev, usb_pipe pipe, void *data, int len, int *actual_length, int timeout);
+[[nodiscard]] int usb_int_msg(usb_device *udev, usb_pipe pipe, void *buffer, int transfer_len, int interval,
+                              bool nonblock);
 int usb_maxpacket(const usb_device *udev, usb_pipe pipe);
-int usb_get_descriptor(usb_device *udev, u8 type, u8 index, void *buf, int size);
-int usb_get_configuration_len(usb_device *udev, int cfgno);
-int usb_get_configuration_no(usb_device *udev, int cfgno, u8 *buffer, int length);
-int usb_get_string(usb_device *udev, u16 langid, u8 index, void *buf, int size);
-int usb_string(usb_device *udev, int index, char *buf, size_t size);  // as ASCII; its length or a negative error
-int usb_set_interface(usb_device *udev, int interface, int alternate);
+[[nodiscard]] int usb_get_descriptor(usb_device *udev, u8 type, u8 index, void *buf, int size);
+[[nodiscard]] int usb_get_configuration_len(usb_device *udev, int cfgno);
+[[nodiscard]] int usb_get_configuration_no(usb_device *udev, int cfgno, u8 *buffer, int length);
+[[nodiscard]] int usb_get_string(usb_device *udev, u16 langid, u8 index, void *buf, int size);
+[[nodiscard]] int usb_string(usb_device *udev, int index, char *buf,
+                             size_t size);  // as ASCII; its length or a negative error
+[[nodiscard]] int usb_set_interface(usb_device *udev, int interface, int alternate);
 int usb_clear_halt(usb_device *udev, usb_pipe pipe);
 
 struct int_queue;
@@ -134,13 +136,14 @@ struct dm_usb_ops {
 };
 
 // Hands a transfer to the controller that the device hangs under.
-int submit_control_msg(usb_device *udev, usb_pipe pipe, void *buffer, int length, devrequest *setup);
-int submit_bulk_msg(usb_device *udev, usb_pipe pipe, void *buffer, int length);
-int submit_int_msg(usb_device *udev, usb_pipe pipe, void *buffer, int length, int interval, bool nonblock);
-int usb_alloc_device(usb_device *udev);
-int usb_reset_root_port(usb_device *udev);
-int usb_update_hub_device(usb_device *udev);
-int usb_get_max_xfer_size(usb_device *udev, size_t *size);
+[[nodiscard]] int submit_control_msg(usb_device *udev, usb_pipe pipe, void *buffer, int length, devrequest *setup);
+[[nodiscard]] int submit_bulk_msg(usb_device *udev, usb_pipe pipe, void *buffer, int length);
+[[nodiscard]] int submit_int_msg(usb_device *udev, usb_pipe pipe, void *buffer, int length, int interval,
+                                 bool nonblock);
+[[nodiscard]] int usb_alloc_device(usb_device *udev);
+[[nodiscard]] int usb_reset_root_port(usb_device *udev);
+[[nodiscard]] int usb_update_hub_device(usb_device *udev);
+[[nodiscard]] int usb_get_max_xfer_size(usb_device *udev, size_t *size);
 int usb_lock_async(usb_device *udev, bool lock);
 bool usb_disable_asynch(bool disable);  // returns whether they were allowed
 
@@ -189,7 +192,7 @@ struct usb_dev_plat {
 
 // The stack as a whole.
 extern bool usb_started;
-int usb_init();
+[[nodiscard]] int usb_init();
 int usb_stop();  // also before an operating system starts
 
 udevice *usb_get_bus(udevice *dev);
@@ -201,13 +204,13 @@ udevice *usb_parent_hub(const usb_device *udev);
 void usb_find_usb2_hub_address_port(const usb_device *udev, u8 *hub_address, u8 *hub_port);
 
 // Finding out what is behind a port.
-int usb_scan_device(udevice *parent, int port, usb_device_speed speed, udevice **devp);
-int usb_setup_device(usb_device *udev, bool do_read, const usb_device *parent);
-int usb_select_config(usb_device *udev);
+[[nodiscard]] int usb_scan_device(udevice *parent, int port, usb_device_speed speed, udevice **devp);
+[[nodiscard]] int usb_setup_device(usb_device *udev, bool do_read, const usb_device *parent);
+[[nodiscard]] int usb_select_config(usb_device *udev);
 void usb_parse_config(usb_device *udev, ByteView configuration);
 bool usb_match_one_id(const usb_device_descriptor *desc, const usb_interface_descriptor *int_desc,
                       const usb_device_id *id);
-int usb_child_post_bind(udevice *dev);
-int usb_child_pre_probe(udevice *dev);
+[[nodiscard]] int usb_child_post_bind(udevice *dev);
+[[nodiscard]] int usb_child_pre_probe(udevice *dev);
 
 }  // namespace tarn

@@ -146,7 +146,7 @@ bool usb_scan_port(const usb_device_scan &scan, ulong now) {
   if (change & USB_PORT_STAT_C_RESET) usb_clear_port_feature(hub, port, USB_PORT_FEAT_C_RESET);
   if (change & USB_PORT_STAT_C_BH_RESET && is_super_speed(hub))
     usb_clear_port_feature(hub, port, USB_PORT_FEAT_C_BH_PORT_RESET);
-  usb_hub_port_connect_change(hub, scan.port);
+  (void)usb_hub_port_connect_change(hub, scan.port);  // says so itself
   if (change & USB_PORT_STAT_C_ENABLE) usb_clear_port_feature(hub, port, USB_PORT_FEAT_C_ENABLE);
   if (status.wPortStatus & USB_PORT_STAT_SUSPEND) usb_clear_port_feature(hub, port, USB_PORT_FEAT_SUSPEND);
   return !(change & USB_PORT_STAT_C_OVERCURRENT) || !recover_from_overcurrent(scan);

@@ -73,10 +73,10 @@ struct usb_hub_device {
 };
 
 bool usb_hub_is_root_hub(const udevice *hub);
-int usb_get_port_status(usb_device *hub, int port, usb_port_status *status);
+[[nodiscard]] int usb_get_port_status(usb_device *hub, int port, usb_port_status *status);
 int usb_set_port_feature(usb_device *hub, int port, int feature);
 int usb_clear_port_feature(usb_device *hub, int port, int feature);
-int usb_get_hub_descriptor(usb_device *hub, void *data, int size);
-int usb_hub_port_connect_change(usb_device *hub, int port_index);
+[[nodiscard]] int usb_get_hub_descriptor(usb_device *hub, void *data, int size);
+[[nodiscard]] int usb_hub_port_connect_change(usb_device *hub, int port_index);
 
 }  // namespace tarn

@@ -103,7 +103,7 @@ struct xhci_ring {
   u32 position, cycle;
   u64 address_of(u32 index) const { return reinterpret_cast<u64>(&trbs[index]); }
 };
-bool xhci_ring_create(xhci_ring *ring, bool with_link);
+[[nodiscard]] bool xhci_ring_create(xhci_ring *ring, bool with_link);
 // Adds a block, which the controller sees at once unless `held_back`; returns its index.
 u32 xhci_ring_add(xhci_ring *ring, u64 pointer, u32 status, u32 control, bool held_back = false);
 void xhci_ring_release(xhci_ring *ring, u32 index);
@@ -172,28 +172,30 @@ struct xhci_command {
   int endpoint = 0;  // as a context id
   u64 pointer = 0;
 };
-int xhci_run_command(xhci_ctrl *ctrl, const xhci_command &command, uint *slot = nullptr);
+[[nodiscard]] int xhci_run_command(xhci_ctrl *ctrl, const xhci_command &command, uint *slot = nullptr);
 // Takes the next event off the ring, if there is one.
 bool xhci_next_event(xhci_ctrl *ctrl, xhci_trb *event);
 
-int xhci_bulk_tx(xhci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer, int length);
-int xhci_ctrl_tx(xhci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer, int length, const devrequest &setup);
+[[nodiscard]] int xhci_bulk_tx(xhci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer, int length);
+[[nodiscard]] int xhci_ctrl_tx(xhci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer, int length,
+                               const devrequest &setup);
 // Makes a halted endpoint usable again.
 bool xhci_reset_ep(xhci_ctrl *ctrl, uint slot, int id);
 
 void xhci_free_devices(xhci_ctrl *ctrl);  // once it is halted
-int xhci_alloc_device(udevice *bus, usb_device *udev);
-int xhci_update_hub_device(udevice *bus, usb_device *udev);
-int xhci_address_device(xhci_ctrl *ctrl, usb_device *udev);
-int xhci_set_configuration(xhci_ctrl *ctrl, usb_device *udev);
-int xhci_check_maxpacket(xhci_ctrl *ctrl, usb_device *udev);
-int xhci_restart_toggle(xhci_ctrl *ctrl, const usb_device *udev, int id);
+[[nodiscard]] int xhci_alloc_device(udevice *bus, usb_device *udev);
+[[nodiscard]] int xhci_update_hub_device(udevice *bus, usb_device *udev);
+[[nodiscard]] int xhci_address_device(xhci_ctrl *ctrl, usb_device *udev);
+[[nodiscard]] int xhci_set_configuration(xhci_ctrl *ctrl, usb_device *udev);
+[[nodiscard]] int xhci_check_maxpacket(xhci_ctrl *ctrl, usb_device *udev);
+[[nodiscard]] int xhci_restart_toggle(xhci_ctrl *ctrl, const usb_device *udev, int id);
 
-int xhci_submit_root(xhci_ctrl *ctrl, usb_device *udev, void *buffer, int length, const devrequest &setup);
+[[nodiscard]] int xhci_submit_root(xhci_ctrl *ctrl, usb_device *udev, void *buffer, int length,
+                                   const devrequest &setup);
 
 // For the drivers of such controllers, whose private data begins with an xhci_ctrl.
 extern const dm_usb_ops xhci_usb_ops;
-int xhci_register(udevice *dev, ulong capability_base);
-int xhci_deregister(udevice *dev);
+[[nodiscard]] int xhci_register(udevice *dev, ulong capability_base);
+[[nodiscard]] int xhci_deregister(udevice *dev);
 
 }  // namespace tarn

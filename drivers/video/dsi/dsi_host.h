@@ -32,8 +32,8 @@ struct dsi_host_ops {
 };
 
 // After init commands can be sent; enable starts the video.
-int dsi_host_init(udevice *dev, mipi_dsi_device *device, display_timing *timings, uint max_data_lanes,
-                  const mipi_dsi_phy_ops *phy_ops);
-int dsi_host_enable(udevice *dev);
+[[nodiscard]] int dsi_host_init(udevice *dev, mipi_dsi_device *device, display_timing *timings, uint max_data_lanes,
+                                const mipi_dsi_phy_ops *phy_ops);
+[[nodiscard]] int dsi_host_enable(udevice *dev);
 
 }  // namespace tarn

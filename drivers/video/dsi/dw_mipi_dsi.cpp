@@ -206,8 +206,9 @@ void start_phy(const dw_mipi_dsi *dsi) {
   regs.write(DsiHost::interrupt_mask1, 0);
   if (dsi->phy_ops->init(dsi->device)) log_err(UCLASS_DSI_HOST, "Phy init() failed\n");
   regs.write(DsiHost::phy_reset, kEverythingOn);
-  wait_until([&] { return regs.get(DsiHost::pll_locked); }, kLockTimeUs);
-  wait_until([&] { return regs.get(DsiHost::clock_lane_stopped); }, kLockTimeUs);
+  // A link that doesn't come up leaves the panel dark.
+  (void)wait_until([&] { return regs.get(DsiHost::pll_locked); }, kLockTimeUs);
+  (void)wait_until([&] { return regs.get(DsiHost::clock_lane_stopped); }, kLockTimeUs);
 }
 
 void wait_two_frames(const Timings &timings) {

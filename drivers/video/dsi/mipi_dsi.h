@@ -121,18 +121,18 @@ struct mipi_dsi_device {
 
 bool mipi_dsi_packet_format_is_short(u8 type);
 bool mipi_dsi_packet_format_is_long(u8 type);
-int mipi_dsi_create_packet(mipi_dsi_packet *packet, const mipi_dsi_msg *msg);
-int mipi_dsi_attach(mipi_dsi_device *device);
-long mipi_dsi_device_transfer(mipi_dsi_device *device, mipi_dsi_msg *msg);
+[[nodiscard]] int mipi_dsi_create_packet(mipi_dsi_packet *packet, const mipi_dsi_msg *msg);
+[[nodiscard]] int mipi_dsi_attach(mipi_dsi_device *device);
+[[nodiscard]] long mipi_dsi_device_transfer(mipi_dsi_device *device, mipi_dsi_msg *msg);
 
 // The first byte is the command. The result of the writes is the transfer's, that of the others 0 or an error.
-long mipi_dsi_dcs_write_buffer(mipi_dsi_device *device, const void *data, size_t len);
-long mipi_dsi_dcs_write(mipi_dsi_device *device, u8 cmd, const void *data, size_t len);
-int mipi_dsi_dcs_nop(mipi_dsi_device *device);
-int mipi_dsi_dcs_exit_sleep_mode(mipi_dsi_device *device);
-int mipi_dsi_dcs_set_display_on(mipi_dsi_device *device);
-int mipi_dsi_dcs_set_column_address(mipi_dsi_device *device, u16 start, u16 end);
-int mipi_dsi_dcs_set_page_address(mipi_dsi_device *device, u16 start, u16 end);
-int mipi_dsi_dcs_set_pixel_format(mipi_dsi_device *device, u8 format);
+[[nodiscard]] long mipi_dsi_dcs_write_buffer(mipi_dsi_device *device, const void *data, size_t len);
+[[nodiscard]] long mipi_dsi_dcs_write(mipi_dsi_device *device, u8 cmd, const void *data, size_t len);
+[[nodiscard]] int mipi_dsi_dcs_nop(mipi_dsi_device *device);
+[[nodiscard]] int mipi_dsi_dcs_exit_sleep_mode(mipi_dsi_device *device);
+[[nodiscard]] int mipi_dsi_dcs_set_display_on(mipi_dsi_device *device);
+[[nodiscard]] int mipi_dsi_dcs_set_column_address(mipi_dsi_device *device, u16 start, u16 end);
+[[nodiscard]] int mipi_dsi_dcs_set_page_address(mipi_dsi_device *device, u16 start, u16 end);
+[[nodiscard]] int mipi_dsi_dcs_set_pixel_format(mipi_dsi_device *device, u8 format);
 
 }  // namespace tarn

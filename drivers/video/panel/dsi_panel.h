@@ -16,12 +16,12 @@ struct dsi_panel_priv {
 };
 
 // Steps of the drivers' of_to_plat.
-int dsi_panel_get_supply(udevice *dev, bool required);
-int dsi_panel_get_reset(udevice *dev, const char *complaint);
-int dsi_panel_get_backlight(udevice *dev);
+[[nodiscard]] int dsi_panel_get_supply(udevice *dev, bool required);
+[[nodiscard]] int dsi_panel_get_reset(udevice *dev, const char *complaint);
+[[nodiscard]] int dsi_panel_get_backlight(udevice *dev);
 
 // Powers the panel, resets it and tells the bridge how it wants its pixels.
-int dsi_panel_start(udevice *dev, ulong ready_after_ms);
+[[nodiscard]] int dsi_panel_start(udevice *dev, ulong ready_after_ms);
 
 constexpr display_timing typical_timing(u32 pixel_clock, u32 hactive, u32 hfront, u32 hback, u32 hsync, u32 vactive,
                                         u32 vfront, u32 vback, u32 vsync) {

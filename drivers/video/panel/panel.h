@@ -15,17 +15,17 @@ struct panel_ops {
   int (*set_backlight)(udevice *dev, int percent);
   int (*get_display_timing)(udevice *dev, display_timing *timing);
 };
-int panel_enable_backlight(udevice *dev);
-int panel_get_display_timing(udevice *dev, display_timing *timing);
+[[nodiscard]] int panel_enable_backlight(udevice *dev);
+[[nodiscard]] int panel_get_display_timing(udevice *dev, display_timing *timing);
 // From the panel's driver, or else from its node.
-int panel_find_display_timing(udevice *dev, display_timing *timing);
+[[nodiscard]] int panel_find_display_timing(udevice *dev, display_timing *timing);
 
 struct backlight_ops {
   int (*enable)(udevice *dev);
   int (*set_brightness)(udevice *dev, int percent);
 };
-int backlight_enable(udevice *dev);
-int backlight_set_brightness(udevice *dev, int percent);
+[[nodiscard]] int backlight_enable(udevice *dev);
+[[nodiscard]] int backlight_set_brightness(udevice *dev, int percent);
 
 struct video_bridge_ops {
   int (*attach)(udevice *dev);
@@ -37,9 +37,9 @@ struct video_bridge_priv {
   gpio_desc sleep, reset, hotplug;
 };
 // Switches on a supply that the bridge may have; `name` is for the complaint.
-int video_bridge_power_on(udevice *dev, const char *supply, udevice **regulator, const char *name);
-int video_bridge_attach(udevice *dev);
-int video_bridge_set_backlight(udevice *dev, int percent);
+[[nodiscard]] int video_bridge_power_on(udevice *dev, const char *supply, udevice **regulator, const char *name);
+[[nodiscard]] int video_bridge_attach(udevice *dev);
+[[nodiscard]] int video_bridge_set_backlight(udevice *dev, int percent);
 
 // Platform data of every panel on a DSI bridge.
 struct mipi_dsi_panel_plat {
@@ -50,9 +50,9 @@ struct mipi_dsi_panel_plat {
 };
 
 // Follows the endpoints of a bridge's "ports" to the panel behind it.
-int video_bridge_find_panel(udevice *bridge, udevice **panelp);
+[[nodiscard]] int video_bridge_find_panel(udevice *bridge, udevice **panelp);
 // The nearest device of a class among a node and those around it.
-bool video_device_around(ofnode node, uclass_id id, udevice **devp);
+[[nodiscard]] bool video_device_around(ofnode node, uclass_id id, udevice **devp);
 // The node at the other end of an endpoint; invalid when there is none.
 ofnode video_remote_endpoint(ofnode endpoint);
 

@@ -198,7 +198,7 @@ int start_block(udevice *dev, vexa_dsi_priv *dsi) {
     dev_err(dev, "missing dsi hardware reset\n");
     return error;
   }
-  reset_deassert(&reset);
+  if (int error = reset_deassert(&reset)) return error;
   return check_version(dev, dsi);
 }
 

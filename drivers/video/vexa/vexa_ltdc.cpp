@@ -133,7 +133,8 @@ int prepare_panel(udevice *dev, vexa_ltdc_priv *ltdc, clk *pixel, display_timing
 }
 
 int attach_bridge(udevice *dev, const vexa_ltdc_priv *ltdc, regmap *syscon) {
-  if (syscon && !strncmp(ltdc->bridge->name, "lvds", 4)) regmap_write(syscon, kOutputSelection, kToLvds);
+  if (syscon && !strncmp(ltdc->bridge->name, "lvds", 4))
+    if (int error = regmap_write(syscon, kOutputSelection, kToLvds)) return error;
   if (int error = video_bridge_attach(ltdc->bridge)) return error;
   pinctrl_select_state(dev, "sleep");  // the pixels leave through the bridge
   return 0;

@@ -248,7 +248,7 @@ int start_clocked(udevice *dev, vexa_lvds *lvds) {
     dev_err(dev, "Failed to get LVDS reset: %d\n", error);
     return error;
   }
-  reset_deassert(&reset);
+  if (int error = reset_deassert(&reset)) return error;
   return connect_panel(dev, lvds);
 }
 
