@@ -266,7 +266,7 @@ void reserve_os(bootm_headers *boot, ulong load_end) {
   ulong length = load_end - os.load, size = 0;
   if (os.os == IH_OS_LINUX && os.arch != IH_ARCH_ARM && length >= 64) size = booti_memory_size(os.load);
   if (size <= length || size > bootm_room_at(boot, os.load) || lmb_reserve(&boot->lmb, os.load, size) < 0)
-    lmb_reserve(&boot->lmb, os.load, length);
+    (void)lmb_reserve(&boot->lmb, os.load, length);  // refused when a part of it is reserved already
 }
 
 // Makers of Android images leave it to others to know how far from a 2 MiB boundary an arm64 kernel runs.
@@ -329,7 +329,7 @@ int relocate_ramdisk(bootm_headers *boot) {
   bool held = tree && boot->ft_len && lmb_alloc_addr(&boot->lmb, tree, boot->ft_len);
   int ret = boot_ramdisk_high(&boot->lmb, boot->rd_start, boot->rd_end - boot->rd_start, &boot->initrd_start,
                               &boot->initrd_end);
-  if (held) lmb_free(&boot->lmb, tree, boot->ft_len);
+  if (held) (void)lmb_free(&boot->lmb, tree, boot->ft_len);
   if (ret) return ret;
   env_set_hex("initrd_start", boot->initrd_start);
   env_set_hex("initrd_end", boot->initrd_end);
@@ -358,8 +358,8 @@ boot_os_fn *bootm_os_get_boot_func(int os) {
 
 ulong bootm_disable_interrupts() {
   ulong were_enabled = disable_interrupts();
-  event_notify_null(EVT_SYSTEM_STARTS);
-  usb_stop();  // no controller may write into memory that the OS is loaded to
+  (void)event_notify_null(EVT_SYSTEM_STARTS);  // nobody can object
+  usb_stop();                                  // no controller may write into memory that the OS is loaded to
   return were_enabled;
 }
 

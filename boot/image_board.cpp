@@ -202,7 +202,7 @@ int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initr
   if (limit == kDoNotRelocate && !is_in_mapped_flash(rd_data)) {
     *initrd_start = rd_data;
     *initrd_end = rd_data + rd_len;
-    lmb_reserve(lmb, rd_data, rd_len);
+    (void)lmb_reserve(lmb, rd_data, rd_len);  // refused when a part of it is reserved already
     return 0;
   }
 

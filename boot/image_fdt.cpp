@@ -185,8 +185,9 @@ int write_fixups(bootm_headers *images, void *blob) {
     return printf("ERROR: transfer of optee nodes to new fdt failed: %s\n", fdt_strerror(error)), -1;
   }
   if (images->fit_uname_cfg) {
-    fdt_find_and_setprop(blob, "/chosen", "q-tarn,bootconf", images->fit_uname_cfg,
-                         int(strlen(images->fit_uname_cfg) + 1), 1);
+    // The OS only gets to know which configuration was chosen.
+    (void)fdt_find_and_setprop(blob, "/chosen", "q-tarn,bootconf", images->fit_uname_cfg,
+                               int(strlen(images->fit_uname_cfg) + 1), 1);
   }
   fdt_fixup_ethernet(blob);
 
@@ -239,8 +240,9 @@ int boot_relocate_fdt(lmb *lmb, char **treep, ulong *sizep) {
     return 1;
   }
   if (limit == ~0ul && !is_in_mapped_flash(ulong(tree))) {
-    lmb_reserve(lmb, ulong(tree), size);
-    dram_make_usable(ulong(tree), size);
+    // Refused when a part of it is reserved already, or belongs to the firmware.
+    (void)lmb_reserve(lmb, ulong(tree), size);
+    (void)dram_make_usable(ulong(tree), size);
     fdt_set_totalsize(tree, u32(size));
     printf("   Using Device Tree in place at %p, end %p\n", tree, tree + size - 1);
   } else {
@@ -267,16 +269,16 @@ int image_setup_libfdt(bootm_headers *images, void *blob, int, lmb *lmb) {
   if (!blob) return 0;
   if (int error = write_fixups(images, blob)) return needs_reset(), error;
 
-  if (lmb) lmb_free(lmb, ulong(blob), fdt_totalsize(blob));
+  if (lmb) (void)lmb_free(lmb, ulong(blob), fdt_totalsize(blob));  // it may have come without a reservation
   int size = fdt_shrink_to_minimum(blob, 0);
   if (size < 0) return needs_reset(), size;
   if (images->initrd_start && images->initrd_end) {
     size += kRoomForRamdisk;
     fdt_set_totalsize(blob, u32(size));
   }
-  if (lmb) lmb_reserve(lmb, ulong(blob), phys_size_t(size));
+  if (lmb) (void)lmb_reserve(lmb, ulong(blob), phys_size_t(size));
 
-  fdt_initrd(blob, images->initrd_start, images->initrd_end);
+  (void)fdt_initrd(blob, images->initrd_start, images->initrd_end);  // says so itself; the OS may do without
   return ft_verify_fdt(blob) ? 0 : needs_reset();
 }
 

@@ -90,7 +90,7 @@ int run_states(const Operands &operands, int states) {
 int start_kernel(const Operands &operands, ulong start, ulong size, u8 arch) {
   images.ep = images.os.start = start;
   images.os.end = start + size;
-  lmb_reserve(&images.lmb, start, size);
+  (void)lmb_reserve(&images.lmb, start, size);  // refused when a part of it is reserved already
   if (bootm_find_images(0, operands.count(), operands.words(), start, size)) return 1;
   bootm_disable_interrupts();
   images.os.os = IH_OS_LINUX;

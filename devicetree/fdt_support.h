@@ -10,27 +10,28 @@
 namespace tarn {
 
 // The fix-ups. Results are 0 or a negative libfdt code, unless said otherwise.
-int fdt_root(void *fdt);
-int fdt_chosen(void *fdt);
+[[nodiscard]] int fdt_root(void *fdt);
+[[nodiscard]] int fdt_chosen(void *fdt);
 const char *board_fdt_chosen_bootargs();
-int fdt_initrd(void *fdt, ulong initrd_start, ulong initrd_end);
-int fdt_fixup_memory_banks(void *blob, const u64 start[], const u64 size[], int banks);
-int fdt_fixup_memory(void *blob, u64 start, u64 size);
-int fdt_pack_reg(const void *fdt, void *buf, const u64 *address, const u64 *size, int n);
+[[nodiscard]] int fdt_initrd(void *fdt, ulong initrd_start, ulong initrd_end);
+[[nodiscard]] int fdt_fixup_memory_banks(void *blob, const u64 start[], const u64 size[], int banks);
+[[nodiscard]] int fdt_fixup_memory(void *blob, u64 start, u64 size);
+[[nodiscard]] int fdt_pack_reg(const void *fdt, void *buf, const u64 *address, const u64 *size, int n);
 void fdt_fixup_ethernet(void *fdt);
-int fdt_copy_fixed_partitions(void *blob);
-int fdt_setup_simplefb_node(void *fdt, int node, u64 base_address, u32 width, u32 height, u32 stride,
-                            const char *format);
-int optee_copy_fdt_nodes(void *new_blob);
-int ft_verify_fdt(void *fdt);
+[[nodiscard]] int fdt_copy_fixed_partitions(void *blob);
+[[nodiscard]] int fdt_setup_simplefb_node(void *fdt, int node, u64 base_address, u32 width, u32 height, u32 stride,
+                                          const char *format);
+[[nodiscard]] int optee_copy_fdt_nodes(void *new_blob);
+[[nodiscard]] int ft_verify_fdt(void *fdt);
 
 // General helpers.
-int fdt_find_and_setprop(void *fdt, const char *node, const char *prop, const void *val, int len, int create);
+[[nodiscard]] int fdt_find_and_setprop(void *fdt, const char *node, const char *prop, const void *val, int len,
+                                       int create);
 void do_fixup_by_path(void *fdt, const char *path, const char *prop, const void *val, int len, int create);
-int fdt_find_or_add_subnode(void *fdt, int parentoffset, const char *name);
-int fdt_shrink_to_minimum(void *blob, uint extrasize);
-int fdt_increase_size(void *fdt, int add_len);
-int fdt_overlay_apply_verbose(void *fdt, void *fdto);
+[[nodiscard]] int fdt_find_or_add_subnode(void *fdt, int parentoffset, const char *name);
+[[nodiscard]] int fdt_shrink_to_minimum(void *blob, uint extrasize);
+[[nodiscard]] int fdt_increase_size(void *fdt, int add_len);
+[[nodiscard]] int fdt_overlay_apply_verbose(void *fdt, void *fdto);
 
 // Bus addresses to CPU addresses; all ones when a bus does not pass the address on.
 u64 fdt_translate_address(const void *blob, int node_offset, const be32 *in_addr);

@@ -276,7 +276,7 @@ int ofnode_read_u32_index(ofnode node, const char *name, int index, u32 *outp) {
 }
 
 u32 ofnode_read_u32_default(ofnode node, const char *name, u32 default_value) {
-  ofnode_read_u32(node, name, &default_value);
+  (void)ofnode_read_u32(node, name, &default_value);  // leaves it as it is when there is none
   return default_value;
 }
 

@@ -130,7 +130,7 @@ ofnode ofnode_find_subnode(ofnode node, const char *name);
 ofnode ofnode_get_parent(ofnode node);
 int ofnode_get_child_count(ofnode node);
 const char *ofnode_get_name(ofnode node);
-int ofnode_get_path(ofnode node, char *buf, int buflen);
+[[nodiscard]] int ofnode_get_path(ofnode node, char *buf, int buflen);
 bool ofnode_is_enabled(ofnode node);
 bool ofnode_pre_reloc(ofnode node);
 bool ofnode_device_is_compatible(ofnode node, const char *compat);
@@ -162,22 +162,22 @@ const void *ofnode_read_prop(ofnode node, const char *name, int *sizep = nullptr
 bool ofnode_read_bool(ofnode node, const char *name);
 int ofnode_read_size(ofnode node, const char *name);
 const char *ofnode_read_string(ofnode node, const char *name);
-int ofnode_read_u32(ofnode node, const char *name, u32 *outp);
-int ofnode_read_u32_index(ofnode node, const char *name, int index, u32 *outp);
+[[nodiscard]] int ofnode_read_u32(ofnode node, const char *name, u32 *outp);
+[[nodiscard]] int ofnode_read_u32_index(ofnode node, const char *name, int index, u32 *outp);
 u32 ofnode_read_u32_default(ofnode node, const char *name, u32 default_value);
 s32 ofnode_read_s32_default(ofnode node, const char *name, s32 default_value);
-int ofnode_read_u32_array(ofnode node, const char *name, u32 *out, size_t count);
+[[nodiscard]] int ofnode_read_u32_array(ofnode node, const char *name, u32 *out, size_t count);
 const u8 *ofnode_read_u8_array_ptr(ofnode node, const char *name, size_t count);
 int ofnode_stringlist_search(ofnode node, const char *name, const char *string);
 phy_interface_t ofnode_read_phy_mode(ofnode node);
 int ofnode_read_simple_addr_cells(ofnode node);
 int ofnode_read_simple_size_cells(ofnode node);
-int ofnode_first_property(ofnode node, ofprop *prop);
-int ofnode_next_property(ofprop *prop);
+[[nodiscard]] int ofnode_first_property(ofnode node, ofprop *prop);
+[[nodiscard]] int ofnode_next_property(ofprop *prop);
 const void *ofprop_get_property(const ofprop *prop, const char **namep, int *lenp);
 
-int ofnode_parse_phandle_with_args(ofnode node, const char *list_name, const char *cells_name, int cell_count,
-                                   int index, ofnode_phandle_args *out);
+[[nodiscard]] int ofnode_parse_phandle_with_args(ofnode node, const char *list_name, const char *cells_name,
+                                                 int cell_count, int index, ofnode_phandle_args *out);
 int ofnode_count_phandle_with_args(ofnode node, const char *list_name, const char *cells_name, int cell_count);
 
 // Addresses. FDT_ADDR_T_NONE means that there is none.
@@ -185,18 +185,18 @@ fdt_addr_t ofnode_get_addr_size_index(ofnode node, int index, fdt_size_t *sizep)
 fdt_addr_t ofnode_get_addr_size_index_notrans(ofnode node, int index, fdt_size_t *sizep);
 fdt_addr_t ofnode_get_addr_index(ofnode node, int index);
 fdt_addr_t ofnode_get_addr(ofnode node);
-int ofnode_read_resource(ofnode node, uint index, resource *res);
-int ofnode_read_resource_byname(ofnode node, const char *name, resource *res);
+[[nodiscard]] int ofnode_read_resource(ofnode node, uint index, resource *res);
+[[nodiscard]] int ofnode_read_resource_byname(ofnode node, const char *name, resource *res);
 u64 ofnode_translate_address(ofnode node, const be32 *in_addr);
 u64 ofnode_translate_dma_address(ofnode node, const be32 *in_addr);
 
-int ofnode_decode_display_timing(ofnode parent, int index, display_timing *dt);
+[[nodiscard]] int ofnode_decode_display_timing(ofnode parent, int index, display_timing *dt);
 
 // Changes. On the live tree a value that is not copied must outlive the tree.
-int ofnode_write_prop(ofnode node, const char *name, const void *value, int len, bool copy);
-int ofnode_write_string(ofnode node, const char *name, const char *value);
-int ofnode_write_u32(ofnode node, const char *name, u32 value);
-int ofnode_add_subnode(ofnode parent, const char *name, ofnode *subnodep);
-int ofnode_copy_props(ofnode src, ofnode dst);
+[[nodiscard]] int ofnode_write_prop(ofnode node, const char *name, const void *value, int len, bool copy);
+[[nodiscard]] int ofnode_write_string(ofnode node, const char *name, const char *value);
+[[nodiscard]] int ofnode_write_u32(ofnode node, const char *name, u32 value);
+[[nodiscard]] int ofnode_add_subnode(ofnode parent, const char *name, ofnode *subnodep);
+[[nodiscard]] int ofnode_copy_props(ofnode src, ofnode dst);
 
 }  // namespace tarn

@@ -13,8 +13,8 @@ namespace tarn {
 // node wants, or nothing when it does not say; otherwise every entry has `cell_count` arguments. Calls
 // `take(node, arguments)` for the entry number `index`; a negative index counts the entries.
 template <class Find, class CellsOf, class Take>
-int walk_phandle_list(std::span<const be32> list, bool ask_nodes, int cell_count, int index, Find find,
-                      CellsOf cells_of, Take take) {
+[[nodiscard]] int walk_phandle_list(std::span<const be32> list, bool ask_nodes, int cell_count, int index, Find find,
+                                    CellsOf cells_of, Take take) {
   int entry = 0;
   for (size_t at = 0; at < list.size(); entry++) {
     u32 phandle = list[at++];

@@ -67,7 +67,7 @@ int take_string_id(usb_composite_dev *cdev, int string, u8 *descriptor_field) {
 int g_dnl_bind(usb_composite_dev *cdev) {
   if (int error = take_string_id(cdev, kManufacturerString, &device_desc.iManufacturer)) return error;
   if (int error = take_string_id(cdev, kProductString, &device_desc.iProduct)) return error;
-  g_dnl_bind_fixup(&device_desc, g_dnl_driver.name);
+  if (int error = g_dnl_bind_fixup(&device_desc, g_dnl_driver.name)) return error;
   g_dnl_string_defs[kSerialString].id = device_desc.iSerialNumber = 0;
   if (*g_dnl_serial)
     if (int error = take_string_id(cdev, kSerialString, &device_desc.iSerialNumber)) return error;

@@ -80,7 +80,7 @@ class Reader {
     position_ += size;
     return data_.subspan(position_ - size, size);
   }
-  bool skip(size_t size) { return take(size).has_value(); }
+  [[nodiscard]] bool skip(size_t size) { return take(size).has_value(); }
   // A text up to its terminating zero byte, which is skipped too.
   std::optional<std::string_view> take_string() {
     const char *text = reinterpret_cast<const char *>(data_.data()) + position_;

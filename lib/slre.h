@@ -19,8 +19,8 @@ struct cap {
 };
 
 // 1, or 0 with err_str set.
-int slre_compile(slre *expression, const char *text);
+[[nodiscard]] int slre_compile(slre *expression, const char *text);
 // 1 when it matches somewhere. `captures` may be null; else it has room for num_caps + 1 entries, the match first.
-int slre_match(const slre *expression, const char *text, int length, cap *captures);
+[[nodiscard]] int slre_match(const slre *expression, const char *text, int length, cap *captures);
 
 }  // namespace tarn

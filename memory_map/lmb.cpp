@@ -174,7 +174,7 @@ void arch_lmb_reserve_generic(lmb *lmb, ulong sp, ulong end, ulong align) {
   ulong start = sp - align;
   if (!bank.size || start < bank.start || start > last_byte(bank.start, bank.size)) return;
   ulong last = std::min<ulong>(last_byte(bank.start, bank.size), end - 1);
-  if (last >= start) lmb_reserve(lmb, start, last - start + 1);
+  if (last >= start) (void)lmb_reserve(lmb, start, last - start + 1);  // the first one in the list
 }
 
 }  // namespace tarn

@@ -42,10 +42,10 @@ void lmb_init_and_reserve_range(lmb *lmb, phys_addr_t base, phys_size_t size, co
 void boot_fdt_add_mem_rsv_regions(lmb *lmb, const void *fdt_blob);
 
 // Negative on failure; a positive result tells how many neighbours were merged.
-long lmb_add(lmb *lmb, phys_addr_t base, phys_size_t size);
-long lmb_reserve(lmb *lmb, phys_addr_t base, phys_size_t size);
-long lmb_reserve_flags(lmb *lmb, phys_addr_t base, phys_size_t size, lmb_flags flags);
-long lmb_free(lmb *lmb, phys_addr_t base, phys_size_t size);
+[[nodiscard]] long lmb_add(lmb *lmb, phys_addr_t base, phys_size_t size);
+[[nodiscard]] long lmb_reserve(lmb *lmb, phys_addr_t base, phys_size_t size);
+[[nodiscard]] long lmb_reserve_flags(lmb *lmb, phys_addr_t base, phys_size_t size, lmb_flags flags);
+[[nodiscard]] long lmb_free(lmb *lmb, phys_addr_t base, phys_size_t size);
 
 // Address 0 means failure. Memory that is handed out can be written at once.
 phys_addr_t lmb_alloc(lmb *lmb, phys_size_t size, ulong align);

@@ -12,7 +12,7 @@ void reserve_common(lmb *lmb, const void *fdt_blob) {
   board_lmb_reserve(lmb);
   if (fdt_blob) boot_fdt_add_mem_rsv_regions(lmb, fdt_blob);
   event_memory_claimed claim{lmb};
-  event_notify(EVT_MEMORY_CLAIMED, &claim, sizeof claim);
+  (void)event_notify(EVT_MEMORY_CLAIMED, &claim, sizeof claim);  // nobody can object
 }
 
 }  // namespace
@@ -21,13 +21,13 @@ void board_lmb_reserve(lmb *lmb) {}
 
 void lmb_init_and_reserve(lmb *lmb, const bd_info *bd, const void *fdt_blob) {
   lmb_init(lmb);
-  lmb_add(lmb, bd->bi_dram[0].start, bd->bi_dram[0].size);
+  (void)lmb_add(lmb, bd->bi_dram[0].start, bd->bi_dram[0].size);  // an empty list takes it
   reserve_common(lmb, fdt_blob);
 }
 
 void lmb_init_and_reserve_range(lmb *lmb, phys_addr_t base, phys_size_t size, const void *fdt_blob) {
   lmb_init(lmb);
-  lmb_add(lmb, base, size);
+  (void)lmb_add(lmb, base, size);  // an empty list takes it
   reserve_common(lmb, fdt_blob);
 }
 

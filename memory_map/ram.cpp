@@ -85,7 +85,7 @@ phys_addr_t board_get_usable_ram_top(phys_size_t total_size) {
 
   struct lmb lmb;
   lmb_init(&lmb);
-  lmb_add(&lmb, kTextBase, gd->ram_top - kTextBase);  // what lies below is not mapped
+  (void)lmb_add(&lmb, kTextBase, gd->ram_top - kTextBase);  // what lies below is not mapped
   boot_fdt_add_mem_rsv_regions(&lmb, gd->fdt_blob);
   phys_size_t size = align_up(total_size + kRelocationRoom, kBlock);
   phys_addr_t block = lmb_alloc(&lmb, size, kBlock);

@@ -9,7 +9,7 @@ namespace tarn {
 // Only the memory from the loader's load address up is mapped from the start. Whoever writes to an address that a user
 // or an image chose calls this first; what the memory blocks (lmb.h) hand out is usable already. False when a part of
 // the range must never be mapped.
-bool dram_make_usable(phys_addr_t start, phys_size_t size);
+[[nodiscard]] bool dram_make_usable(phys_addr_t start, phys_size_t size);
 // Whether anything answers at an address that a user typed: memory or a peripheral. The DRAM there is usable then.
 bool address_exists(phys_addr_t start, phys_size_t size);
 // The same without the peripherals, whose registers are for single accesses.
@@ -28,7 +28,7 @@ inline bool may_receive_data(phys_addr_t start, phys_size_t size) {
 }
 
 // At start-up.
-int dram_init_banksize();
+[[nodiscard]] int dram_init_banksize();
 phys_size_t get_effective_memsize();
 phys_addr_t board_get_usable_ram_top(phys_size_t total_size);
 

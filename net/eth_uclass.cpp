@@ -138,7 +138,7 @@ int eth_post_bind(udevice *dev) {
     printf("\nError: eth device name \"%s\" has a space!\n", dev->name);
     return -EINVAL;
   }
-  eth_phy_binds_nodes(dev);
+  (void)eth_phy_binds_nodes(dev);  // a PHY may do without a device
   if (eth_class().no_bootdevs) return 0;
   event_dm medium{dev};
   return event_notify(EVT_MEDIUM_BOUND, &medium, sizeof medium);

@@ -11,11 +11,11 @@ void cli_init();
 [[noreturn]] void cli_loop();
 
 // One command line; `flag` holds CMDF_ bits. 0 on success.
-int run_command(const char *cmd, int flag);
+[[nodiscard]] int run_command(const char *cmd, int flag);
 // A script of several lines; a length of -1 means that the text ends at its zero byte.
-int run_command_list(const char *cmd, int len, int flag);
+[[nodiscard]] int run_command_list(const char *cmd, int len, int flag);
 // The body of "run": executes the scripts held by the named variables.
-int do_run(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
+[[nodiscard]] int do_run(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 
 // The shell.
 constexpr int PARSEF_ONE_LIST = 1;           // return after the first complete list has run
@@ -24,11 +24,11 @@ constexpr int PARSEF_REPARSING = 4;          // second pass over a line whose va
 constexpr int PARSEF_NEWLINE_CONTINUES = 8;  // a newline ends a command but not the list
 
 int q_tarn_hush_start();
-int parse_string_outer(const char *text, int flag);
+[[nodiscard]] int parse_string_outer(const char *text, int flag);
 int parse_file_outer();
 // Asks the shell to leave the script that runs the current command; the command then returns `code`.
 void shell_request_exit(int code);
-int set_local_var(const char *assignment, int flg_export);
+[[nodiscard]] int set_local_var(const char *assignment, int flg_export);
 void unset_local_var(const char *name);
 const char *get_local_var(const char *name);
 
@@ -64,6 +64,6 @@ void cli_ch_init(cli_ch_state *cch);
 int cli_ch_process(cli_ch_state *cch, int ichar);
 
 // Replaces $(name) and ${name} by environment variables; -ENOSPC when the result was cut.
-int cli_simple_process_macros(const char *input, char *output, int max_size);
+[[nodiscard]] int cli_simple_process_macros(const char *input, char *output, int max_size);
 
 }  // namespace tarn

@@ -32,10 +32,10 @@ constexpr int CMDF_FROM_ENV = 4;
 
 const cmd_tbl *find_cmd_tbl(const char *cmd, const cmd_tbl *table, int table_len);
 const cmd_tbl *find_cmd(const char *cmd);
-int cmd_process(int flag, int argc, char *const argv[], int *repeatable, ulong *ticks);
+[[nodiscard]] int cmd_process(int flag, int argc, char *const argv[], int *repeatable, ulong *ticks);
 // Prints the usage and returns 1.
 int cmd_usage(const cmd_tbl *cmdtp);
-int cmd_process_error(const cmd_tbl *cmdtp, int err);
+[[nodiscard]] int cmd_process_error(const cmd_tbl *cmdtp, int err);
 // The width that a suffix such as ".w" asks for: 1, 2, 4 or 8 bytes, CMD_DATA_SIZE_STR for ".s", -1 for an unknown one.
 constexpr int CMD_DATA_SIZE_ERR = -1;
 constexpr int CMD_DATA_SIZE_STR = -2;
@@ -47,12 +47,13 @@ int cmd_never_repeatable(const cmd_tbl *cmdtp, int flag, int argc, char *const a
 // A command with sub-commands sets .cmd_rep to a function that calls cmd_run_subcommand over its own table, .cmd to
 // cmd_discard_repeatable and .complete to complete_subcommand<table>.
 int cmd_discard_repeatable(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
-int cmd_run_subcommand(std::span<const cmd_tbl> table, int flag, int argc, char *const argv[], int *repeatable);
+[[nodiscard]] int cmd_run_subcommand(std::span<const cmd_tbl> table, int flag, int argc, char *const argv[],
+                                     int *repeatable);
 
 // For a command that repeats as a whole, whatever the sub-command. A row without .maxargs takes any number of operands.
 // The functions get the command's own record, `cmdtp`.
-int cmd_run_simple_subcommand(const cmd_tbl *cmdtp, std::span<const cmd_tbl> table, int flag, int argc,
-                              char *const argv[]);
+[[nodiscard]] int cmd_run_simple_subcommand(const cmd_tbl *cmdtp, std::span<const cmd_tbl> table, int flag, int argc,
+                                            char *const argv[]);
 
 int var_complete(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]);
 int complete_subcmdv(const cmd_tbl *table, int count, int argc, char *const argv[], char last_char, int maxv,

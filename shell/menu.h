@@ -30,10 +30,10 @@ menu *menu_create(const char *title, int timeout, int prompt, void (*display_sta
                   void (*item_data_print)(void *data), char *(*item_choice)(void *item_choice_data),
                   void *item_choice_data);
 // These return 1 on success, else a negative errno.
-int menu_item_add(menu *m, const char *item_key, void *item_data);
-int menu_default_set(menu *m, const char *item_key);
-int menu_get_choice(menu *m, void **choice);
-int menu_default_choice(menu *m, void **choice);
+[[nodiscard]] int menu_item_add(menu *m, const char *item_key, void *item_data);
+[[nodiscard]] int menu_default_set(menu *m, const char *item_key);
+[[nodiscard]] int menu_get_choice(menu *m, void **choice);
+[[nodiscard]] int menu_default_choice(menu *m, void **choice);
 int menu_destroy(menu *m);
 
 enum bootmenu_key : int {

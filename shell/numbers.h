@@ -31,9 +31,9 @@ class Numbers {
 };
 
 // For commands that answer with their usage.
-bool parse_u32(const char *text, uint base, u32 *number);
+[[nodiscard]] bool parse_u32(const char *text, uint base, u32 *number);
 // A hexadecimal number. Anything else gets a message.
-bool parse_number(const char *text, u64 *number);
+[[nodiscard]] bool parse_number(const char *text, u64 *number);
 
 // Scripts rely on some commands to take the digits at the beginning of a word, and 0 for a word without any.
 inline ulong leading_hex(const char *text) { return hextoul(text, nullptr); }

@@ -88,7 +88,7 @@ void append_reference(Text &out, std::string_view reference, bool literal) {
         if (kind == '=') {
           name.append('=');
           name.append(word);
-          set_local_var(name.c_str(), 0);
+          (void)set_local_var(name.c_str(), 0);  // says so itself
         }
       }
     } else if (kind == '+') {
@@ -253,7 +253,7 @@ int run_for(const Clause *clause) {
     assignment.append('=');
     assignment.append(rest.substr(0, length));
     rest.remove_prefix(length);
-    set_local_var(assignment.c_str(), 0);
+    (void)set_local_var(assignment.c_str(), 0);  // says so itself
     status = run_list(clause->next->next->commands, 0);
     if (exit_requested) return status;
   }

@@ -186,7 +186,7 @@ int unpack(const Request &request, int comp, const void *payload, Loaded &image)
     image.data = ulong(image.buffer.get());
   } else {
     room = std::min(room, room_at(request, image.data));
-    dram_make_usable(image.data, room);
+    (void)dram_make_usable(image.data, room);  // where the image goes was checked; the room may reach further
   }
   ulong end;
   if (image_decomp(comp, image.data, ulong(payload), request.type, reinterpret_cast<void *>(image.data),

@@ -52,7 +52,7 @@ int label_localboot(const pxe_label *label) {
   const char *commands = from_env("localcmd");
   if (!commands) return 0;
   if (label->append && !set_bootargs(label->append)) return 0;
-  run_command_list(commands, -1, 0);
+  (void)run_command_list(commands, -1, 0);  // the next label is tried if they return
   return 0;
 }
 

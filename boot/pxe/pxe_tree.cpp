@@ -48,7 +48,8 @@ void apply_overlay(pxe_context *ctx, void *tree, const char *name) {
     printf("Invalid overlay %s, skipping\n", name);
     return;
   }
-  fdt_shrink_to_minimum(tree, std::max<uint>(kRoomForOverlay, fdt_totalsize(overlay)));
+  // An overlay that finds no room is reported below.
+  (void)fdt_shrink_to_minimum(tree, std::max<uint>(kRoomForOverlay, fdt_totalsize(overlay)));
   if (!apply_or_restore(tree, overlay)) printf("Failed to apply overlay %s, skipping\n", name);
 }
 

@@ -108,7 +108,7 @@ int bootmeth_vbe_simple_probe(udevice *dev) {
   };
   for (auto &[name, value] : required)
     if (dev_read_u32(dev, name, value)) return -EINVAL;
-  dev_read_u32(dev, "skip-offset", &area->skip_offset);
+  (void)dev_read_u32(dev, "skip-offset", &area->skip_offset);  // optional
   area->storage = dev_read_string(dev, "storage");
   return area->storage ? 0 : -EINVAL;
 }

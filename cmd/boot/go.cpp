@@ -15,7 +15,7 @@ int do_go(const cmd_tbl *, int, int argc, char *const argv[]) {
   Numbers numbers{argc, argv};
   ulong address = numbers.hex(1);
   if (numbers.refused() || !check_memory(address, 1)) return CMD_RET_FAILURE;
-  dram_make_usable(gd->ram_base, gd->ram_size);  // how much of it the program uses is its own business
+  (void)dram_make_usable(gd->ram_base, gd->ram_size);  // how much of it the program uses is its own business
   printf("## Starting application at 0x%08lX ...\n", address);
   flush();
   using Program = ulong(int argc, char *const *argv);

@@ -320,8 +320,7 @@ int do_resize(Arguments args) {
   ulong extra = numbers.hex(0);
   if (numbers.refused()) return CMD_RET_FAILURE;
   if (!check_target(ulong(working_fdt) + fdt_totalsize(working_fdt), extra + kRounding)) return CMD_RET_FAILURE;
-  fdt_shrink_to_minimum(working_fdt, uint(extra));
-  return CMD_RET_SUCCESS;
+  return fdt_shrink_to_minimum(working_fdt, uint(extra)) < 0 ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
 // Any word that begins with the prefix selects the sub-command; the first match counts.

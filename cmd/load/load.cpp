@@ -69,7 +69,7 @@ bool store_record(lmb &map, ulong address, const u8 *data, int length) {
     return false;
   }
   memcpy(reinterpret_cast<void *>(address), data, length);
-  lmb_free(&map, address, length);  // a later record may correct this one
+  (void)lmb_free(&map, address, length);  // a later record may correct this one
   return true;
 }
 

@@ -150,7 +150,7 @@ int do_mdio(const cmd_tbl *, int, int argc, char *const argv[]) {
     puts("Incorrect PHY address. Range should be 0-31\n");
     return CMD_RET_FAILURE;
   }
-  miiphy_set_current_dev(bus->name);
+  (void)miiphy_set_current_dev(bus->name);  // it exists
   last = request;
   return request.operation == 'r' ? read_registers(bus, request) : write_registers(bus, request);
 }

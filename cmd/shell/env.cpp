@@ -160,7 +160,7 @@ int do_env_default(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
     return 1;
   }
   if (all) env_set_default("## Resetting to default environment\n", env_flag);
-  else env_set_default_vars(names.size(), names.data(), env_flag);
+  else if (!env_set_default_vars(names.size(), names.data(), env_flag)) return 1;
   return 0;
 }
 

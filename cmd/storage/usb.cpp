@@ -37,7 +37,7 @@ int reset() {
 }
 
 int stop(bool forced) {
-  if (forced) console_assign(stdin_file, "serial");  // a keyboard may be on the bus
+  if (forced) (void)console_assign(stdin_file, "serial");  // a keyboard may be on the bus
   printf("stopping USB..\n");
   usb_stop();
   return CMD_RET_SUCCESS;

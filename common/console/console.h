@@ -73,17 +73,17 @@ int confirm_yesno();
 
 // The registered devices.
 int stdio_init_tables();
-int stdio_add_devices();
-int stdio_register_dev(const stdio_dev *dev, stdio_dev **devp);  // registers a copy
-int stdio_register(const stdio_dev *dev);
+[[nodiscard]] int stdio_add_devices();
+[[nodiscard]] int stdio_register_dev(const stdio_dev *dev, stdio_dev **devp);  // registers a copy
+[[nodiscard]] int stdio_register(const stdio_dev *dev);
 list_head *stdio_get_list();
 stdio_dev *stdio_get_by_name(const char *name);
 
 // The sets of the standard files.
 int stdio_file_to_flags(int file);
 stdio_dev *console_search_dev(int flags, const char *name);
-int console_assign(int file, const char *device_name);
-int iomux_doenv(int file, const char *device_names);  // comma-separated; 0 success, 1 failure
+[[nodiscard]] int console_assign(int file, const char *device_name);
+[[nodiscard]] int iomux_doenv(int file, const char *device_names);  // comma-separated; 0 success, 1 failure
 int iomux_match_device(stdio_dev *const *set, int count, const stdio_dev *dev);
 std::span<stdio_dev *const> console_file_devices(int file);
 

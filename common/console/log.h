@@ -136,10 +136,10 @@ struct log_filter {
   list_head sibling_node;
 };
 
-int log_init();
-int log_add_filter_flags(const char *drv_name, const log_category_t *cat_list, log_level_t max_level,
-                         const char *file_list, int flags);
-int log_remove_filter(const char *drv_name, int filter_num);
+[[nodiscard]] int log_init();
+[[nodiscard]] int log_add_filter_flags(const char *drv_name, const log_category_t *cat_list, log_level_t max_level,
+                                       const char *file_list, int flags);
+[[nodiscard]] int log_remove_filter(const char *drv_name, int filter_num);
 log_device *log_device_find_by_name(const char *drv_name);
 
 // Gives the categories below LOGC_NONE their names.

@@ -63,8 +63,7 @@ int stdio_add_devices() {
       .tstc = serial_device_tstc,
       .getc = serial_device_getc,
   };
-  stdio_register(&serial);
-  return 0;
+  return stdio_register(&serial);
 }
 
 }  // namespace tarn

@@ -5,12 +5,13 @@
 
 namespace tarn {
 
-int gzip_parse_header(const u8 *src, ulong len);
-int zunzip(void *dst, ulong dstlen, const u8 *src, ulong *lenp, int stoponerr, ulong offset);
-int gunzip(void *dst, ulong dstlen, const u8 *src, ulong *lenp);
-int lzmaBuffToBuffDecompress(u8 *out_stream, size_t *uncompressed_size, const u8 *in_stream, size_t length);
+[[nodiscard]] int gzip_parse_header(const u8 *src, ulong len);
+[[nodiscard]] int zunzip(void *dst, ulong dstlen, const u8 *src, ulong *lenp, int stoponerr, ulong offset);
+[[nodiscard]] int gunzip(void *dst, ulong dstlen, const u8 *src, ulong *lenp);
+[[nodiscard]] int lzmaBuffToBuffDecompress(u8 *out_stream, size_t *uncompressed_size, const u8 *in_stream,
+                                           size_t length);
 bool lzop_is_valid_header(const u8 *src);
-int lzop_decompress(const u8 *src, size_t src_len, u8 *dst, size_t *dst_len);
-int ulz4fn(const void *src, size_t srcn, void *dst, size_t *dstn);
+[[nodiscard]] int lzop_decompress(const u8 *src, size_t src_len, u8 *dst, size_t *dst_len);
+[[nodiscard]] int ulz4fn(const void *src, size_t srcn, void *dst, size_t *dstn);
 
 }  // namespace tarn

@@ -12,11 +12,11 @@ namespace tarn {
 class InflateStream {
  public:
   // The result is zlib's: Z_OK when the stream is ready.
-  int begin(const u8 *input, u64 length);
+  [[nodiscard]] int begin(const u8 *input, u64 length);
   ~InflateStream();
 
   // Decodes into `output` until it is full, the stream ends or nothing more can be done.
-  int decode(u8 *output, size_t room, size_t *produced);
+  [[nodiscard]] int decode(u8 *output, size_t room, size_t *produced);
   u64 input_left() const { return input_left_ + stream_.avail_in; }
 
  private:

@@ -38,7 +38,7 @@ int ulz4fn(const void *src, size_t srcn, void *dst, size_t *dstn) {
   if (!header || !in.left()) return -EINVAL;
   if (header->flags & kContentSize && srcn < 15) return -EINVAL;
   if (int ret = check_header(*header)) return ret;
-  in.skip((header->flags & kContentSize ? 8 : 0) + 1);
+  if (!in.skip((header->flags & kContentSize ? 8 : 0) + 1)) return -EINVAL;
 
   for (;;) {
     auto block = in.take<le32>();

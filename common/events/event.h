@@ -86,10 +86,12 @@ LINKER_LIST(evspy_info, evspy_info)
 #define EVENT_LISTENER(event_type, handler) \
   LINKER_LIST_ENTRY(::tarn::evspy_info, evspy_info, handler) = {handler, event_type}
 
-int event_init();
-int event_register(const char *id, event_t type, event_handler_t func, void *ctx);
-int event_notify(event_t type, const void *data, int size);
-int event_notify_null(event_t type);
-inline void announce_file_loaded(const event_file_loaded &file) { event_notify(EVT_FILE_LOADED, &file, sizeof file); }
+[[nodiscard]] int event_init();
+[[nodiscard]] int event_register(const char *id, event_t type, event_handler_t func, void *ctx);
+[[nodiscard]] int event_notify(event_t type, const void *data, int size);
+[[nodiscard]] int event_notify_null(event_t type);
+inline void announce_file_loaded(const event_file_loaded &file) {
+  (void)event_notify(EVT_FILE_LOADED, &file, sizeof file);  // the file stays loaded, whatever a listener says
+}
 
 }  // namespace tarn

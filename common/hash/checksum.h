@@ -18,7 +18,7 @@ u8 crc8(u8 crc, const void *data, int length);
 
 // Checksum of an IP or ICMP header, in the byte order in which it is stored.
 u16 compute_ip_checksum(const void *data, uint length);
-bool ip_checksum_ok(const void *data, uint length);
+[[nodiscard]] bool ip_checksum_ok(const void *data, uint length);
 // The byte that makes the sum of all bytes zero.
 u8 table_compute_checksum(const void *data, int length);
 

@@ -23,9 +23,9 @@ struct image_region {
   int size;
 };
 
-int hash_lookup_algo(const char *algo_name, const hash_algo **algop);
-int hash_progressive_lookup_algo(const char *algo_name, const hash_algo **algop);
-int hash_calculate(const char *name, const image_region region[], int region_count, u8 *checksum);
+[[nodiscard]] int hash_lookup_algo(const char *algo_name, const hash_algo **algop);
+[[nodiscard]] int hash_progressive_lookup_algo(const char *algo_name, const hash_algo **algop);
+[[nodiscard]] int hash_calculate(const char *name, const image_region region[], int region_count, u8 *checksum);
 
 void md5_wd(const u8 *input, uint len, u8 *output, uint chunk_sz);
 void sha1_csum_wd(const u8 *input, uint ilen, u8 *output, uint chunk_sz);

@@ -16,7 +16,7 @@ char *strndup(const char *text, size_t length);
 
 void *malloc_simple(size_t bytes);
 void *memalign_simple(size_t alignment, size_t bytes);
-int initf_malloc();  // the early heap
+[[nodiscard]] int initf_malloc();  // the early heap
 void mem_malloc_init(ulong start, ulong size);
 void *sbrk(ptrdiff_t increment);
 

@@ -11,7 +11,7 @@ int utf8_put(s32 code, char **destination);
 s32 utf16_get(const char16_t **source);
 int utf16_put(s32 code, char16_t **destination);
 // 1 when no key is waiting.
-int console_read_unicode(s32 *code);
+[[nodiscard]] int console_read_unicode(s32 *code);
 
 // Lengths of the converted text, without the terminator.
 size_t utf8_utf16_strnlen(const char *source, size_t count);

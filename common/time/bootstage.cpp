@@ -226,9 +226,10 @@ int bootstage_unstash(const void *base, int size) {
   if (data->rec_count + count > kMaxRecords) return -ENOSPC;
 
   Reader in{bytes_at(base, header.size)};
-  in.skip(sizeof(header));
+  // The size was checked above.
+  (void)in.skip(sizeof(header));
   Reader names = in;
-  names.skip(count * sizeof(StashRecord));
+  (void)names.skip(count * sizeof(StashRecord));
   // The records behind the live ones count only once every name was found.
   for (uint i = 0; i < count; i++) {
     auto stored = in.take<StashRecord>();

@@ -57,7 +57,7 @@ enum bootstage_flags : int {
 };
 
 // The ids are plain numbers because images count up from a base of their own.
-int bootstage_init(bool first);
+[[nodiscard]] int bootstage_init(bool first);
 ulong bootstage_add_record(int id, const char *name, int flags, ulong mark);
 ulong bootstage_mark_name(int id, const char *name);
 ulong bootstage_error_name(int id, const char *name);
@@ -67,7 +67,7 @@ int bootstage_get_size();
 int bootstage_relocate();
 void bootstage_report();
 // The stash is a self-contained copy for a later boot stage; unstashed names stay where they were read.
-int bootstage_stash(void *base, int size);
-int bootstage_unstash(const void *base, int size);
+[[nodiscard]] int bootstage_stash(void *base, int size);
+[[nodiscard]] int bootstage_unstash(const void *base, int size);
 
 }  // namespace tarn

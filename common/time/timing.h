@@ -6,7 +6,7 @@
 
 namespace tarn {
 
-int timer_init();
+[[nodiscard]] int timer_init();
 // Milliseconds and microseconds since `base`, an earlier result of the same function (0: since power-on).
 ulong get_timer(ulong base);
 ulong get_timer_us(ulong base);
@@ -21,7 +21,7 @@ void __udelay(ulong microseconds);
 
 // True as soon as `condition` holds, false when it does not within the time.
 template <class Condition>
-bool wait_until(Condition condition, ulong timeout_microseconds) {
+[[nodiscard]] bool wait_until(Condition condition, ulong timeout_microseconds) {
   u64 end = get_ticks() + usec_to_tick(timeout_microseconds);
   while (!condition()) {
     if (get_ticks() > end) return condition();

@@ -36,9 +36,9 @@ struct alias_prop {
 extern device_node *of_aliases, *of_chosen, *of_stdout;
 extern const char *of_stdout_options;
 
-int of_live_build(const void *blob, device_node **rootp);
-int unflatten_device_tree(const void *blob, device_node **rootp);
-int of_alias_scan();
+[[nodiscard]] int of_live_build(const void *blob, device_node **rootp);
+[[nodiscard]] int unflatten_device_tree(const void *blob, device_node **rootp);
+[[nodiscard]] int of_alias_scan();
 
 // Lookups.
 device_node *of_find_all_nodes(device_node *prev);
@@ -57,31 +57,32 @@ const property *of_get_first_property(const device_node *np);
 const property *of_get_next_property(const device_node *np, const property *prop);
 const void *of_get_property_by_prop(const device_node *np, const property *prop, const char **namep, int *lenp);
 const void *of_find_property_value_of_size(const device_node *np, const char *name, u32 len);
-int of_read_u32_index(const device_node *np, const char *name, int index, u32 *outp);
-int of_read_u32(const device_node *np, const char *name, u32 *outp);
-int of_read_u32_array(const device_node *np, const char *name, u32 *out, size_t count);
+[[nodiscard]] int of_read_u32_index(const device_node *np, const char *name, int index, u32 *outp);
+[[nodiscard]] int of_read_u32(const device_node *np, const char *name, u32 *outp);
+[[nodiscard]] int of_read_u32_array(const device_node *np, const char *name, u32 *out, size_t count);
 int of_property_match_string(const device_node *np, const char *name, const char *string);
-int of_property_read_string_helper(const device_node *np, const char *name, const char **out, size_t count, int skip);
+[[nodiscard]] int of_property_read_string_helper(const device_node *np, const char *name, const char **out,
+                                                 size_t count, int skip);
 int of_n_addr_cells(const device_node *np);
 int of_n_size_cells(const device_node *np);
 int of_simple_addr_cells(const device_node *np);
 int of_simple_size_cells(const device_node *np);
 
-int of_parse_phandle_with_args(const device_node *np, const char *list_name, const char *cells_name, int cell_count,
-                               int index, ofnode_phandle_args *out);
+[[nodiscard]] int of_parse_phandle_with_args(const device_node *np, const char *list_name, const char *cells_name,
+                                             int cell_count, int index, ofnode_phandle_args *out);
 int of_count_phandle_with_args(const device_node *np, const char *list_name, const char *cells_name, int cell_count);
 
 int of_alias_get_id(const device_node *np, const char *stem);
 int of_alias_get_highest_id(const char *stem);
 
 // Changes.
-int of_write_prop(device_node *np, const char *name, int len, const void *value);
-int of_add_subnode(device_node *parent, const char *name, int len, device_node **childp);
+[[nodiscard]] int of_write_prop(device_node *np, const char *name, int len, const void *value);
+[[nodiscard]] int of_add_subnode(device_node *parent, const char *name, int len, device_node **childp);
 
 // Addresses.
 const be32 *of_get_address(const device_node *np, int index, u64 *sizep, uint *flagsp);
 u64 of_translate_address(const device_node *np, const be32 *cells);
 u64 of_translate_dma_address(const device_node *np, const be32 *cells);
-int of_address_to_resource(const device_node *np, int index, resource *res);
+[[nodiscard]] int of_address_to_resource(const device_node *np, int index, resource *res);
 
 }  // namespace tarn

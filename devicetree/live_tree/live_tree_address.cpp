@@ -70,7 +70,7 @@ int of_address_to_resource(const device_node *np, int index, resource *res) {
   u64 start = of_translate_address(np, cells);
   if (start == kUntranslatable) return -EINVAL;
   const char *name = np->full_name;
-  of_property_read_string_helper(np, "reg-names", &name, 1, index);
+  (void)of_property_read_string_helper(np, "reg-names", &name, 1, index);  // optional
   *res = {.start = start, .end = start + size - 1, .name = name, .flags = flags};
   return 0;
 }

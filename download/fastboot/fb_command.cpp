@@ -170,7 +170,7 @@ void fastboot_data_complete(char *response) {
 
 void fastboot_boot() {
   if (const char *script = env_get("fastboot_bootcmd")) {
-    run_command(script, CMDF_FROM_ENV);
+    (void)run_command(script, CMDF_FROM_ENV);  // the host was answered before
     return;
   }
   char address[20], name[] = "bootm";

@@ -18,7 +18,7 @@ void reserve_gaps(lmb &list, u64 start, u64 end, lmb_flags flags) {
       gap_end = known.base;
       known_end = known.base + known.size;
     }
-    if (gap_end > start) lmb_reserve_flags(&list, start, gap_end - start, flags);
+    if (gap_end > start) (void)lmb_reserve_flags(&list, start, gap_end - start, flags);
     start = known_end;
   }
 }

@@ -15,6 +15,6 @@ void membuff_init(membuff *buffer, char *storage, int size);
 // Room that can be written in one piece; `update` also claims it. A negative limit means no limit.
 int membuff_putraw(membuff *buffer, int limit, bool update, char **data);
 // Takes a line up to a newline or a character below `minimum`; 0 when none is complete.
-int membuff_readline(membuff *buffer, char *line, int line_size, int minimum);
+[[nodiscard]] int membuff_readline(membuff *buffer, char *line, int line_size, int minimum);
 
 }  // namespace tarn

@@ -12,10 +12,10 @@ enum uuid_format_t : int { UUID_STR_FORMAT_STD = 0, UUID_STR_FORMAT_GUID = 1, UU
 
 int uuid_str_valid(const char *text);
 // Also takes the names of the well-known GUIDs. 0 or -EINVAL.
-int uuid_str_to_bin(const char *text, u8 *binary, int format);
+[[nodiscard]] int uuid_str_to_bin(const char *text, u8 *binary, int format);
 // Writes 36 characters and a terminator.
 void uuid_bin_to_str(const u8 *binary, char *text, int format);
-int uuid_guid_get_bin(const char *name, u8 *binary);
+[[nodiscard]] int uuid_guid_get_bin(const char *name, u8 *binary);
 const char *uuid_guid_get_str(const u8 *binary);
 
 }  // namespace tarn

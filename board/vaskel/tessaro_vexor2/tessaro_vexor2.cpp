@@ -147,8 +147,9 @@ int board_late_init() {
 }
 
 int ft_board_setup(void *blob, bd_info *bd) {
-  fdt_copy_fixed_partitions(blob);
-  fdt_simplefb_enable_and_mem_rsv(blob);
+  // A system starts without these two as well.
+  (void)fdt_copy_fixed_partitions(blob);
+  (void)fdt_simplefb_enable_and_mem_rsv(blob);
   fit_os_tree(blob, ModuleVariant::read());
   return 0;
 }

@@ -25,13 +25,13 @@ constexpr bool is_earlier(u32 a, u32 b) { return s32(a - b) < 0; }
 template <class Visit>
 bool for_each_tag(ByteView descriptor, u32 tag_size, Visit visit) {
   Reader in{descriptor};
-  in.skip(sizeof(journal_header_t));
+  (void)in.skip(sizeof(journal_header_t));  // a whole block is longer
   while (auto bytes = in.take(tag_size)) {
     ext3_journal_block_tag tag{};
     memcpy(static_cast<void *>(&tag), bytes->data(), tag_size);
     if (!visit(u64(tag.block_high) << 32 | tag.block, u16(tag.flags))) return false;
     if (tag.flags & TAG_LAST) break;
-    if (!(tag.flags & TAG_SAME_UUID)) in.skip(JOURNAL_UUID_SIZE);
+    if (!(tag.flags & TAG_SAME_UUID) && !in.skip(JOURNAL_UUID_SIZE)) break;
   }
   return true;
 }

@@ -57,12 +57,12 @@ ulong get_tbclk();
 unsigned long long get_ticks();
 ulong timer_get_boot_us();
 
-int interrupt_init();
+[[nodiscard]] int interrupt_init();
 void enable_interrupts();
 int disable_interrupts();
 
-int arch_reserve_stacks();
-int arch_setup_bdinfo();
+[[nodiscard]] int arch_reserve_stacks();
+[[nodiscard]] int arch_setup_bdinfo();
 
 // What the exception vectors leave on the stack.
 struct pt_regs {
