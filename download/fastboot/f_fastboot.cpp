@@ -218,15 +218,6 @@ int fastboot_set_alt(usb_function *f, uint, uint) {
 
 // --- Binding ---
 
-usb_ep *claim_endpoint(usb_composite_dev *cdev, usb_endpoint_descriptor *descriptors, u8 direction) {
-  descriptors[0].bEndpointAddress = direction;
-  usb_ep *ep = usb_ep_autoconfig(cdev->gadget, &descriptors[0]);
-  if (!ep) return nullptr;
-  ep->driver_data = cdev;
-  descriptors[1].bEndpointAddress = descriptors[2].bEndpointAddress = descriptors[0].bEndpointAddress;
-  return ep;
-}
-
 int fastboot_bind(usb_configuration *config, usb_function *f) {
   usb_composite_dev *cdev = config->cdev;
   int interface = usb_interface_id(config, f);
@@ -237,8 +228,8 @@ int fastboot_bind(usb_configuration *config, usb_function *f) {
   if (id < 0) return id;
   interface_strings[0].id = interface_desc.iInterface = u8(id);
 
-  fastboot_func.in_ep = claim_endpoint(cdev, ep_in, USB_DIR_IN);
-  fastboot_func.out_ep = fastboot_func.in_ep ? claim_endpoint(cdev, ep_out, USB_DIR_OUT) : nullptr;
+  fastboot_func.in_ep = usb_claim_endpoint(cdev->gadget, ep_in, cdev);
+  fastboot_func.out_ep = fastboot_func.in_ep ? usb_claim_endpoint(cdev->gadget, ep_out, cdev) : nullptr;
   return fastboot_func.out_ep ? 0 : -ENODEV;
 }
 

@@ -22,13 +22,14 @@ constinit usb_interface_descriptor intf_desc = {
     .bInterfaceProtocol = kBulkOnly,
 };
 
-constinit usb_endpoint_descriptor fs_bulk_in = usb_bulk_endpoint(USB_DIR_IN, 0, 0);
-constinit usb_endpoint_descriptor fs_bulk_out = usb_bulk_endpoint(USB_DIR_OUT, 0, 0);
-constinit usb_endpoint_descriptor hs_bulk_in = usb_bulk_endpoint(USB_DIR_IN, kHighSpeedPacket, 0);
-constinit usb_endpoint_descriptor hs_bulk_out = usb_bulk_endpoint(USB_DIR_OUT, kHighSpeedPacket, 1);
+// By speed: full and high.
+constinit usb_endpoint_descriptor bulk_in[] = {usb_bulk_endpoint(USB_DIR_IN, 0),
+                                               usb_bulk_endpoint(USB_DIR_IN, kHighSpeedPacket)};
+constinit usb_endpoint_descriptor bulk_out[] = {usb_bulk_endpoint(USB_DIR_OUT, 0),
+                                                usb_bulk_endpoint(USB_DIR_OUT, kHighSpeedPacket, 1)};
 
-constexpr const void *fs_function[] = {&intf_desc, &fs_bulk_in, &fs_bulk_out, nullptr};
-constexpr const void *hs_function[] = {&intf_desc, &hs_bulk_in, &hs_bulk_out, nullptr};
+constexpr const void *fs_function[] = {&intf_desc, &bulk_in[0], &bulk_out[0], nullptr};
+constexpr const void *hs_function[] = {&intf_desc, &bulk_in[1], &bulk_out[1], nullptr};
 
 constinit usb_string fsg_strings[] = {{0, "Mass Storage"}, {}};
 constinit usb_gadget_strings fsg_stringtab = {0x0409, fsg_strings};
@@ -45,17 +46,9 @@ int fsg_bind(usb_configuration *config, usb_function *f) {
   if (id < 0) return id;
   intf_desc.bInterfaceNumber = common->interface_number = u8(id);
 
-  fs_bulk_in.bEndpointAddress = USB_DIR_IN;
-  common->bulk_in = usb_ep_autoconfig(gadget, &fs_bulk_in);
-  if (!common->bulk_in) return -ENOTSUPP;
-  common->bulk_in->driver_data = common;
-  fs_bulk_out.bEndpointAddress = USB_DIR_OUT;
-  common->bulk_out = usb_ep_autoconfig(gadget, &fs_bulk_out);
-  if (!common->bulk_out) return -ENOTSUPP;
-  common->bulk_out->driver_data = common;
-  hs_bulk_in.bEndpointAddress = fs_bulk_in.bEndpointAddress;
-  hs_bulk_out.bEndpointAddress = fs_bulk_out.bEndpointAddress;
-  return 0;
+  common->bulk_in = usb_claim_endpoint(gadget, bulk_in, common);
+  common->bulk_out = common->bulk_in ? usb_claim_endpoint(gadget, bulk_out, common) : nullptr;
+  return common->bulk_out ? 0 : -ENOTSUPP;
 }
 
 // --- The host's choices ---
@@ -141,9 +134,9 @@ void free_request(usb_ep *ep, usb_request *&req) {
 
 int enable_endpoints(fsg_common *common) {
   bool high = common->cdev->gadget->speed == USB_SPEED_HIGH;
-  const usb_endpoint_descriptor *out = high ? &hs_bulk_out : &fs_bulk_out;
+  const usb_endpoint_descriptor *out = &bulk_out[high];
   common->bulk_out_maxpacket = out->wMaxPacketSize;
-  if (int error = common->bulk_in->ops->enable(common->bulk_in, high ? &hs_bulk_in : &fs_bulk_in)) return error;
+  if (int error = common->bulk_in->ops->enable(common->bulk_in, &bulk_in[high])) return error;
   int error = common->bulk_out->ops->enable(common->bulk_out, out);
   if (error) common->bulk_in->ops->disable(common->bulk_in);
   return error;

@@ -119,6 +119,8 @@ void usb_composite_unregister(usb_composite_driver *driver);
 // A free endpoint that suits the full-speed descriptor, whose address and packet size are completed. Null when there is
 // none. It is yours once you set its `driver_data`.
 usb_ep *usb_ep_autoconfig(usb_gadget *gadget, usb_endpoint_descriptor *desc);
+// For a function with a descriptor of it for each speed, the slowest first; all get its address. Null: none is left.
+usb_ep *usb_claim_endpoint(usb_gadget *gadget, std::span<usb_endpoint_descriptor> descriptors, void *owner);
 void usb_ep_autoconfig_reset(usb_gadget *gadget);
 
 // --- Answering control requests ---

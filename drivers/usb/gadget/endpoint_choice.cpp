@@ -82,6 +82,15 @@ usb_ep *usb_ep_autoconfig(usb_gadget *gadget, usb_endpoint_descriptor *desc) {
   return nullptr;
 }
 
+usb_ep *usb_claim_endpoint(usb_gadget *gadget, std::span<usb_endpoint_descriptor> descriptors, void *owner) {
+  descriptors[0].bEndpointAddress &= USB_DIR_IN;  // without the number from an earlier binding
+  usb_ep *ep = usb_ep_autoconfig(gadget, &descriptors[0]);
+  if (!ep) return nullptr;
+  ep->driver_data = owner;
+  for (usb_endpoint_descriptor &descriptor : descriptors) descriptor.bEndpointAddress = descriptors[0].bEndpointAddress;
+  return ep;
+}
+
 void usb_ep_autoconfig_reset(usb_gadget *gadget) {
   for (usb_ep &ep : endpoints(gadget)) ep.driver_data = nullptr;
   epnum = 0;

@@ -1,7 +1,7 @@
 // The host controller for high-speed devices (EHCI): registers, and the records that it reads from memory.
 #pragma once
 
-#include "common/dma/dma.h"
+#include "drivers/usb/host/controller_memory.h"
 #include "drivers/usb/host/usb_host.h"
 #include "lib/mmio.h"
 
@@ -107,7 +107,6 @@ int ehci_destroy_int_queue(udevice *bus, usb_device *udev, int_queue *queue);
                                       int interval, bool nonblock);
 
 // Parts of every transfer.
-inline u32 ehci_address(const void *record) { return u32(reinterpret_cast<ulong>(record)); }
 inline u32 ehci_packet_size(const usb_device *udev, usb_pipe pipe) { return usb_maxpacket(udev, pipe) & 0x7ff; }
 void ehci_set_buffer(qTD *td, u32 address);
 void ehci_fill(QH *qh, const usb_device *udev, usb_pipe pipe, const qTD *first);

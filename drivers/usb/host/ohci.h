@@ -1,7 +1,7 @@
 // The host controller for devices of full and low speed (OHCI): registers, and the records that it reads from memory.
 #pragma once
 
-#include "common/dma/dma.h"
+#include "drivers/usb/host/controller_memory.h"
 #include "drivers/usb/host/usb_host.h"
 #include "lib/mmio.h"
 
@@ -81,7 +81,6 @@ int ohci_destroy_int_queue(udevice *bus, usb_device *udev, int_queue *queue);
                                       int interval, bool nonblock);
 
 // Parts of every transfer.
-inline u32 ohci_address(const void *record) { return u32(reinterpret_cast<ulong>(record)); }
 inline u32 ohci_packet_size(const usb_device *udev, usb_pipe pipe) { return usb_maxpacket(udev, pipe) & 0x7ff; }
 void ohci_fill(ohci_ed *ed, const usb_device *udev, usb_pipe pipe, u32 first, u32 end);
 void ohci_fill(ohci_td *td, OhciPid pid, u32 toggle, u32 address, u32 bytes);

@@ -36,8 +36,6 @@ int xhci_reset(Mmio regs) {
   return handshake(regs, Regs::not_ready, false, kResetLimit);
 }
 
-u64 address_of(const void *memory) { return reinterpret_cast<u64>(memory); }
-
 // Memory for the controller's own use.
 int create_scratchpad(xhci_ctrl *ctrl) {
   u32 count = ctrl->hccr.get(XhciCapability::scratchpads_high) << 5 | ctrl->hccr.get(XhciCapability::scratchpads_low);

@@ -146,10 +146,6 @@ void add_data(const xhci_ctrl *ctrl, Transfer *transfer, u64 address, u32 total,
   } while (done < total);
 }
 
-DmaTransfer map(const xhci_ctrl *ctrl, bool in, void *buffer, u32 size) {
-  return in ? DmaTransfer::from_device(buffer, size, ctrl->reach) : DmaTransfer::to_device(buffer, size, ctrl->reach);
-}
-
 }  // namespace
 
 bool xhci_reset_ep(xhci_ctrl *ctrl, uint slot, int id) {
@@ -163,7 +159,7 @@ int xhci_bulk_tx(xhci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer,
   if (!packet || length < 0 || size > (kMostBlocks - 1) * kPiece) return -EINVAL;
   Transfer transfer{ctrl, udev, pipe};
   if (int err = transfer.prepare()) return err;
-  DmaTransfer data = map(ctrl, pipe.in(), buffer, size);
+  DmaTransfer data = transfer_buffer(pipe.in(), buffer, size, ctrl->reach);
   if (!data) return -ENOMEM;
   add_data(ctrl, &transfer, data.address(), size, pipe.in(), packet);
   transfer.start();
@@ -188,7 +184,7 @@ int xhci_ctrl_tx(xhci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer,
   bool in = setup.requesttype & USB_DIR_IN;
   Transfer transfer{ctrl, udev, pipe};
   if (int err = transfer.prepare()) return err;
-  DmaTransfer data = map(ctrl, in, buffer, size);
+  DmaTransfer data = transfer_buffer(in, buffer, size, ctrl->reach);
   if (!data) return -ENOMEM;
 
   u64 packet;
