@@ -7,6 +7,7 @@
 #include "common/text/format.h"
 #include "efi/api/image.h"
 #include "efi/boot_manager/boot_manager.h"
+#include "efi/boot_manager/initrd.h"
 #include "efi/device_path/device_path.h"
 #include "efi/memory/pool_owner.h"
 #include "efi/variable/variable.h"
@@ -45,15 +46,8 @@ int take_binary(Words words, Request *request) {
 
 int take_initrd(Words words, Request *request) {
   if (words.size() < 4 || request->initrd) return CMD_RET_USAGE;
-  // Tells what the file behind it is for.
-  struct {
-    efi_device_path_vendor vendor;
-    efi_device_path end;
-  } constexpr mark = {
-      {{DEVICE_PATH_TYPE_MEDIA_DEVICE, DEVICE_PATH_SUB_TYPE_VENDOR_PATH, sizeof mark.vendor}, efi_lf2_initrd_guid},
-      {DEVICE_PATH_TYPE_END, DEVICE_PATH_SUB_TYPE_END, sizeof mark.end}};
   Path file = path_of_file(words[1], words[2], words[3], words[0][1] == 'i');
-  if (file) request->initrd.reset(efi_dp_append(&mark.vendor.dp, file.get()));
+  if (file) request->initrd.reset(efi_initrd_option_path(file.get()));
   if (request->initrd) return CMD_RET_SUCCESS;
   printf("Cannot create device path for \"%s %s\"\n", words[2], words[3]);
   printf("Cannot add an initrd\n");

@@ -37,10 +37,8 @@ struct Selection {
   bool includes(const char16_t *name, const efi_guid_t &vendor) const {
     if (!any_guid && vendor != guid) return false;
     if (names.empty()) return true;
-    auto text = HeapPtr<char>::zeroed(utf16_utf8_strnlen(name, SIZE_MAX) + 1);
+    HeapPtr<char> text{utf16_utf8_strdup(name)};
     if (!text) return false;
-    char *end = text.get();
-    utf16_utf8_strcpy(&end, name);
     for (const char *wanted : names)
       if (!strcmp(wanted, text.get())) return true;
     return false;

@@ -203,6 +203,13 @@ int utf16_utf8_strncpy(char **destination, const char16_t *source, size_t count)
   return 0;
 }
 
+char *utf16_utf8_strdup(const char16_t *source, size_t more) {
+  auto *text = static_cast<char *>(calloc(1, utf16_utf8_strnlen(source, SIZE_MAX) + more + 1));
+  char *end = text;
+  utf16_utf8_strcpy(&end, source);
+  return text;
+}
+
 u8 *utf16_to_utf8(u8 *destination, const char16_t *source, size_t size) {
   char *to = reinterpret_cast<char *>(destination);
   s32 high = 0;

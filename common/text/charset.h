@@ -25,6 +25,8 @@ inline int utf8_utf16_strcpy(char16_t **destination, const char *source) {
 inline int utf16_utf8_strcpy(char **destination, const char16_t *source) {
   return utf16_utf8_strncpy(destination, source, SIZE_MAX);
 }
+// On the heap, with room for `more` bytes before the terminator; null when there is no memory.
+char *utf16_utf8_strdup(const char16_t *source, size_t more = 0);
 // Converts exactly `size` units without terminating; returns the end of the output.
 u8 *utf16_to_utf8(u8 *destination, const char16_t *source, size_t size);
 

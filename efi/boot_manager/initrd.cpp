@@ -19,10 +19,11 @@ struct efi_initrd_dp {
   efi_device_path_vendor vendor;
   efi_device_path end;
 };
-constinit efi_initrd_dp dp_lf2_handle = {
+constexpr efi_initrd_dp kMark = {
     {{DEVICE_PATH_TYPE_MEDIA_DEVICE, DEVICE_PATH_SUB_TYPE_VENDOR_PATH, sizeof(efi_device_path_vendor)},
      efi_lf2_initrd_guid},
     {DEVICE_PATH_TYPE_END, DEVICE_PATH_SUB_TYPE_END, sizeof(efi_device_path)}};
+constinit efi_initrd_dp dp_lf2_handle = kMark;  // which programs may write to
 
 efi_handle_t efi_initrd_handle;
 
@@ -66,6 +67,8 @@ efi_status_t efi_load_file2_initrd(efi_load_file_protocol *self, efi_device_path
 }
 
 }  // namespace
+
+efi_device_path *efi_initrd_option_path(const efi_device_path *file) { return efi_dp_append(&kMark.vendor.dp, file); }
 
 efi_status_t efi_initrd_register() {
   (void)efi_initrd_deregister();  // that of an option which was tried before; a new one is made anyway

@@ -60,10 +60,8 @@ void follow(char16_t unit) {
 
 efi_status_t efi_cout_output_string(efi_simple_text_output_protocol *self, const char16_t *string) {
   if (!self || !string) return EFI_INVALID_PARAMETER;
-  auto text = HeapPtr<char>::zeroed(utf16_utf8_strnlen(string, SIZE_MAX) + 1);
+  HeapPtr<char> text{utf16_utf8_strdup(string)};
   if (!text) return EFI_OUT_OF_RESOURCES;
-  char *end = text.get();
-  utf16_utf8_strcpy(&end, string);
   fputs(stdout_file, text.get());
   for (; *string; string++) follow(*string);
   return EFI_SUCCESS;

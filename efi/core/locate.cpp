@@ -1,8 +1,6 @@
 // Finding handles and protocols.
 #include "efi/core/locate.h"
 
-#include <cstring>
-
 #include "efi/core/protocol_notify.h"
 #include "efi/device_path/device_path.h"
 #include "efi/memory/pool_owner.h"
@@ -99,22 +97,12 @@ efi_status_t efi_locate_protocol(const efi_guid_t *protocol, void *registration,
 
 efi_status_t efi_locate_device_path(const efi_guid_t *protocol, efi_device_path **path, efi_handle_t *device) {
   if (!protocol || !path || !*path) return EFI_INVALID_PARAMETER;
-  const size_t searched = efi_dp_instance_size(*path);
-  efi_handle_t best = nullptr;
-  size_t best_size = 0;
-  for (efi_object &object : all_handles()) {
-    if (!carries(&object, protocol)) continue;
-    auto *candidate = efi_interface<efi_device_path>(&object, efi_guid_device_path);
-    if (!candidate) continue;
-    size_t size = efi_dp_instance_size(candidate);
-    if (size > searched || size <= best_size || memcmp(candidate, *path, size)) continue;
-    best = &object;
-    best_size = size;
-  }
-  if (!best) return EFI_NOT_FOUND;
+  size_t matched;
+  efi_handle_t found = efi_dp_find_longest(*path, protocol, &matched);
+  if (!found) return EFI_NOT_FOUND;
   if (!device) return EFI_INVALID_PARAMETER;
-  *device = best;
-  *path = reinterpret_cast<efi_device_path *>(reinterpret_cast<u8 *>(*path) + best_size);
+  *device = found;
+  *path = reinterpret_cast<efi_device_path *>(reinterpret_cast<u8 *>(*path) + matched);
   return EFI_SUCCESS;
 }
 

@@ -49,6 +49,8 @@ efi_device_path *efi_dp_create_device_node(u8 type, u8 sub_type, u16 length);
                                                   efi_device_path **file);
 const efi_device_path *efi_dp_shorten(const efi_device_path *dp);
 
+// The handle, with the protocol if one is given, that has the longest path with which this one begins.
+efi_handle_t efi_dp_find_longest(const efi_device_path *dp, const efi_guid_t *guid, size_t *matched);
 // The handle whose device path this is; with `remaining` the handle with the longest path that this one begins with.
 efi_handle_t efi_dp_find_obj(efi_device_path *dp, const efi_guid_t *guid, efi_device_path **remaining);
 

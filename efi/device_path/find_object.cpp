@@ -29,6 +29,10 @@ efi_handle_t find(const efi_device_path *searched, const efi_guid_t *guid, bool 
 
 }  // namespace
 
+efi_handle_t efi_dp_find_longest(const efi_device_path *dp, const efi_guid_t *guid, size_t *matched) {
+  return find(dp, guid, false, false, matched);
+}
+
 efi_handle_t efi_dp_find_obj(efi_device_path *dp, const efi_guid_t *guid, efi_device_path **remaining) {
   size_t matched;
   efi_handle_t found = find(dp, guid, false, !remaining, &matched);

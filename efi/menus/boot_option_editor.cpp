@@ -7,6 +7,7 @@
 #include "efi/api/image.h"
 #include "efi/api/signature.h"
 #include "efi/boot_manager/boot_manager.h"
+#include "efi/boot_manager/initrd.h"
 #include "efi/console/console.h"
 #include "efi/device_path/device_path.h"
 #include "efi/device_path/path_writer.h"
@@ -67,30 +68,18 @@ PoolPtr<efi_device_path> eficonfig_create_device_path(const eficonfig_select_fil
   return PoolPtr<efi_device_path>{file ? efi_dp_append(info.dp_volume.get(), file.get()) : nullptr};
 }
 
-// The kernel looks for its RAM disk behind this node.
-PoolPtr<efi_device_path> initrd_path(const eficonfig_select_file_info &info) {
-  PoolPtr<efi_device_path> file = eficonfig_create_device_path(info);
-  PoolPtr<efi_device_path> marker{make_path([](PathWriter &path) {
-    path.node(DEVICE_PATH_TYPE_MEDIA_DEVICE, DEVICE_PATH_SUB_TYPE_VENDOR_PATH,
-              efi_device_path_vendor{.guid = efi_lf2_initrd_guid});
-    path.end();
-  })};
-  return PoolPtr<efi_device_path>{file && marker ? efi_dp_append(marker.get(), file.get()) : nullptr};
-}
-
 efi_status_t save(const char16_t *name, eficonfig_boot_option *bo) {
   PoolPtr<efi_device_path> paths = eficonfig_create_device_path(bo->file_info);
   size_t length = paths ? efi_dp_size(paths.get()) + sizeof(efi_device_path) : 0;
   if (paths && bo->initrd_info.dp_volume) {
-    PoolPtr<efi_device_path> initrd = initrd_path(bo->initrd_info);
+    PoolPtr<efi_device_path> file = eficonfig_create_device_path(bo->initrd_info);
+    PoolPtr<efi_device_path> initrd{file ? efi_initrd_option_path(file.get()) : nullptr};
     if (!initrd) return EFI_OUT_OF_RESOURCES;
     length += efi_dp_size(initrd.get()) + sizeof(efi_device_path);
     paths = PoolPtr<efi_device_path>{efi_dp_concat(paths.get(), initrd.get())};
   }
-  auto data = HeapPtr<char>::zeroed(utf16_utf8_strnlen(bo->optional_data, SIZE_MAX) + 1);
+  HeapPtr<char> data{utf16_utf8_strdup(bo->optional_data)};
   if (!paths || !data) return EFI_OUT_OF_RESOURCES;
-  char *end = data.get();
-  utf16_utf8_strcpy(&end, bo->optional_data);
   efi_load_option option = {.attributes = LOAD_OPTION_ACTIVE,
                             .file_path_length = u16(length),
                             .label = bo->description,

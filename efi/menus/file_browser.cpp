@@ -40,10 +40,8 @@ struct Names {
 
 // UTF-8, with a backslash behind a directory's name.
 char *display_name(const efi_file_info &info, bool directory) {
-  auto *text = static_cast<char *>(calloc(1, utf16_utf8_strnlen(info.file_name, SIZE_MAX) + 2));
-  char *end = text;
-  if (text) utf16_utf8_strcpy(&end, info.file_name);
-  if (text && directory) strcpy(end, "\\");
+  char *text = utf16_utf8_strdup(info.file_name, 1);
+  if (text && directory) strcat(text, "\\");
   return text;
 }
 

@@ -52,11 +52,8 @@ bool Menu::add(const char *title, u32 value, bool active) {
 }
 
 bool Menu::add(const char16_t *title, u32 value, bool active) {
-  auto text = HeapPtr<char>::zeroed(utf16_utf8_strnlen(title, SIZE_MAX) + 1);
-  if (!text) return false;
-  char *end = text.get();
-  utf16_utf8_strcpy(&end, title);
-  return add(text.get(), value, active);
+  HeapPtr<char> text{utf16_utf8_strdup(title)};
+  return text && add(text.get(), value, active);
 }
 
 void Menu::move(int by) {
@@ -100,7 +97,8 @@ std::optional<u32> Menu::choose() {
   bootmenu_key key;
   do {
     draw();
-    while ((key = bootmenu_loop(nullptr, &keys)) == BKEY_NONE) {}
+    while ((key = bootmenu_loop(nullptr, &keys)) == BKEY_NONE) {
+    }
   } while (!handle(key));
   printf("\x1b[2J\x1b[1;1H\x1b[?25h");
   if (selected == last()) return {};
