@@ -56,6 +56,11 @@ class Peripheral {
   void violation(const std::string &what, std::optional<uint32_t> offset = {}) {
     if (rules) rules->violation(name, what, offset ? std::optional(base + *offset) : std::nullopt);
   }
+  // Whether an access can be served; reports what `fault` tells otherwise.
+  bool reachable(const std::string &fault, uint32_t offset) {
+    if (!fault.empty()) violation("used although " + fault, offset);
+    return fault.empty();
+  }
   // There is no answer to the access: the processor takes an exception.
   void bus_error(uint32_t offset, bool write) {
     if (abort_access) abort_access(base + offset, write);

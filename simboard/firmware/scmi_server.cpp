@@ -195,6 +195,16 @@ constexpr uint32_t kFree = 1, kError = 2;
 
 }  // namespace
 
+const ScmiState::Clock *ScmiServer::clock(std::string_view name) const {
+  auto found = std::ranges::find(state.clocks, name, &ScmiState::Clock::name);
+  return found == state.clocks.end() ? nullptr : &*found;
+}
+
+uint64_t ScmiServer::clock_rate(std::string_view name) const {
+  const ScmiState::Clock *found = clock(name);
+  return found && found->on ? found->rate : 0;
+}
+
 ScmiServer::Reply ScmiServer::answer(Message request) {
   if (request.size() < 4) return {};
   uint32_t header = Words(request.first(4)).take();

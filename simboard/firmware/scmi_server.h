@@ -55,6 +55,8 @@ class ScmiServer : public SecureService {
   static void open_channel(std::span<std::byte> channel);
 
   ScmiState state;
+  const ScmiState::Clock *clock(std::string_view name) const;  // null: there is none of that name
+  uint64_t clock_rate(std::string_view name) const;            // 0 while it stands still
 
   Outcome call(CallRegisters &) override { return Outcome::kNotMine; }
   void reset() override;

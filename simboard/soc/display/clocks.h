@@ -2,7 +2,6 @@
 // switches of the clock controller. All in Hz; 0 while a clock stands still.
 #pragma once
 
-#include <algorithm>
 #include <string_view>
 
 #include "simboard/firmware/scmi_server.h"
@@ -27,8 +26,7 @@ class DisplayClocks {
 
   uint64_t behind(uint32_t gate, std::string_view generator) const {
     if (!rcc_.bit(gate, kGate) || rcc_.bit(gate, kReset)) return 0;
-    auto found = std::ranges::find(server_->state.clocks, generator, &ScmiState::Clock::name);
-    return found != server_->state.clocks.end() && found->on ? found->rate : 0;
+    return server_->clock_rate(generator);
   }
 
   const Rcc &rcc_;

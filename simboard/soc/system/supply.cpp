@@ -1,8 +1,6 @@
 // See supply.h.
 #include "simboard/soc/system/supply.h"
 
-#include <algorithm>
-
 namespace tarn::simboard {
 
 bool Supply::reaches(const Peripheral &peripheral) const {
@@ -22,15 +20,17 @@ const char *Supply::missing(const Wiring &wiring) const {
 }
 
 bool Supply::firmware_clock_runs(std::string_view name) const {
-  auto &clocks = server_->state.clocks;
-  auto clock = std::ranges::find(clocks, name, &ScmiState::Clock::name);
-  return clock == clocks.end() || clock->on;
+  const ScmiState::Clock *clock = server_->clock(name);
+  return !clock || clock->on;
 }
 
 bool Supply::firmware_clock_runs(const Wiring &wiring) const {
   auto &clocks = server_->state.clocks;
   auto [known, fresh] = clock_numbers_.try_emplace(&wiring, 0);
-  if (fresh) known->second = size_t(std::ranges::find(clocks, wiring.name, &ScmiState::Clock::name) - clocks.begin());
+  if (fresh) {
+    const ScmiState::Clock *clock = server_->clock(wiring.name);
+    known->second = clock ? size_t(clock - clocks.data()) : clocks.size();
+  }
   return known->second >= clocks.size() || clocks[known->second].on;
 }
 

@@ -57,16 +57,10 @@ bool Dwc3::resetting() const {
 
 bool Dwc3::is_host() const { return (reg(kGlobalControl) >> 12 & 3) == kHost; }
 
-bool Dwc3::reachable(uint32_t offset) {
-  std::string fault = transceiver_.fault();
-  if (!fault.empty()) violation("used although " + fault, offset);
-  return fault.empty();
-}
-
 // ---------------------------------------------------------------------------------------------------- registers
 
 uint32_t Dwc3::read(uint32_t offset, unsigned width) {
-  if (!reachable(offset)) return ~0u;
+  if (!reachable(transceiver_.fault(), offset)) return ~0u;
   if (offset < kXhciEnd) return is_host() ? host_.read(UsbController::kXhci, offset, width) : 0;
   return read_device(offset & ~3u) >> (offset % 4 * 8);
 }
@@ -95,7 +89,7 @@ uint32_t Dwc3::read_device(uint32_t offset) {
 }
 
 void Dwc3::write(uint32_t offset, unsigned width, uint32_t value) {
-  if (!reachable(offset)) return;
+  if (!reachable(transceiver_.fault(), offset)) return;
   if (offset < kXhciEnd) {
     if (is_host()) return host_.write(UsbController::kXhci, offset, width, value);
     return violation("its host registers are used although the port is a device's", offset);

@@ -85,7 +85,6 @@ class Dwc3 : public StatefulPeripheral<Dwc3State>, private UsbDeviceEnd {
   // Registers.
   uint32_t reg(uint32_t offset) const;
   bool is_host() const;
-  bool reachable(uint32_t offset);
   uint32_t read_device(uint32_t offset);
   void write_control(uint32_t value);
   void reset_device();

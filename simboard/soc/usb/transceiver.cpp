@@ -12,24 +12,17 @@ constexpr uint64_t kSelectable[] = {19'200'000, 20'000'000, 24'000'000};
 constexpr unsigned kResetBit = 0, kGateBit = 1, kSourceBit = 15;
 constexpr uint64_t kOscillator = 20'000'000;
 
-template <class Entries>
-const auto *find(const Entries &entries, std::string_view name) {
-  auto found = std::ranges::find(entries, name, &Entries::value_type::name);
-  return found == entries.end() ? nullptr : &*found;
-}
-
 }  // namespace
 
 uint64_t UsbTransceiver::reference_clock() const {
   if (!rcc_.bit(ties_.clock_register, kGateBit)) return 0;
   if (rcc_.bit(ties_.clock_register, kSourceBit)) return kOscillator;
-  const auto *clock = find(server_->state.clocks, ties_.generator);
-  return clock && clock->on ? clock->rate : 0;
+  return server_->clock_rate(ties_.generator);
 }
 
 std::string UsbTransceiver::fault() const {
-  const auto *supply = find(server_->state.supplies, "usb");
-  if (supply && !supply->on) return "the supply of its transceiver is off";
+  auto is_off = [](const ScmiState::Supply &supply) { return supply.name == "usb" && !supply.on; };
+  if (std::ranges::any_of(server_->state.supplies, is_off)) return "the supply of its transceiver is off";
   uint64_t clock = reference_clock();
   if (!clock) return "its transceiver has no clock";
   if (rcc_.bit(ties_.clock_register, kResetBit)) return "its transceiver is held in reset";

@@ -9,14 +9,8 @@ constexpr uint32_t kStructuralParameters = 4, kPorts = 0xf;  // EHCI
 
 }  // namespace
 
-bool UsbHost::reachable(uint32_t offset) {
-  std::string fault = transceiver_.fault();
-  if (!fault.empty()) violation("used although " + fault, offset);
-  return fault.empty();
-}
-
 uint32_t UsbHost::read(uint32_t offset, unsigned width) {
-  if (!reachable(offset)) return ~0u;
+  if (!reachable(transceiver_.fault(), offset)) return ~0u;
   if (offset < kEhci) return machine_.read(UsbController::kOhci, offset, width);
   uint32_t value = machine_.read(UsbController::kEhci, offset - kEhci, width);
   // The emulator's has more ports, which nothing leads to.
@@ -25,7 +19,7 @@ uint32_t UsbHost::read(uint32_t offset, unsigned width) {
 }
 
 void UsbHost::write(uint32_t offset, unsigned width, uint32_t value) {
-  if (!reachable(offset)) return;
+  if (!reachable(transceiver_.fault(), offset)) return;
   if (offset < kEhci) machine_.write(UsbController::kOhci, offset, width, value);
   else machine_.write(UsbController::kEhci, offset - kEhci, width, value);
 }

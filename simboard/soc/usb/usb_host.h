@@ -25,8 +25,6 @@ class UsbHost : public Peripheral {
   void restore(const std::any &) override { machine_.stop(); }
 
  private:
-  bool reachable(uint32_t offset);
-
   UsbMachine &machine_;
   const UsbTransceiver &transceiver_;
 };
