@@ -170,13 +170,9 @@ bool find_on_card(const vexaprog_part_t &part, disk_partition *info, Present *pr
 }
 
 bool find_on_flash(const vexaprog_part_t &part, Present *present) {
-  int number = 0;
-  for (const mtd_info &partition : list_range<&mtd_info::node>(&part.dev->mtd->partitions)) {
-    if (++number != part.part_id) continue;
-    *present = {partition.offset, partition.size, partition.name};
-    return true;
-  }
-  return false;
+  const mtd_info *partition = mtd_partition_by_number(part.dev->mtd, ulong(part.part_id));
+  if (partition) *present = {partition->offset, partition->size, partition->name};
+  return partition;
 }
 
 // What is not written anew must already be as the layout says.

@@ -283,6 +283,12 @@ bool mtd_partitions_used(const mtd_info *master) {
 
 bool mtd_is_used(const mtd_info *master) { return master->usecount || mtd_partitions_used(master); }
 
+const mtd_info *mtd_partition_by_number(const mtd_info *master, ulong number) {
+  for (const mtd_info &part : list_range<&mtd_info::node>(&master->partitions))
+    if (!--number) return &part;
+  return nullptr;
+}
+
 u64 mtd_get_device_size(const mtd_info *mtd) { return mtd->parent ? mtd->parent->size : mtd->size; }
 
 }  // namespace tarn

@@ -29,6 +29,9 @@ void mtd_free_parsed_partitions(mtd_partition *parts, int nparts);
 bool mtd_partitions_used(const mtd_info *master);
 bool mtd_is_used(const mtd_info *master);  // itself or a partition of it
 
+// They count from 1, as the environment or the device tree lists them. Null: there is none of that number.
+const mtd_info *mtd_partition_by_number(const mtd_info *master, ulong number);
+
 u64 mtd_get_device_size(const mtd_info *mtd);  // of the master
 // The device that the environment calls by another name.
 [[nodiscard]] int mtd_search_alternate_name(const char *mtdname, char *altname, uint max_len);

@@ -32,15 +32,14 @@ constexpr dfu_medium_ops flash_ops = {size_of_flash, read_flash, write_flash, fl
 int use_partition(mtd_internal_data *place, const char *text) {
   ulong wanted;
   if (strict_strtoul(text, 10, &wanted)) return -EINVAL;
-  ulong number = 0;
-  for (const mtd_info &partition : list_range<&mtd_info::node>(&place->info->partitions)) {
-    if (++number != wanted) continue;
-    place->start = partition.offset;
-    place->size = partition.size;
-    return 0;
+  const mtd_info *partition = mtd_partition_by_number(place->info, wanted);
+  if (!partition) {
+    printf("No partition %lu in %s\n", wanted, place->info->name);
+    return -1;
   }
-  printf("No partition %lu in %s\n", wanted, place->info->name);
-  return -1;
+  place->start = partition->offset;
+  place->size = partition->size;
+  return 0;
 }
 
 int find_window(mtd_internal_data *place, DfuArguments arguments) {
