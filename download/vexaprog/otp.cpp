@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
-#include "arch/arm/cpu/armv8/smccc.h"
 #include "common/console/log.h"
 #include "common/dma/dma.h"
 #include "download/vexaprog/vexaprog.h"
 #include "drivers/core/device.h"
 #include "drivers/soc/otp_keys.h"
+#include "drivers/soc/otp_services.h"
 #include "drivers/tee/optee/trusted_applications.h"
 #include "lib/error_codes.h"
 
@@ -18,49 +18,28 @@ namespace {
 constexpr u32 kTrustedSize = 2952;  // of the trusted application's image
 constexpr u32 kMonitorSize = 4096;  // enough for any that the monitor writes
 
-constexpr ulong kFirmwareService = 0x82001003;
-enum MonitorOperation : ulong { kReadAll = 5, kWriteAll = 6 };
-
 bool open_session(vexaprog_data *data) {
   if (data->tee) return true;
   udevice *tee = tee_find_device(nullptr, nullptr, nullptr, nullptr);
   if (!tee) return false;
-  tee_open_session_arg arg{.clnt_login = LOGIN_PUBLIC};
-  tee_optee_ta_uuid_to_octets(arg.uuid, &TA_NVMEM_UUID);
-  if (tee_open_session(tee, &arg, 0, nullptr) || arg.ret) return false;
+  if (otp_open_session(tee, TA_NVMEM_UUID, LOGIN_PUBLIC, &data->tee_session)) return false;
   data->tee = tee;
-  data->tee_session = arg.session;
   return true;
 }
 
 int call_trusted_application(const vexaprog_data *data, ta_nvmem_cmd command) {
-  tee_shm *image;
-  if (int error = tee_shm_register(data->tee, data->otp_part.get(), kTrustedSize, 0, &image)) return error;
-  ScopeExit release{[&] { tee_shm_free(image); }};
-  tee_invoke_arg arg{.func = command, .session = data->tee_session};
-  tee_param param[] = {
-      {.attr = PARAM_VALUE_IN},
-      {.attr = command == TA_NVMEM_READ ? PARAM_MEMREF_OUT : PARAM_MEMREF_IN,
-       .memref = {.size = kTrustedSize, .shm = image}},
-  };
-  int error = tee_invoke_func(data->tee, &arg, std::size(param), param);
-  if (!error && !arg.ret) return 0;
-  dev_err(data->tee, "TA_NVMEM invoke failed TEE err: %x, err:%x\n", arg.ret, error);
-  return error ? error : -EIO;
+  return otp_run_command(
+      {.tee = data->tee, .session = data->tee_session, .command = command, .reads = command == TA_NVMEM_READ},
+      data->otp_part.get(), kTrustedSize, data->tee, "TA_NVMEM");
 }
 
 // The monitor works in memory, behind our caches.
-int call_monitor(const vexaprog_data *data, MonitorOperation operation, ulong *status) {
+int call_monitor(const vexaprog_data *data, OtpFirmwareCall call, ulong *status) {
   clean_for_device(data->otp_part.get(), kMonitorSize);
-  arm_smccc_res answer;
-  __arm_smccc_smc(kFirmwareService, operation, reinterpret_cast<ulong>(data->otp_part.get()), 0, 0, 0, 0, 0, &answer,
-                  nullptr);
+  int error =
+      otp_call_firmware(call, reinterpret_cast<ulong>(data->otp_part.get()), 0, status, LOGC_BOARD, "vexaprog_otp");
   refresh_from_device(data->otp_part.get(), kMonitorSize);
-  *status = answer.a1;
-  if (!answer.a0) return 0;
-  log_err(LOGC_BOARD, "%s: Failed to exec svc=%lx op=%lx in secure mode (err = %ld)\n", "vexaprog_otp",
-          kFirmwareService, ulong(operation), answer.a0);
-  return -EINVAL;
+  return error;
 }
 
 // Zeros burn nothing.
@@ -74,7 +53,7 @@ int fetch(vexaprog_data *data) {
   if (!have_image(data)) return -ENOMEM;
   if (data->tee) return call_trusted_application(data, TA_NVMEM_READ);
   ulong status;
-  return call_monitor(data, kReadAll, &status);
+  return call_monitor(data, OtpFirmwareCall::kReadAll, &status);
 }
 
 int burn(vexaprog_data *data) {
@@ -86,7 +65,7 @@ int burn(vexaprog_data *data) {
   if (data->tee) return call_trusted_application(data, TA_NVMEM_WRITE);
   constexpr ulong kDone = 0, kProvisioning = 1;
   ulong status;
-  if (int error = call_monitor(data, kWriteAll, &status)) return error;
+  if (int error = call_monitor(data, OtpFirmwareCall::kWriteAll, &status)) return error;
   if (status == kProvisioning) vexaprog_error("Provisioning");
   if (status == kDone || status == kProvisioning) return 0;
   log_err(LOGC_BOARD, "%s: OTP incorrect value (err = %ld)\n", "vexaprog_otp_start", status);

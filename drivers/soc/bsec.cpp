@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "arch/arm/cpu/armv8/smccc.h"
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "devicetree/ofnode.h"
@@ -11,6 +10,7 @@
 #include "drivers/core/device.h"
 #include "drivers/core/device_read.h"
 #include "drivers/misc/misc.h"
+#include "drivers/soc/otp_services.h"
 #include "drivers/soc/soc.h"
 #include "drivers/tee/optee/trusted_applications.h"
 #include "lib/error_codes.h"
@@ -56,54 +56,23 @@ constexpr Address decode(int offset) {
   return {Space::Lock, address - kOtpLocks};
 }
 
-int bsec_pta_open_session(udevice *tee, u32 *tee_session) {
-  tee_open_session_arg arg{.clnt_login = LOGIN_KERNEL};
-  tee_optee_ta_uuid_to_octets(arg.uuid, &PTA_BSEC_UUID);
-  if (tee_open_session(tee, &arg, 0, nullptr) || arg.ret) return -ENODEV;
-  *tee_session = arg.session;
-  return 0;
-}
+int open_service(udevice *tee, u32 *session) { return otp_open_session(tee, PTA_BSEC_UUID, LOGIN_KERNEL, session); }
 
 int bsec_optee_pta(udevice *dev, pta_bsec_cmd cmd, Address from, void *buff, ulong size) {
-  udevice *tee = priv<vexor_bsec_priv>(dev)->tee;
-  u32 session;
-  if (int error = bsec_pta_open_session(tee, &session)) return error;
-  ScopeExit close_session{[&] { tee_close_session(tee, session); }};
-  tee_shm *words;
-  if (int error = tee_shm_register(tee, buff, size, 0, &words)) return error;
-  ScopeExit free_words{[&] { tee_shm_free(words); }};
-
-  tee_invoke_arg arg{.func = cmd, .session = session};
-  tee_param param[] = {
-      {.attr = PARAM_VALUE_IN, .value = {.a = from.offset, .b = u64(from.space)}},
-      {.attr = cmd == PTA_BSEC_CMD_READ_OTP ? PARAM_MEMREF_OUT : PARAM_MEMREF_IN,
-       .memref = {.size = size, .shm = words}},
-  };
-  int error = tee_invoke_func(tee, &arg, std::size(param), param);
-  if (!error && !arg.ret) return 0;
-  dev_err(dev, "PTA_BSEC invoke failed TEE err: %x, err:%x\n", arg.ret, error);
-  return error ? error : -EIO;
+  OtpCommand command{.tee = priv<vexor_bsec_priv>(dev)->tee,
+                     .command = cmd,
+                     .reads = cmd == PTA_BSEC_CMD_READ_OTP,
+                     .value = {.a = from.offset, .b = u64(from.space)}};
+  if (int error = open_service(command.tee, &command.session)) return error;
+  ScopeExit close_session{[&] { tee_close_session(command.tee, command.session); }};
+  return otp_run_command(command, buff, size, dev, "PTA_BSEC");
 }
 
-constexpr ulong kFirmwareService = 0x82001003;
-enum Operation : ulong {
-  kReadShadow = 1,
-  kProgramFuse = 2,
-  kWriteShadow = 3,
-  kReadFuse = 4,
-  kLockPermanently = 7,
-};
-
-int call_firmware(Operation operation, u32 word, u32 value, u32 *result) {
-  arm_smccc_res answer;
-  __arm_smccc_smc(kFirmwareService, operation, word, value, 0, 0, 0, 0, &answer, nullptr);
-  if (answer.a0) {
-    log_err(LOGC_ARCH, "%s: Failed to exec svc=%lx op=%lx in secure mode (err = %ld)\n", "vexa_smc", kFirmwareService,
-            ulong(operation), answer.a0);
-    return -EINVAL;
-  }
-  if (result) *result = answer.a1;
-  return 0;
+int call_firmware(OtpFirmwareCall call, u32 word, u32 value, u32 *result) {
+  ulong answer;
+  int error = otp_call_firmware(call, word, value, &answer, LOGC_ARCH, "vexa_smc");
+  if (!error && result) *result = u32(answer);
+  return error;
 }
 
 int read_word(udevice *dev, Space space, u32 word, u32 *value) {
@@ -117,8 +86,8 @@ int read_word(udevice *dev, Space space, u32 word, u32 *value) {
     return present ? 0 : -1;
   }
   switch (space) {
-    case Space::Shadow: return call_firmware(kReadShadow, word, 0, value);
-    case Space::Fuse: return call_firmware(kReadFuse, word, 0, value);
+    case Space::Shadow: return call_firmware(OtpFirmwareCall::kReadShadow, word, 0, value);
+    case Space::Fuse: return call_firmware(OtpFirmwareCall::kReadFuse, word, 0, value);
     default: {
       Mmio regs{plat<vexor_bsec_plat>(dev)->base};
       *value = regs.read(Reg32{kLockRegister.offset + word / 32 * 4}) >> word % 32 & 1 ? kLocked : 0;
@@ -129,9 +98,9 @@ int read_word(udevice *dev, Space space, u32 word, u32 *value) {
 
 int write_word(Space space, u32 word, u32 value) {
   switch (space) {
-    case Space::Shadow: return call_firmware(kWriteShadow, word, value, nullptr);
-    case Space::Fuse: return call_firmware(kProgramFuse, word, value, nullptr);
-    default: return value & kLocked ? call_firmware(kLockPermanently, word, 0, nullptr) : 0;
+    case Space::Shadow: return call_firmware(OtpFirmwareCall::kWriteShadow, word, value, nullptr);
+    case Space::Fuse: return call_firmware(OtpFirmwareCall::kProgramFuse, word, value, nullptr);
+    default: return value & kLocked ? call_firmware(OtpFirmwareCall::kLockPermanently, word, 0, nullptr) : 0;
   }
 }
 
@@ -186,7 +155,7 @@ int vexor_bsec_write(udevice *dev, int offset, const void *buf, int size) {
 void find_service(udevice *dev) {
   udevice *tee = tee_find_device(nullptr, nullptr, nullptr, nullptr);
   u32 session;
-  if (!tee || bsec_pta_open_session(tee, &session)) return;
+  if (!tee || open_service(tee, &session)) return;
   tee_close_session(tee, session);
   priv<vexor_bsec_priv>(dev)->tee = tee;
 }

@@ -3,22 +3,12 @@
 #include "common/heap/owner.h"
 #include "drivers/core/device.h"
 #include "drivers/core/device_read.h"
-#include "drivers/tee/tee.h"
+#include "drivers/tee/optee/trusted_applications.h"
 #include "lib/error_codes.h"
 #include "smt.h"
 
 namespace tarn {
 namespace {
-
-constexpr tee_optee_ta_uuid kScmiServer = {
-    0xa8cfe406, 0xd4f5, 0x4a2e, {0x9f, 0x8d, 0xa2, 0x5d, 0xc7, 0x54, 0xc0, 0x99}};
-
-enum Command : u32 {
-  PTA_SCMI_CMD_PROCESS_SMT_CHANNEL = 1,
-  PTA_SCMI_CMD_GET_CHANNEL = 3,
-  PTA_SCMI_CMD_PROCESS_MSG_CHANNEL = 4,
-};
-enum ChannelKind : u64 { kSharedMemory = 1, kMessageBuffer = 2 };
 
 struct scmi_optee_channel : scmi_channel {
   uint channel_id;
@@ -52,7 +42,7 @@ int open_channel(udevice *dev, const scmi_optee_channel *channel, channel_sessio
   udevice *tee = tee_find_device(nullptr, nullptr, nullptr, nullptr);
   if (!tee) return -ENODEV;
   tee_open_session_arg arg{.clnt_login = LOGIN_KERNEL};
-  tee_optee_ta_uuid_to_octets(arg.uuid, &kScmiServer);
+  tee_optee_ta_uuid_to_octets(arg.uuid, &PTA_SCMI_UUID);
   int err = tee_open_session(tee, &arg, 0, nullptr);
   if (!err && arg.ret) err = -EPROTO;
   if (err) {
@@ -62,8 +52,9 @@ int open_channel(udevice *dev, const scmi_optee_channel *channel, channel_sessio
   session->tee = tee;
   session->tee_session = arg.session;
 
-  tee_param parameter{.attr = PARAM_VALUE_INOUT,
-                      .value = {channel->channel_id, channel->dyn_shm ? kMessageBuffer : kSharedMemory, 0}};
+  tee_param parameter{
+      .attr = PARAM_VALUE_INOUT,
+      .value = {channel->channel_id, channel->dyn_shm ? PTA_SCMI_MESSAGE_BUFFER : PTA_SCMI_SHARED_MEMORY, 0}};
   err = invoke(dev, *session, PTA_SCMI_CMD_GET_CHANNEL, {&parameter, 1});
   session->channel_hdl = u32(parameter.value.a);
   return err;
