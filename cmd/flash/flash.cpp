@@ -3,9 +3,9 @@
 
 #include <cstring>
 
-#include "cmd/flash/mtdparts/mtdparts.h"
 #include "common/console/console.h"
 #include "common/text/format.h"
+#include "drivers/mtd/mtdparts/mtdparts.h"
 #include "shell/command.h"
 #include "shell/numbers.h"
 

@@ -2,10 +2,10 @@
 #include <cstdarg>
 #include <cstring>
 
-#include "cmd/flash/mtdparts/table.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "drivers/mtd/mtd_partitions.h"
+#include "drivers/mtd/mtdparts/table.h"
 
 namespace tarn::mtdparts {
 namespace {

@@ -1,4 +1,4 @@
-#include "cmd/flash/mtdparts/table.h"
+#include "drivers/mtd/mtdparts/table.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,8 +1,8 @@
 // The table itself, for the files that read, write and edit it.
 #pragma once
 
-#include "cmd/flash/mtdparts/mtdparts.h"
 #include "drivers/mtd/mtd.h"
+#include "drivers/mtd/mtdparts/mtdparts.h"
 
 namespace tarn::mtdparts {
 
@@ -40,6 +40,17 @@ void remove_part(mtd_device *dev, part_info *part);
 void remove_device(mtd_device *dev);
 void free_device(mtd_device *dev);
 void clear_ids();
+
+// What the table holds when the environment says nothing: as the device tree has it.
+struct Defaults {
+  const char *ids, *parts;
+};
+Defaults defaults();
+void return_to_defaults();
+
+// These two write the edited table to "mtdparts"; 0 or 1. The text is that of one partition, "<mtd-id>:<partition>".
+[[nodiscard]] int publish_table();
+[[nodiscard]] int add_partition(const char *text);
 
 // "<mtd-id>:<partition>,...": null after a complaint. `text` moves behind it.
 mtd_device *parse_device(const char **text);
