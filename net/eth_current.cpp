@@ -55,13 +55,11 @@ void eth_set_dev(udevice *dev) {
 }
 
 udevice *eth_get_dev_by_name(const char *devname) {
-  uclass *uc;
-  if (uclass_get(UCLASS_ETH, &uc)) return nullptr;
-  for (udevice &dev : devices(uc))
+  for (udevice &dev : devices(UCLASS_ETH))
     if (!strcmp(dev.name, devname) && !device_probe(&dev)) return &dev;
   int sequence = sequence_in(devname);
   if (sequence < 0) return nullptr;
-  for (udevice &dev : devices(uc))
+  for (udevice &dev : devices(UCLASS_ETH))
     if (dev_seq(&dev) == sequence && !device_probe(&dev)) return &dev;
   return nullptr;
 }

@@ -110,9 +110,9 @@ int eth_rx() {
 
 int eth_initialize() {
   eth_common_init();
-  udevice *dev;
-  int error = uclass_first_device_check(UCLASS_ETH, &dev);
-  if (!dev) {
+  udevice *first;
+  int first_error = uclass_first_device_check(UCLASS_ETH, &first);
+  if (!first) {
     bootstage_error_name(BOOTSTAGE_ID_NET_ETH_START, "eth_initialize");
     return report_none(0);
   }
@@ -122,9 +122,10 @@ int eth_initialize() {
   if (prime) eth_current_changed();
   bootstage_mark_name(BOOTSTAGE_ID_NET_ETH_INIT, "eth_initialize");
   int count = 0;
-  for (; dev; error = uclass_next_device_check(&dev)) {
-    if (!error) printf("%seth%d: %s%s", count++ ? ", " : "", dev_seq(dev), dev->name, dev == prime ? " [PRIME]" : "");
-    eth_write_hwaddr(dev);
+  for (udevice &dev : devices(UCLASS_ETH)) {
+    if (!(&dev == first ? first_error : device_probe(&dev)))
+      printf("%seth%d: %s%s", count++ ? ", " : "", dev_seq(&dev), dev.name, &dev == prime ? " [PRIME]" : "");
+    eth_write_hwaddr(&dev);
   }
   if (!count) report_none(0);
   putc('\n');

@@ -78,10 +78,9 @@ int init_baud_rate() {
 
 int print_resetinfo() {
   const char *separator = "";
-  udevice *dev;
-  for (uclass_first_device(UCLASS_SYSRESET, &dev); dev; uclass_next_device(&dev)) {
+  for (udevice &dev : probed_devices(UCLASS_SYSRESET)) {
     char status[256];
-    if (sysreset_get_status(dev, status, sizeof status)) continue;
+    if (sysreset_get_status(&dev, status, sizeof status)) continue;
     printf("%s%s", separator, status);
     separator = " ";
   }

@@ -29,11 +29,10 @@ void show_clocks(udevice *dev, int depth, u64 last_children) {
 int do_clk_dump(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   printf(" Rate             Id          Usecnt      Name\n");
   printf("--------------------------------------------------\n");
-  udevice *dev;
-  for (uclass_first_device(UCLASS_CLK, &dev); dev; uclass_next_device(&dev)) {
-    const udevice *parent = dev_get_parent(dev);
+  for (udevice &dev : probed_devices(UCLASS_CLK)) {
+    const udevice *parent = dev_get_parent(&dev);
     bool shown_below_parent = parent && device_get_uclass_id(parent) == UCLASS_CLK;
-    if (!shown_below_parent) show_clocks(dev, -1, 0);
+    if (!shown_below_parent) show_clocks(&dev, -1, 0);
   }
   return CMD_RET_SUCCESS;
 }

@@ -54,13 +54,12 @@ int show_status(const char *name, bool show_all) {
   if (name && !*name) name = nullptr;
   Listing listing;
   int result = 0;
-  udevice *dev = nullptr;
-  for (int err = uclass_first_device_check(UCLASS_GPIO, &dev); dev; err = uclass_next_device_check(&dev)) {
-    if (err) {
-      printf("GPIO device %s probe error %i\n", dev->name, err);
+  for (udevice &dev : devices(UCLASS_GPIO)) {
+    if (int err = device_probe(&dev)) {
+      printf("GPIO device %s probe error %i\n", dev.name, err);
       result = err;
     } else {
-      listing.show_bank(dev, name, show_all);
+      listing.show_bank(&dev, name, show_all);
     }
   }
   return result;

@@ -63,10 +63,9 @@ int do_status(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
     return show_pinmux(current_controller, nullptr) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
   }
   bool all = !strcmp(argv[1], "-a");
-  udevice *dev;
-  for (uclass_first_device(UCLASS_PINCTRL, &dev); dev; uclass_next_device(&dev)) {
-    if (all) printf("--------------------------\n%s:\n", dev->name);
-    if (!show_pinmux(dev, all ? nullptr : argv[1]) && !all) return CMD_RET_SUCCESS;
+  for (udevice &dev : probed_devices(UCLASS_PINCTRL)) {
+    if (all) printf("--------------------------\n%s:\n", dev.name);
+    if (!show_pinmux(&dev, all ? nullptr : argv[1]) && !all) return CMD_RET_SUCCESS;
   }
   if (all) return CMD_RET_SUCCESS;
   printf("%s not found\n", argv[1]);
@@ -79,9 +78,7 @@ int do_list(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
     printf("| %-*.*s| %-*.*s| %s\n", kWidth, kWidth, device, kWidth, kWidth, driver, parent);
   };
   line("Device", "Driver", "Parent");
-  udevice *dev;
-  for (uclass_first_device(UCLASS_PINCTRL, &dev); dev; uclass_next_device(&dev))
-    line(dev->name, dev->driver->name, dev->parent->name);
+  for (udevice &dev : probed_devices(UCLASS_PINCTRL)) line(dev.name, dev.driver->name, dev.parent->name);
   return CMD_RET_SUCCESS;
 }
 

@@ -138,10 +138,10 @@ void show_status_row(udevice *dev, int probed) {
 
 int show_all_status() {
   printf("%-20s %-10s %10s %10s %-10s %s\n", "Name", "Enabled", "uV", "mA", "Mode", "Status");
-  udevice *dev = nullptr;
-  for (int err = uclass_first_device_check(UCLASS_REGULATOR, &dev); dev; err = uclass_next_device_check(&dev)) {
-    if (err) printf("%-20s %-10s %10s %10s %-10s %i\n", constraints(dev)->name, "disabled", "-", "-", "-", err);
-    else show_status_row(dev, err);
+  for (udevice &dev : devices(UCLASS_REGULATOR)) {
+    int err = device_probe(&dev);
+    if (err) printf("%-20s %-10s %10s %10s %-10s %i\n", constraints(&dev)->name, "disabled", "-", "-", "-", err);
+    else show_status_row(&dev, err);
   }
   return CMD_RET_SUCCESS;
 }

@@ -71,11 +71,10 @@ int do_ping(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_net_list(const cmd_tbl *, int, int, char *const[]) {
   const int current = eth_get_dev_index();
-  udevice *dev;
-  for (uclass_find_first_device(UCLASS_ETH, &dev); dev; uclass_find_next_device(&dev)) {
+  for (const udevice &dev : devices(UCLASS_ETH)) {
     u8 address[ARP_HLEN];
-    eth_env_get_enetaddr_by_index("eth", dev_seq(dev), address);
-    printf("eth%d : %s %pM %s\n", dev_seq(dev), dev->name, address, current == dev_seq(dev) ? "active" : "");
+    eth_env_get_enetaddr_by_index("eth", dev_seq(&dev), address);
+    printf("eth%d : %s %pM %s\n", dev_seq(&dev), dev.name, address, current == dev_seq(&dev) ? "active" : "");
   }
   return CMD_RET_SUCCESS;
 }

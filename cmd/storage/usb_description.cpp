@@ -138,9 +138,7 @@ bool is_usb_device(const udevice *dev) {
 
 template <class Visit>
 void for_each_root_hub(Visit visit) {
-  uclass *buses;
-  if (uclass_get(UCLASS_USB, &buses)) return;
-  for (udevice &bus : devices(buses)) {
+  for (udevice &bus : devices(UCLASS_USB)) {
     udevice *hub;
     if (device_active(&bus) && !device_find_first_child(&bus, &hub) && hub && device_active(hub)) visit(hub);
   }
@@ -220,9 +218,7 @@ void usb_show_tree() {
 void usb_show_all() { for_each_root_hub(usb_show_info); }
 
 usb_device *usb_find_device(int number) {
-  uclass *hubs;
-  if (uclass_get(UCLASS_USB_HUB, &hubs)) return nullptr;
-  for (udevice &hub : devices(hubs)) {
+  for (udevice &hub : devices(UCLASS_USB_HUB)) {
     if (!device_active(&hub)) continue;
     if (usb_device_of(&hub)->devnum == number + 1) return usb_device_of(&hub);
     for (udevice &child : children(&hub))

@@ -45,9 +45,7 @@ void print_ethernet() {
 }
 
 void print_displays() {
-  uclass *uc;
-  if (uclass_get(UCLASS_VIDEO, &uc)) return;
-  for (udevice &dev : devices(uc)) {
+  for (udevice &dev : devices(UCLASS_VIDEO)) {
     bool active = device_active(&dev);
     printf("%-12s= %s %sactive\n", "Video", dev.name, active ? "" : "in");
     if (!active) continue;

@@ -98,6 +98,34 @@ struct udevice {
 inline auto children(const udevice *dev) { return list_range<&udevice::sibling_node>(&dev->child_head); }
 inline auto devices(const uclass *uc) { return list_range<&udevice::uclass_node>(&uc->dev_head); }
 
+// for (udevice &dev : devices(UCLASS_GPIO)) ...
+list_range<&udevice::uclass_node> devices(uclass_id id);
+
+// The same, but each is probed when its turn comes, and left out when that fails.
+class probed_devices {
+ public:
+  explicit probed_devices(uclass_id id) : id_{id} {}
+
+  struct iterator {
+    udevice *dev;
+    udevice &operator*() const { return *dev; }
+    iterator &operator++() {
+      uclass_next_device(&dev);
+      return *this;
+    }
+    bool operator!=(const iterator &other) const { return dev != other.dev; }
+  };
+  iterator begin() const {
+    udevice *first;
+    uclass_first_device(id_, &first);
+    return {first};
+  }
+  iterator end() const { return {nullptr}; }
+
+ private:
+  uclass_id id_;
+};
+
 void *dev_get_plat(const udevice *dev);
 void *dev_get_parent_plat(const udevice *dev);
 void *dev_get_uclass_plat(const udevice *dev);

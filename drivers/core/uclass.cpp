@@ -100,11 +100,15 @@ int uclass_get_count() {
   return count;
 }
 
-int uclass_id_count(uclass_id id) {
+list_range<&udevice::uclass_node> devices(uclass_id id) {
+  static constexpr list_head kNone{};
   uclass *uc;
-  if (uclass_get(id, &uc)) return 0;
+  return list_range<&udevice::uclass_node>(uclass_get(id, &uc) ? &kNone : &uc->dev_head);
+}
+
+int uclass_id_count(uclass_id id) {
   int count = 0;
-  for ([[maybe_unused]] udevice &dev : devices(uc)) ++count;
+  for ([[maybe_unused]] udevice &dev : devices(id)) ++count;
   return count;
 }
 
@@ -275,6 +279,11 @@ void uclass_first_device(uclass_id id, udevice **devp) {
 void uclass_next_device(udevice **devp) {
   do uclass_find_next_device(devp);
   while (*devp && device_probe(*devp));
+}
+
+void uclass_probe_all(uclass_id id) {
+  for ([[maybe_unused]] udevice &dev : probed_devices(id)) {
+  }
 }
 
 int uclass_first_device_check(uclass_id id, udevice **devp) {

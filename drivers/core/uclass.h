@@ -217,7 +217,9 @@ int uclass_find_next_device(udevice **devp);
 [[nodiscard]] int uclass_get_device_by_driver(uclass_id id, const driver *drv, udevice **devp);
 [[nodiscard]] int uclass_first_device_drvdata(uclass_id id, ulong driver_data, udevice **devp);
 
-// Iteration with probing: devices that fail are skipped silently, or reported by the _check forms.
+void uclass_probe_all(uclass_id id);
+// Steps of an iteration with probing: devices that fail are skipped silently, or reported by the _check forms. Loops
+// use the ranges of device.h.
 void uclass_first_device(uclass_id id, udevice **devp);
 void uclass_next_device(udevice **devp);
 [[nodiscard]] int uclass_first_device_check(uclass_id id, udevice **devp);

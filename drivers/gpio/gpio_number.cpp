@@ -6,11 +6,10 @@ namespace tarn {
 namespace {
 
 int find_line(uint gpio, gpio_desc *desc) {
-  udevice *dev;
-  for (uclass_first_device(UCLASS_GPIO, &dev); dev; uclass_next_device(&dev)) {
-    auto *bank = uclass_priv<gpio_dev_priv>(dev);
+  for (udevice &dev : probed_devices(UCLASS_GPIO)) {
+    auto *bank = uclass_priv<gpio_dev_priv>(&dev);
     if (gpio < bank->gpio_base || gpio - bank->gpio_base >= bank->gpio_count) continue;
-    *desc = {.dev = dev, .offset = gpio - bank->gpio_base};
+    *desc = {.dev = &dev, .offset = gpio - bank->gpio_base};
     return 0;
   }
   return -ENOENT;

@@ -60,10 +60,8 @@ int function_of(udevice *dev, int offset, bool skip_unused, const char **namep) 
 
 // Every probed bank but `leaving` gets the numbers behind those of the banks before it.
 void renumber(const udevice *leaving) {
-  uclass *uc;
-  if (uclass_get(UCLASS_GPIO, &uc)) return;
   uint base = 0;
-  for (udevice &dev : devices(uc)) {
+  for (udevice &dev : devices(UCLASS_GPIO)) {
     if (!device_active(&dev) || &dev == leaving) continue;
     bank(&dev)->gpio_base = base;
     base += bank(&dev)->gpio_count;
@@ -149,18 +147,17 @@ int gpio_free_list_nodev(gpio_desc *desc, int count) { return gpio_free_list(nul
 int dm_gpio_lookup_name(const char *name, gpio_desc *desc) {
   bool numeric = is_digit(*name);
   ulong number = numeric ? dectoul(name, nullptr) : 0;
-  udevice *dev;
-  for (uclass_first_device(UCLASS_GPIO, &dev); dev; uclass_next_device(&dev)) {
-    const gpio_dev_priv *priv = bank(dev);
+  for (udevice &dev : probed_devices(UCLASS_GPIO)) {
+    const gpio_dev_priv *priv = bank(&dev);
     ulong offset;
     if (numeric && number >= priv->gpio_base && number - priv->gpio_base < priv->gpio_count) {
       offset = number - priv->gpio_base;
     } else {
-      size_t length = strlen(bank_name(dev));
-      if (strncasecmp(name, bank_name(dev), length)) continue;
+      size_t length = strlen(bank_name(&dev));
+      if (strncasecmp(name, bank_name(&dev), length)) continue;
       if (strict_strtoul(name + length, 10, &offset) || offset >= priv->gpio_count) continue;
     }
-    *desc = {.dev = dev, .offset = uint(offset)};
+    *desc = {.dev = &dev, .offset = uint(offset)};
     return 0;
   }
   return -EINVAL;

@@ -115,14 +115,13 @@ int mmc_initialize(bd_info *) {
 
 void print_mmc_devices(char separator) {
   bool first = true;
-  udevice *dev;
-  for (uclass_first_device(UCLASS_MMC, &dev); dev; uclass_next_device(&dev)) {
-    const mmc *card = mmc_get_mmc_dev(dev);
+  for (udevice &dev : probed_devices(UCLASS_MMC)) {
+    const mmc *card = mmc_get_mmc_dev(&dev);
     if (!card) continue;
     if (!first) printf(separator == '\n' ? "\n" : "%c ", separator);
     first = false;
     const blk_desc *desc = mmc_get_blk_desc(const_cast<mmc *>(card));
-    printf("%s: %d", card->cfg->name, desc ? desc->devnum : dev_seq(dev));
+    printf("%s: %d", card->cfg->name, desc ? desc->devnum : dev_seq(&dev));
     if (card->has_init) printf(" (%s)", is_sd(card) ? "SD" : "eMMC");
   }
   printf("\n");

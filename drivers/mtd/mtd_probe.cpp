@@ -27,12 +27,6 @@ const char *read_mtdparts() {
   return text ? text : "";
 }
 
-void probe_class(uclass_id id) {
-  udevice *dev;
-  for (uclass_first_device(id, &dev); dev; uclass_next_device(&dev)) {
-  }
-}
-
 // Returns whether any partition is gone now.
 bool delete_partitions_of(mtd_info *master) {
   if (list_empty(&master->partitions)) return false;
@@ -115,8 +109,8 @@ int mtd_probe_devices() {
   if (!ids) env_set("mtdids", "");
   if (!mtdparts || !mtdids) return 0;
 
-  probe_class(UCLASS_MTD);
-  probe_class(UCLASS_SPI_FLASH);
+  uclass_probe_all(UCLASS_MTD);
+  uclass_probe_all(UCLASS_SPI_FLASH);
   if (!mtd_dev_list_updated() && old_mtdparts && old_mtdids && !deletion_failed &&
       !strcmp(mtdparts.get(), old_mtdparts) && !strcmp(mtdids.get(), old_mtdids))
     return 0;

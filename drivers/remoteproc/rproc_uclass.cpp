@@ -46,16 +46,14 @@ int run_operation(int id, int (*dm_rproc_ops::*operation)(udevice *)) {
 }  // namespace
 
 bool rproc_is_initialized() {
-  uclass *uc;
-  if (uclass_get(UCLASS_REMOTEPROC, &uc)) return true;
-  for (udevice &dev : devices(uc))
+  for (udevice &dev : devices(UCLASS_REMOTEPROC))
     if (!device_active(&dev)) return false;
   return true;
 }
 
 int rproc_init() {
   if (rproc_is_initialized()) return -EINVAL;
-  for (udevice &dev : devices(uclass_find(UCLASS_REMOTEPROC)))
+  for (udevice &dev : devices(UCLASS_REMOTEPROC))
     if (int error = device_probe(&dev)) return error;
   return 0;
 }

@@ -27,9 +27,8 @@ int sysreset_get_status(udevice *dev, char *buf, int size) {
 int sysreset_walk(sysreset_t type) {
   int result = -ENOSYS;
   for (int kind = type; kind < SYSRESET_COUNT && result != -EINPROGRESS; kind++) {
-    udevice *dev;
-    for (uclass_first_device(UCLASS_SYSRESET, &dev); dev; uclass_next_device(&dev)) {
-      result = sysreset_request(dev, sysreset_t(kind));
+    for (udevice &dev : probed_devices(UCLASS_SYSRESET)) {
+      result = sysreset_request(&dev, sysreset_t(kind));
       if (result == -EINPROGRESS) break;
     }
   }

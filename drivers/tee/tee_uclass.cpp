@@ -34,14 +34,15 @@ int tee_pre_remove(udevice *dev) {
 
 udevice *tee_find_device(udevice *start, int (*match)(tee_version_data *vers, const void *data), const void *data,
                          tee_version_data *vers) {
-  udevice *dev = start;
-  if (start) uclass_next_device(&dev);
-  else uclass_first_device(UCLASS_TEE, &dev);
   tee_version_data local;
   if (!vers) vers = &local;
-  for (; dev; uclass_next_device(&dev)) {
-    operations(dev)->get_version(dev, vers);
-    if (!match || match(vers, data)) return dev;
+  for (udevice &dev : probed_devices(UCLASS_TEE)) {
+    if (start) {
+      if (&dev == start) start = nullptr;
+      continue;
+    }
+    operations(&dev)->get_version(&dev, vers);
+    if (!match || match(vers, data)) return &dev;
   }
   return nullptr;
 }

@@ -92,10 +92,7 @@ void fill(std::span<u8> area, u32 colour) {
 
 int video_reserve(ulong *addrp) {
   gd->video_top = *addrp;
-  uclass *displays;
-  if (!uclass_get(UCLASS_VIDEO, &displays)) {
-    for (udevice &dev : devices(displays)) *addrp = place_below(*addrp, uclass_plat<video_uc_plat>(&dev));
-  }
+  for (udevice &dev : devices(UCLASS_VIDEO)) *addrp = place_below(*addrp, uclass_plat<video_uc_plat>(&dev));
   gd->video_bottom = gd->fb_base = *addrp;
   return 0;
 }

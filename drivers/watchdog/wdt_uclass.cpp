@@ -62,10 +62,7 @@ int wdt_reset(udevice *dev) {
 }
 
 int initr_watchdog() {
-  uclass *uc;
-  if (uclass_get(UCLASS_WDT, &uc)) return 0;
-  for (udevice &dev : devices(uc)) {
-    if (device_probe(&dev)) continue;
+  for (udevice &dev : probed_devices(UCLASS_WDT)) {
     auto data = uclass_priv<wdt_priv>(&dev);
     if (!data->autostart) printf("WDT:   Not starting %s\n", dev.name);
     else if (wdt_start(&dev, u64{data->timeout} * 1000, 0)) printf("WDT:   Failed to start %s\n", dev.name);

@@ -189,9 +189,7 @@ int efi_disk_remove(void *, event *event) {
 }
 
 efi_status_t efi_disks_register() {
-  udevice *dev;
-  for (uclass_first_device(UCLASS_BLK, &dev); dev; uclass_next_device(&dev)) {
-  }
+  uclass_probe_all(UCLASS_BLK);
   return EFI_SUCCESS;
 }
 

@@ -92,9 +92,7 @@ DRIVER(cfi_flash) = {
 };
 
 ulong flash_init() {
-  udevice *dev;
-  for (uclass_first_device(UCLASS_MTD, &dev); dev; uclass_next_device(&dev)) {
-  }
+  uclass_probe_all(UCLASS_MTD);
   flash_info_t *info = &flash_info[0];
   if (!info->dev) return 0;
   identify(info);

@@ -30,9 +30,7 @@ bool outside(int value, int min, int max) {
 void wait_for_ramp(uint microvolts, uint ramp_delay) { udelay((microvolts + ramp_delay - 1) / ramp_delay); }
 
 const udevice *find_by_platname(const char *name, const udevice *except) {
-  uclass *uc;
-  if (uclass_get(UCLASS_REGULATOR, &uc)) return nullptr;
-  for (const udevice &dev : devices(uc))
+  for (const udevice &dev : devices(UCLASS_REGULATOR))
     if (&dev != except && constraints(&dev)->name && !strcmp(constraints(&dev)->name, name)) return &dev;
   return nullptr;
 }

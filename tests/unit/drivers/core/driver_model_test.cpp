@@ -255,6 +255,12 @@ TEST_F(DriverModel, LookupsSkipOrReportFailingDevices) {
   EXPECT_EQ(dev, bound("c"));
   uclass_next_device(&dev);
   EXPECT_FALSE(dev);
+  std::string all, working;
+  for (const udevice &each : devices(UCLASS_TEST)) all += each.name;
+  for (const udevice &each : probed_devices(UCLASS_TEST)) working += each.name;
+  EXPECT_EQ(all, "abc");
+  EXPECT_EQ(working, "c");
+  for (const udevice &each : devices(UCLASS_TEST_ACPI)) ADD_FAILURE() << each.name << " of a class without a driver";
   EXPECT_EQ(uclass_first_device_check(UCLASS_TEST, &dev), -EIO);
   EXPECT_EQ(dev, bound("a"));
   EXPECT_EQ(uclass_first_device_err(UCLASS_TEST, &dev), -EIO);
