@@ -329,7 +329,7 @@ int relocate_ramdisk(bootm_headers *boot) {
   bool held = tree && boot->ft_len && lmb_alloc_addr(&boot->lmb, tree, boot->ft_len);
   int ret = boot_ramdisk_high(&boot->lmb, boot->rd_start, boot->rd_end - boot->rd_start, &boot->initrd_start,
                               &boot->initrd_end);
-  if (held) (void)lmb_free(&boot->lmb, tree, boot->ft_len);
+  if (held) (void)lmb_free(&boot->lmb, tree, boot->ft_len);  // reserved just above
   if (ret) return ret;
   env_set_hex("initrd_start", boot->initrd_start);
   env_set_hex("initrd_end", boot->initrd_end);

@@ -276,7 +276,7 @@ int image_setup_libfdt(bootm_headers *images, void *blob, int, lmb *lmb) {
     size += kRoomForRamdisk;
     fdt_set_totalsize(blob, u32(size));
   }
-  if (lmb) (void)lmb_reserve(lmb, ulong(blob), phys_size_t(size));
+  if (lmb) (void)lmb_reserve(lmb, ulong(blob), phys_size_t(size));  // refused when a part of it is reserved already
 
   (void)fdt_initrd(blob, images->initrd_start, images->initrd_end);  // says so itself; the OS may do without
   return ft_verify_fdt(blob) ? 0 : needs_reset();

@@ -78,7 +78,7 @@ bool is_for_us(const bootp_hdr *bp, unsigned dest, unsigned src, unsigned len) {
 DhcpReply take_settings(bootp_hdr *bp, unsigned len) {
   DhcpReply reply = dhcp_packet_process_options(bp, len);
   event_dhcp_reply announcement{bp, int(len)};
-  (void)event_notify(EVT_DHCP_REPLY, &announcement, sizeof announcement);
+  (void)event_notify(EVT_DHCP_REPLY, &announcement, sizeof announcement);  // nobody can object
   return reply;
 }
 

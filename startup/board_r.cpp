@@ -125,7 +125,7 @@ int initr_net() {
 }
 
 [[noreturn]] int run_main_loop() {
-  (void)event_notify_null(EVT_MAIN_LOOP);
+  (void)event_notify_null(EVT_MAIN_LOOP);  // nobody can object
   for (;;) main_loop();
 }
 

@@ -106,7 +106,7 @@ void main_loop() {
   bootstage_mark_name(BOOTSTAGE_ID_MAIN_LOOP, "main_loop");
   set_version_variable();
   cli_init();
-  if (const char *preboot = env_get("preboot")) (void)run_command_list(preboot, -1, 0);
+  if (const char *preboot = env_get("preboot")) (void)run_command_list(preboot, -1, 0);  // the prompt follows
   if (efi_init_obj_list() == EFI_SUCCESS) (void)efi_launch_capsules();  // each capsule has its own report
   const char *command = bootdelay_process();
   if (cli_process_fdt(&command)) cli_secure_boot_cmd(command);

@@ -30,8 +30,8 @@ class GzipWriter {
   int run(const u8 *data, u64 length, size_t buffer_size, const GzipTrailer &trailer);
 
  private:
-  int write_all(InflateStream &stream, u8 *buffer, size_t buffer_size);
-  int write_buffer(const u8 *buffer, size_t length);
+  bool write_all(InflateStream &stream, u8 *buffer, size_t buffer_size);
+  bool write_buffer(const u8 *buffer, size_t length);
 
   storage::Place &place_;
   u64 expected_;
@@ -40,33 +40,33 @@ class GzipWriter {
   uint buffers_ = 0;
 };
 
-int GzipWriter::write_buffer(const u8 *buffer, size_t length) {
+bool GzipWriter::write_buffer(const u8 *buffer, size_t length) {
   // Whatever follows the expected end on the device is not ours.
-  if (total_ + length > expected_) return -1;
+  if (total_ + length > expected_) return false;
   crc_ = crc32(crc_, buffer, uint(length));
   u64 offset = total_;
   total_ += length;
   if (buffers_++ % 4 == 0) printf("%lu/%lu\r", ulong(total_), ulong(expected_));
-  if (place_.write(offset, bytes_at(buffer, length))) return -1;
+  if (place_.write(offset, bytes_at(buffer, length))) return false;
   if (ctrlc()) {
     puts("abort\n");
-    return -1;
+    return false;
   }
   schedule();
-  return 0;
+  return true;
 }
 
-int GzipWriter::write_all(InflateStream &stream, u8 *buffer, size_t buffer_size) {
+bool GzipWriter::write_all(InflateStream &stream, u8 *buffer, size_t buffer_size) {
   for (;;) {
     size_t produced;
     int ret = stream.decode(buffer, buffer_size, &produced);
-    if (produced && write_buffer(buffer, produced)) return -1;
-    if (ret == Z_STREAM_END) return 0;
+    if (produced && !write_buffer(buffer, produced)) return false;
+    if (ret == Z_STREAM_END) return true;
     if (ret == Z_BUF_ERROR && !stream.input_left()) {
       printf("%s: weird termination with result %d\n", "gzwrite", 0);
-      return -1;
+      return false;
     }
-    if (ret != Z_OK) return inflate_failed(ret);
+    if (ret != Z_OK) return inflate_failed(ret), false;
   }
 }
 
@@ -80,13 +80,12 @@ int GzipWriter::run(const u8 *data, u64 length, size_t buffer_size, const GzipTr
   HeapPtr<u8> buffer = dma_buffer(buffer_size);
   if (!buffer) return -1;
 
-  int ret = write_all(stream, buffer.get(), buffer_size);
-  if (total_ != expected_ || crc_ != trailer.crc) ret = -1;
-  if (ret)
+  bool whole = write_all(stream, buffer.get(), buffer_size) && total_ == expected_ && crc_ == trailer.crc;
+  if (!whole)
     printf("\n\tuncompressed %lu of %lu\n\tcrcs == 0x%08x/0x%08x\n", ulong(total_), ulong(expected_), u32{trailer.crc},
            crc_);
   else printf("\n\t%lu bytes, crc 0x%08x\n", ulong(expected_), crc_);
-  return ret;
+  return whole ? 0 : -1;
 }
 
 }  // namespace

@@ -150,7 +150,7 @@ int check_image(const Request &request, int node) {
   request.reached(6);
   if (suits(request, node)) return 0;
   u8 os;
-  (void)fit_image_get_os(request.fit, node, &os);
+  (void)fit_image_get_os(request.fit, node, &os);  // what is missing is printed as unknown
   printf("No %s %s %s Image\n", genimg_get_os_name(os), genimg_get_arch_name(request.arch),
          genimg_get_type_name(request.type));
   return request.fail(6, -EIO);

@@ -25,7 +25,7 @@ void show_background(pxe_context *ctx, const char *picture) {
   }
   udevice *display;
   if (!uclass_first_device_err(UCLASS_VIDEO, &display)) video_clear(display);
-  (void)bmp_display(image_load_addr, BMP_ALIGN_CENTER, BMP_ALIGN_CENTER);
+  (void)bmp_display(image_load_addr, BMP_ALIGN_CENTER, BMP_ALIGN_CENTER);  // the menu does without
 }
 
 const pxe_label *find_label(const pxe_menu &menu, const char *name) {

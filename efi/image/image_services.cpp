@@ -123,7 +123,7 @@ efi_status_t efi_unload_image(efi_handle_t image) {
       break;
     default: return EFI_INVALID_PARAMETER;
   }
-  (void)efi_delete_image(image_object(image), info);
+  (void)efi_delete_image(image_object(image), info);  // as above
   return EFI_SUCCESS;
 }
 

@@ -53,7 +53,7 @@ efi_status_t load_and_run(efi_device_path *path, void *source, size_t size) {
   char16_t *options;
   status = efi_env_set_load_options(image, "bootargs", &options);
   if (status == EFI_SUCCESS) return do_bootefi_exec(image, options);
-  (void)efi_unload_image(image);
+  (void)efi_unload_image(image);  // it has never run
   return status;
 }
 

@@ -191,7 +191,7 @@ void read_header(ByteView frame, size_t *header_size, efi_mac_address *source, e
   if (header_size) *header_size = tagged ? kTaggedHeader : kEthernetHeader;
   if (destination) memcpy(destination, header.destination, ARP_HLEN);
   if (source) memcpy(source, header.source, ARP_HLEN);
-  if (tagged) (void)reader.skip(sizeof(be16));
+  if (tagged) (void)reader.skip(sizeof(be16));  // the tag is there, as was just seen
   if (protocol) *protocol = tagged ? *reader.take<be16>() : header.protocol;
 }
 

@@ -32,7 +32,7 @@ u32 contents_crc(const efi_var_file *image) {
 
 // The next entry; null at the end, an error when it isn't whole. The image is aligned like the store.
 std::expected<const efi_var_entry *, efi_status_t> take_entry(Reader &in) {
-  (void)in.skip(std::min(in.left(), align_up(in.position(), 8) - in.position()));
+  (void)in.skip(std::min(in.left(), align_up(in.position(), 8) - in.position()));  // no more than is left
   if (!in.left()) return nullptr;
   auto *entry = reinterpret_cast<const efi_var_entry *>(in.rest().data());
   if (!in.skip(sizeof(efi_var_entry))) return std::unexpected(EFI_INVALID_PARAMETER);
@@ -51,7 +51,7 @@ bool is_whole(ByteView image) {
       header->magic != EFI_VAR_FILE_MAGIC || header->crc32 != contents_crc(header))
     return false;
   Reader in{image};
-  (void)in.skip(sizeof *header);
+  (void)in.skip(sizeof *header);  // the size was checked above
   for (;;) {
     auto entry = take_entry(in);
     if (!entry || !*entry) return entry.has_value();
@@ -123,7 +123,7 @@ efi_status_t efi_var_collect(efi_var_file **bufp, size_t *lenp, u32 check_attr_m
   if (!image) return EFI_OUT_OF_RESOURCES;
   u8 *end = reinterpret_cast<u8 *>(image->var);
   Reader in{bytes_at(efi_var_buf, efi_var_buf->length)};
-  (void)in.skip(sizeof(efi_var_file));
+  (void)in.skip(sizeof(efi_var_file));  // the store begins with it
   for (;;) {
     auto entry = take_entry(in);
     if (!entry) return entry.error();
@@ -158,7 +158,7 @@ efi_status_t efi_var_restore(ByteView image, bool safe) {
     return EFI_INVALID_PARAMETER;
   }
   Reader in{image};
-  (void)in.skip(sizeof(efi_var_file));
+  (void)in.skip(sizeof(efi_var_file));  // a whole file begins with it
   while (const efi_var_entry *entry = take_entry(in).value_or(nullptr)) {
     if (!safe && !may_come_from_file(*entry)) continue;
     if (!entry->length || !*entry->name || efi_var_mem_find(&entry->guid, entry->name, nullptr)) continue;

@@ -54,10 +54,10 @@ int fill_entity(dfu_entity *dfu, const char *interface, const char *devstr, DfuA
     if (strcmp(medium.interface, interface)) continue;
     if (medium.fill) return medium.fill(dfu, devstr, arguments);
     printf("%s support not available!\n", strcmp(interface, "sf") ? "NAND" : "SF");
-    return -1;
+    return -ENODEV;
   }
   printf("%s: Device %s not (yet) supported!\n", "dfu_fill_entity", interface);
-  return -1;
+  return -ENODEV;
 }
 
 int add_all(const char *interface, const char *devstr, char *descriptions) {

@@ -35,7 +35,7 @@ int use_partition(mtd_internal_data *place, const char *text) {
   const mtd_info *partition = mtd_partition_by_number(place->info, wanted);
   if (!partition) {
     printf("No partition %lu in %s\n", wanted, place->info->name);
-    return -1;
+    return -ENODEV;
   }
   place->start = partition->offset;
   place->size = partition->size;
@@ -53,7 +53,7 @@ int find_window(mtd_internal_data *place, DfuArguments arguments) {
   place->ubi = !strcmp(kind, "partubi");
   if (place->ubi || !strcmp(kind, "part")) return arguments.size() == 2 ? use_partition(place, arguments[1]) : -EINVAL;
   printf("%s: Memory layout (%s) not supported!\n", "dfu_fill_entity_mtd", kind);
-  return -1;
+  return -EINVAL;
 }
 
 int check_window(const mtd_internal_data &place) {

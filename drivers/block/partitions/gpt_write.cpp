@@ -184,14 +184,14 @@ int restore_primary(blk_desc *desc, const GptTable &backup) {
   gpt_header header = backup.header;
   std::swap(header.my_lba, header.alternate_lba);
   header.partition_entry_lba = find_room_for_entries(desc, header);
-  if (header.my_lba != GPT_PRIMARY_PARTITION_TABLE_LBA || !header.partition_entry_lba) return -1;
+  if (header.my_lba != GPT_PRIMARY_PARTITION_TABLE_LBA || !header.partition_entry_lba) return -ENOSPC;
   return write_one_gpt_table(desc, header, backup.entries.get());
 }
 
 int restore_backup(blk_desc *desc, const GptTable &primary) {
   gpt_header header = prepare_backup_gpt_header(primary.header);
   u64 entries_end = header.partition_entry_lba + gpt_entries_blocks(desc, header);
-  if (entries_end > header.my_lba || header.my_lba >= desc->lba) return -1;
+  if (entries_end > header.my_lba || header.my_lba >= desc->lba) return -ENOSPC;
   return write_one_gpt_table(desc, header, primary.entries.get());
 }
 

@@ -73,7 +73,7 @@ class ParentList {
         ofnode node = ofnode_get_by_phandle(phandle);
         if (!ofnode_valid(node)) return;  // how many cells follow is not known
         arguments = ofnode_read_u32_default(node, "#clock-cells", 0);
-        (void)uclass_find_device_by_ofnode(UCLASS_CLK, node, &provider);
+        (void)uclass_find_device_by_ofnode(UCLASS_CLK, node, &provider);  // null without one
         latest = nullptr;
       }
       if (arguments > cells.size() - at) return;

@@ -87,8 +87,8 @@ int recover_peb(ubi_device *ubi, ubi_volume *vol, int lnum, const void *buf, int
       (void)ubi_wl_put_peb(ubi, vol->vol_id, lnum, from, true);
       return 0;
     }
-    (void)ubi_wl_put_peb(ubi, vol->vol_id, lnum, to, true);
-    if (hopeless || attempt == kAttempts) return err;
+    int put = ubi_wl_put_peb(ubi, vol->vol_id, lnum, to, true);
+    if (put || hopeless || attempt == kAttempts) return err;
   }
 }
 

@@ -55,7 +55,7 @@ int transfer_plain(udevice *chip, bool write, u8 *buffer, ulong size) {
   int offset_len = i2c_get_chip_offset_len(chip);
   (void)i2c_set_chip_offset_len(chip, 0);  // every chip takes these two lengths
   int error = write ? dm_i2c_write(chip, 0, buffer, size) : dm_i2c_read(chip, 0, buffer, size);
-  (void)i2c_set_chip_offset_len(chip, offset_len);
+  (void)i2c_set_chip_offset_len(chip, offset_len);  // it had this one before
   return error;
 }
 

@@ -43,7 +43,7 @@ void pulse_phy_reset(udevice *dev, dwc3_generic_priv *priv) {
 int setup_phys_out_of_reset(udevice *dev, dwc3_generic_priv *priv) {
   bool held = device_is_compatible(dev->parent, "rockchip,rk3399-dwc3");
   if (held) {
-    (void)reset_assert_bulk(&wrapper_data(dev)->resets);
+    (void)reset_assert_bulk(&wrapper_data(dev)->resets);  // a PHY that is not held starts as it is
     udelay(1);
   }
   int error = dwc3_setup_phy(dev, &priv->phys);

@@ -147,6 +147,7 @@ int nand_wait(nand_chip *chip) {
   u8 status = 0;
   if (int error = nand_status_op(chip, nullptr)) return error;
   int error = 0;
+  // The status tells.
   (void)wait_until(
       [&] {
         if (chip->dev_ready) return chip->dev_ready(&chip->mtd) != 0;
