@@ -1,4 +1,5 @@
 // Files, kernels and trees must not be loaded over what UEFI has given away.
+#include <algorithm>
 #include <span>
 
 #include "common/events/event.h"
@@ -9,6 +10,16 @@
 namespace tarn {
 namespace {
 
+// A full list takes no new range, but the nearest one can grow: better too much is kept from others than too little.
+void reserve_with_neighbour(lmb &list, u64 start, u64 end) {
+  lmb_property widened = {0, ~0ull, LMB_NONE};
+  for (const lmb_property &known : std::span{list.reserved.region, list.reserved.cnt}) {
+    u64 from = std::min(start, known.base + known.size), to = std::max(end, known.base);
+    if (to - from < widened.size) widened = {from, to - from, known.flags};
+  }
+  (void)lmb_reserve_flags(&list, widened.base, widened.size, widened.flags);  // it touches the known one
+}
+
 // A list refuses a range of which it knows a part already, so each gap is reserved by itself.
 void reserve_gaps(lmb &list, u64 start, u64 end, lmb_flags flags) {
   while (start < end) {
@@ -18,7 +29,8 @@ void reserve_gaps(lmb &list, u64 start, u64 end, lmb_flags flags) {
       gap_end = known.base;
       known_end = known.base + known.size;
     }
-    if (gap_end > start) (void)lmb_reserve_flags(&list, start, gap_end - start, flags);
+    if (gap_end > start && lmb_reserve_flags(&list, start, gap_end - start, flags) < 0)
+      reserve_with_neighbour(list, start, gap_end);
     start = known_end;
   }
 }

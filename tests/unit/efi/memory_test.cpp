@@ -1,7 +1,9 @@
 #include <algorithm>
 #include <random>
 
+#include "common/events/event.h"
 #include "efi/core/event.h"
+#include "memory_map/lmb.h"
 #include "platform.h"
 #include "uefi_memory.h"
 
@@ -107,6 +109,24 @@ TEST_F(Allocator, TellsWhenTheMapChanges) {
   EXPECT_EQ(changes, 2);
   EXPECT_EQ(efi_memory_map_key, key + 2);
   efi_close_event(event);
+}
+
+TEST_F(Allocator, KeepsOthersOffHoweverScatteredItIs) {
+  for (u64 page = 1; page < kPages; page += 2) {
+    u64 address = start() + page * EFI_PAGE_SIZE;
+    ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ADDRESS, EFI_LOADER_DATA, 1, &address), EFI_SUCCESS);
+  }
+  lmb list;
+  lmb_init(&list);
+  ASSERT_EQ(lmb_add(&list, start(), memory().size()), 0);
+  event_memory_claimed claim{&list};
+  ASSERT_EQ(event_notify(EVT_MEMORY_CLAIMED, &claim, sizeof claim), 0);
+  EXPECT_EQ(lmb_get_free_size(&list, start()), EFI_PAGE_SIZE);
+  for (u64 page = 1; page < kPages; page += 2) {
+    u64 address = start() + page * EFI_PAGE_SIZE;
+    EXPECT_EQ(lmb_get_free_size(&list, address), 0u) << page;
+    efi_free_pages(address, 1);
+  }
 }
 
 }  // namespace
