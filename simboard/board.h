@@ -75,6 +75,8 @@ struct BoardOptions {
   Panel panel = Panel::kLvds;
   bool usb_dual_role_host = false;    // the dual-role port is wired as one
   bool rubbish_behind_image = false;  // DRAM is not zero after power-on
+
+  bool operator==(const BoardOptions &) const = default;
 };
 
 struct Milestone {

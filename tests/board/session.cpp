@@ -15,7 +15,7 @@ using simboard::Cpu;
 using simboard::Reset;
 
 struct Session::Booted {
-  std::string key;
+  BoardOptions options;
   std::unique_ptr<Board> board;
   std::shared_ptr<const Board::Snapshot> snapshot;
   std::string transcript;
@@ -33,35 +33,6 @@ BoardOptions with_defaults(BoardOptions options) {
   if (options.image.empty()) options.image = image;
   if (options.tree.empty()) options.tree = tree;
   return options;
-}
-
-std::string key_of(const BoardOptions &options) {
-  std::string key;
-  auto add = [&](const void *data, size_t size) { key.append(static_cast<const char *>(data), size); };
-  auto add_bytes = [&](const Bytes &bytes) {
-    size_t size = bytes.size();
-    add(&size, sizeof size);
-    add(bytes.data(), size);
-  };
-  uint64_t numbers[] = {options.ram,
-                        uint64_t(options.exception_level),
-                        uint64_t(options.tree_place),
-                        uint64_t(options.psci),
-                        options.rubbish_behind_image,
-                        options.hardware_dirty_state,
-                        options.hyperflash,
-                        options.spi_nand,
-                        options.spi_nor,
-                        options.nand,
-                        uint64_t(options.panel),
-                        options.usb_dual_role_host,
-                        options.presets.size()};
-  add(numbers, sizeof numbers);
-  for (auto &[address, value] : options.presets) add(&address, sizeof address), add(&value, sizeof value);
-  for (auto &[address, bytes] : options.loads) add(&address, sizeof address), add_bytes(bytes);
-  add_bytes(options.image);
-  add_bytes(options.tree);
-  return key;
 }
 
 std::string plain_line_ends(std::string_view text) {
@@ -110,14 +81,13 @@ Session Session::booted(BoardOptions options) {
   constexpr size_t kKept = 6;
   static std::list<std::shared_ptr<Booted>> boards;  // the latest first
   options = with_defaults(std::move(options));
-  std::string key = key_of(options);
-  auto found = std::ranges::find_if(boards, [&](auto &board) { return board->key == key && !board->in_use; });
+  auto found = std::ranges::find_if(boards, [&](auto &board) { return !board->in_use && board->options == options; });
   if (found != boards.end()) {
     boards.splice(boards.begin(), boards, found);
     return Session(boards.front());
   }
   auto fresh = std::make_shared<Booted>();
-  fresh->key = std::move(key);
+  fresh->options = options;
   {
     Session first(std::move(options));
     first.boot_to_prompt();

@@ -1,57 +1,63 @@
-// Parts of the loader that only work on the board, as a board without that hardware would have them. A test that needs
-// more of one plays it itself: these are weak, and nothing else is.
+// What only the board has, as a board without that hardware would have it: registers, memory at fixed addresses,
+// caches, exception levels. A test that needs more of one defines it itself, and its definition counts.
+#include <cstdlib>
+
+#include "arch/arm/cpu/armv8/cpu.h"
+#include "arch/arm/cpu/armv8/smccc.h"
 #include "board/board.h"
 #include "board/environment_location.h"
-#include "boot/bootm.h"
 #include "boot/start_image.h"
-#include "drivers/mmc/mmc.h"
-#include "drivers/mtd/flash.h"
-#include "drivers/mtd/spi_flash.h"
+#include "common/heap/heap.h"
+#include "common/panic/panic.h"
 #include "drivers/soc/soc.h"
 #include "drivers/sysreset/sysreset.h"
 #include "env/env.h"
-#include "lib/error_codes.h"
 #include "memory_map/lmb.h"
 #include "memory_map/ram.h"
-#include "storage/dfu/dfu.h"
-
-#define ABSENT [[gnu::weak]]
 
 namespace tarn {
 
-ABSENT int do_reset(const cmd_tbl *, int, int, char *const[]) { return 0; }
-ABSENT env_location env_get_location(env_operation, int prio) { return prio ? ENVL_UNKNOWN : ENVL_NOWHERE; }
+int do_reset(const cmd_tbl *, int, int, char *const[]) { return 0; }
+void hang() { abort(); }
+void panic_str(const char *text) { panic("%s", text); }
+int initf_malloc() { return 0; }
 
-ABSENT u32 get_bootmode() { return 0; }
+u32 get_bootmode() { return 0; }
+env_location env_get_location(env_operation, int prio) { return prio ? ENVL_UNKNOWN : ENVL_NOWHERE; }
+int is_flash_available() { return 0; }
 
-ABSENT void arch_lmb_reserve(lmb *) {}
-ABSENT bool dram_make_usable(phys_addr_t, phys_size_t) { return true; }
-ABSENT bool address_exists(phys_addr_t start, phys_size_t) { return start; }
-ABSENT bool memory_exists(phys_addr_t start, phys_size_t) { return start; }
-ABSENT bool ram_is_free(phys_addr_t start, phys_size_t) { return start; }
+void arch_lmb_reserve(lmb *) {}
+bool dram_make_usable(phys_addr_t, phys_size_t) { return true; }
+bool address_exists(phys_addr_t start, phys_size_t) { return start; }
+bool memory_exists(phys_addr_t start, phys_size_t) { return start; }
+bool ram_is_free(phys_addr_t start, phys_size_t) { return start; }
 
-ABSENT bool is_arm64_kernel(ulong) { return false; }
+int start_image(const ImageRequest &) { return 1; }
+int start_arm64_kernel(const ImageRequest &) { return 1; }
 
-ABSENT mmc *mmc_get_mmc_dev(const udevice *) { return nullptr; }
+void icache_enable() {}
+void icache_disable() {}
+int icache_status() { return 1; }
+void dcache_enable() {}
+void dcache_disable() {}
+int dcache_status() { return 1; }
+void invalidate_dcache_all() {}
+void flush_dcache_all() {}
+int mmu_status() { return 1; }
+u64 get_page_table_size() { return 0; }
+void mmu_set_region_dcache_behaviour(phys_addr_t, size_t, dcache_option) {}
+void mmu_map_dram(phys_addr_t, phys_size_t) {}
+bool mmu_is_mapped(phys_addr_t) { return true; }
 
-ABSENT int is_flash_available() { return 0; }
-ABSENT flash_info_t *addr2info(ulong) { return nullptr; }
-ABSENT flash_info_t *flash_get_info(ulong) { return nullptr; }
-ABSENT int flash_sect_roundb(ulong *) { return 1; }
-ABSENT int flash_sect_protect(int, ulong, ulong) { return 1; }
-ABSENT int flash_sect_erase(ulong, ulong) { return 1; }
-ABSENT int flash_write(const char *, ulong, ulong) { return FLASH_ERR_INVAL; }
-ABSENT void flash_perror(int) {}
-
-ABSENT int spi_flash_probe_bus_cs(uint, uint, udevice **) { return -ENODEV; }
-ABSENT int spi_flash_read_dm(udevice *, u32, size_t, void *) { return -ENODEV; }
-ABSENT int spi_flash_write_dm(udevice *, u32, size_t, const void *) { return -ENODEV; }
-ABSENT int spi_flash_erase_dm(udevice *, u32, size_t) { return -ENODEV; }
-ABSENT void *env_sf_get_env_addr() { return nullptr; }
-
-ABSENT int dfu_write_by_name(const char *, const void *, uint, const char *, const char *) { return -ENODEV; }
-ABSENT int start_image(const ImageRequest &) { return 1; }
-ABSENT int start_arm64_kernel(const ImageRequest &) { return 1; }
-ABSENT int bootm_maybe_autostart() { return 0; }
+uint current_el() { return 2; }
+extern "C" {
+void armv8_switch_to_el2(u64, u64, u64, u64, u64, u64) { abort(); }
+void armv8_switch_to_el1(u64, u64, u64, u64, u64, u64) { abort(); }
+int save_context(jump_context *) { return 0; }
+void resume_context(jump_context *, int) { abort(); }
+void __arm_smccc_hvc(ulong, ulong, ulong, ulong, ulong, ulong, ulong, ulong, arm_smccc_res *, arm_smccc_quirk *) {
+  abort();
+}
+}
 
 }  // namespace tarn

@@ -8,6 +8,8 @@
 
 namespace tarn {
 
+const std::string source_folder = SOURCE_DIRECTORY, build_folder = BUILD_DIRECTORY;
+
 std::vector<u8> through_tool(const std::string &command, const std::vector<u8> &input) {
   char name[] = "/tmp/inputXXXXXX";
   int file = mkstemp(name);

@@ -8,6 +8,9 @@
 
 namespace tarn {
 
+// The source tree, and the folder that it is built in.
+extern const std::string source_folder, build_folder;
+
 // What a shell command writes when it reads `input`.
 std::vector<u8> through_tool(const std::string &command, const std::vector<u8> &input = {});
 

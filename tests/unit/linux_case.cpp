@@ -9,7 +9,7 @@
 namespace tarn {
 
 LinuxCase::LinuxCase(const std::string &name, const std::string &script, const std::vector<std::string> &accepted)
-    : folder_{BUILD_DIRECTORY "/linux/cases/" + name + "/"} {
+    : folder_{build_folder + "/linux/cases/" + name + "/"} {
   std::filesystem::remove_all(folder_);
   std::filesystem::create_directories(folder_);
   std::ofstream{folder_ + "script"} << script;

@@ -20,6 +20,9 @@
 // Tools of the host take names in UTF-8, whatever the machine's settings are.
 static const int utf8_names = setenv("LC_ALL", "C.UTF-8", 1);
 
+// A test may define what the loader defines as well.
+extern "C" const char *__asan_default_options() { return "detect_odr_violation=0"; }
+
 // What registers for the whole run of the loader is never given back.
 extern "C" const char *__lsan_default_options() { return "print_suppressions=0"; }
 extern "C" const char *__lsan_default_suppressions() {

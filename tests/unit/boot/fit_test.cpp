@@ -329,7 +329,7 @@ class FitSignature : public Fit {
   static void TearDownTestSuite() { std::filesystem::remove_all(folder); }
 
   static std::string signer(const std::string &arguments) {
-    std::string script = SOURCE_DIRECTORY "/tests/fit_signer.py";
+    std::string script = source_folder + "/tests/fit_signer.py";
     Bytes output = through_tool("cd " + folder + " && python3 " + script + " " + arguments);
     return {output.begin(), output.end()};
   }

@@ -3,13 +3,12 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "arch/global_data.h"
 #include "driver_model.h"
 #include "drivers/serial/serial.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
-
-UCLASS_DRIVER(test_serial) = {.name = "serial", .id = UCLASS_SERIAL};
 
 namespace {
 
@@ -27,7 +26,10 @@ struct SerialPort : DriverModelTest {
       port@0 { compatible = "%s"; reg = <%#x %#x 0x400>; clocks = <&clock>; };)",
                   rate, compatible, uint(ulong(registers) >> 32), uint(ulong(registers)));
     start(tree);
+    gd->baudrate = 115200;
+    gd->flags &= ~GD_FLG_RELOC;  // no port of the console
     int ret = uclass_get_device(UCLASS_SERIAL, 0, &port);
+    gd->flags |= GD_FLG_RELOC;
     if (!ret) ops = driver_ops<dm_serial_ops>(port);
     return ret;
   }

@@ -11,6 +11,7 @@
 #include "arch/global_data.h"
 #include "env/env.h"
 #include "env/env_attributes.h"
+#include "host_tools.h"
 #include "lib/error_codes.h"
 #include "platform.h"
 
@@ -94,7 +95,7 @@ TEST_F(Environment, ExchangesFilesWithOtherPrograms) {
   fs::path folder = fs::path{testing::TempDir()} / ("environment" + std::to_string(getpid()));
   fs::create_directories(folder);
   auto python = [&](const char *action) {
-    std::string script = SOURCE_DIRECTORY "/tests/unit/env/environment_files.py";
+    std::string script = source_folder + "/tests/unit/env/environment_files.py";
     return std::system(("python3 " + script + " " + action + " " + folder.string()).c_str());
   };
   auto read = [&](const char *name) {

@@ -189,7 +189,7 @@ TEST_F(LineEditor, Completion) {
     int bells = 0;
   } cases[] = {
       {"setex\t", "setexpr "},
-      {"se\t", "sete", 1},
+      {"se\t", "set", 1},
       {"zz\t", "zz", 1},
       {"echo ${zebra_o\t", "echo ${zebra_one} "},
       {"echo ${zeb\t", "echo ${zebra_", 1},

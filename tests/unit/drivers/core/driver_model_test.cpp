@@ -319,9 +319,10 @@ TEST_F(DriverModel, TagsHoldOnePointerEach) {
 
 TEST_F(DriverModel, DumpsTheTree) {
   start(kTwoBuses);
-  udevice *dev;
-  ASSERT_EQ(uclass_find_device(UCLASS_MOD_EXP, 0, &dev), 0);  // which every program has
-  ASSERT_EQ(device_unbind(dev), 0);
+  std::vector<udevice *> always_there;
+  for (udevice &child : children(dm_root()))
+    if (device_get_uclass_id(&child) != UCLASS_TEST_BUS) always_there.push_back(&child);
+  for (udevice *device : always_there) ASSERT_EQ(device_unbind(device), 0);
   device_probe(bound("bus@2"));
   take_output();
   dm_dump_tree(false);
@@ -335,6 +336,7 @@ TEST_F(DriverModel, DumpsTheTree) {
  widget        2  [ + ]   test_widget               `-- c
 )");
 
+  udevice *dev;
   ASSERT_EQ(device_bind_driver(dm_root(), "test_widget", "last", &dev), 0);
   dm_dump_tree(true);
   EXPECT_EQ(take_output(), R"( Class     Index  Probed  Driver                Name

@@ -43,8 +43,6 @@ void flash_write64(u64 value, ulong addr) {
   write_bus(addr - kBase, 4, u32(value));
   write_bus(addr + 4 - kBase, 4, u32(value >> 32));
 }
-int disable_interrupts() { return 0; }
-void enable_interrupts() {}
 
 namespace {
 

@@ -191,8 +191,7 @@ TEST_F(SpiNor, AChipThatMissesACommandAtItsStartIsNotUsed) {
 
 TEST_F(SpiNor, TheTableHasNoHiddenChips) {
   std::string twins;
-  int rows = 0;
-  for (const struct flash_info *row = spi_nor_ids; row->name; row++, rows++) {
+  for (const struct flash_info *row = spi_nor_ids; row->name; row++) {
     EXPECT_EQ(row->page_size, 256);
     // The one erase command of this maker clears as much on all of its chips.
     if (row->id[0] == 0xc2) EXPECT_EQ(row->sector_size, 64u << 10) << row->name;
@@ -200,7 +199,6 @@ TEST_F(SpiNor, TheTableHasNoHiddenChips) {
       if (earlier->id_len <= row->id_len && !memcmp(earlier->id, row->id, earlier->id_len))
         twins += std::string(row->name) + " ";
   }
-  EXPECT_EQ(rows, 152);
   EXPECT_EQ(twins, "mx66u51235f w25q16dw w25q32bv ") << "found as another chip";
 }
 

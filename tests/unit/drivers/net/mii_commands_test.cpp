@@ -5,6 +5,9 @@
 #include "shell/cli.h"
 
 namespace tarn {
+
+DRIVER(test_mdio_mac) = {.name = "test_mdio_mac", .id = UCLASS_NOP};
+
 namespace {
 
 struct MiiCommands : DriverModelTest {
@@ -69,7 +72,7 @@ TEST_F(MiiCommands, DumpShowsRegistersInWords) {
 
 TEST_F(MiiCommands, Mdio) {
   start("");
-  ASSERT_EQ(device_bind_driver(dm_root(), "test_mac", "eth7", &dev), 0);
+  ASSERT_EQ(device_bind_driver(dm_root(), "test_mdio_mac", "eth7", &dev), 0);
   EXPECT_EQ(run("mdio read wire 2 2-3"), "Reading from bus wire\nPHY at address 2:\n2 - 0x1234\n3 - 0x5678\n");
   phy_device *phy = phy_connect(wire.bus, 1, dev, PHY_INTERFACE_MODE_RGMII);
   ASSERT_TRUE(phy);

@@ -22,9 +22,9 @@ class VideoConsole : public DisplayTest {
 };
 
 std::vector<std::string> on_a_terminal(const std::string &output, int columns, int lines) {
-  std::vector<u8> shown = through_tool(
-      SOURCE_DIRECTORY "/tests/terminal_screen.py " + std::to_string(columns) + " " + std::to_string(lines),
-      {output.begin(), output.end()});
+  std::vector<u8> shown =
+      through_tool(source_folder + "/tests/terminal_screen.py " + std::to_string(columns) + " " + std::to_string(lines),
+                   {output.begin(), output.end()});
   std::istringstream screen{std::string(shown.begin(), shown.end())};
   std::vector<std::string> result;
   for (std::string line; std::getline(screen, line);) result.push_back(line);

@@ -55,7 +55,7 @@ class SecureBoot : public DriverModelTest {
     ASSERT_EQ(std::system(("cd " + folder + " && (" + command + ") >/dev/null 2>&1").c_str()), 0) << command;
   }
   static void build_program() {
-    shell("aarch64-linux-gnu-as -o program.o " SOURCE_DIRECTORY
+    shell("aarch64-linux-gnu-as -o program.o " + source_folder +
           "/tests/board/efi/program.s && "
           "aarch64-linux-gnu-ld -Ttext=0 -o program.elf program.o && "
           "aarch64-linux-gnu-objcopy -O binary program.elf program.efi");

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "ext4_card.h"
+#include "host_tools.h"
 #include "lib/error_codes.h"
 #include "linux_case.h"
 #include "platform.h"
@@ -26,7 +27,7 @@ e2fsck -fn $1 >/tmp/complaints 2>&1 || cat /tmp/complaints
 
 // What the journal still holds is there for the reader, too.
 TEST(Ext4KilledLinux, TheLoaderReadsWhatWasStoredLast) {
-  const std::string folder = BUILD_DIRECTORY "/linux/killed/";
+  const std::string folder = build_folder + "/linux/killed/";
   if (!std::filesystem::exists(folder + "kept")) GTEST_SKIP() << "needs tests/linux/make_killed";
   for (const char *name : {"ext3", "ext4", "ext4_async_commit", "ext4_checksums"}) {
     SCOPED_TRACE(name);
@@ -52,7 +53,7 @@ TEST(Ext4KilledLinux, TheLoaderReadsWhatWasStoredLast) {
 }
 
 TEST(Ext4KilledLinux, LoaderAndLinuxGoOnWithItsVolumes) {
-  const std::string folder = BUILD_DIRECTORY "/linux/killed/";
+  const std::string folder = build_folder + "/linux/killed/";
   if (!std::filesystem::exists(folder + "kept")) GTEST_SKIP() << "needs tests/linux/make_killed";
   Files kept;
   for (const auto &file : std::filesystem::directory_iterator{folder + "kept"}) {

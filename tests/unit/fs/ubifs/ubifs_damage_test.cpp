@@ -12,6 +12,7 @@
 #include "fs/ubifs/mount.h"
 #include "fs/ubifs/node_io.h"
 #include "fs/ubifs/ubifs.h"
+#include "host_tools.h"
 #include "platform.h"
 #include "ubifs_volume.h"
 
@@ -135,7 +136,7 @@ TEST(UbifsDamage, VolumesOfTheTools) {
 }
 
 TEST(UbifsDamage, JournalsOfLinux) {
-  const std::string folder = BUILD_DIRECTORY "/linux/killed_flash/";
+  const std::string folder = build_folder + "/linux/killed_flash/";
   if (!std::filesystem::exists(folder)) GTEST_SKIP() << "needs tests/linux/make_killed_flash";
   for (const char *name : {"nand1.img", "nand2.img", "nand3.img", "nand4.img"}) {
     UbifsVolume volume{folder + name, {.blocks = 64}};

@@ -8,6 +8,7 @@
 
 #include "common/hash/hash.h"
 #include "fs/ubifs/node_io.h"
+#include "host_tools.h"
 #include "platform.h"
 #include "ubifs_volume.h"
 
@@ -19,7 +20,7 @@ std::vector<std::string> images() {
   std::vector<std::string> names;
   for (const char *flash : {"nand", "nor"}) {
     for (int i = 1; i <= 5; i++) {
-      std::string name = BUILD_DIRECTORY "/linux/killed_flash/" + std::string{flash} + std::to_string(i);
+      std::string name = build_folder + "/linux/killed_flash/" + std::string{flash} + std::to_string(i);
       if (std::filesystem::exists(name + ".img")) names.push_back(name);
     }
   }
