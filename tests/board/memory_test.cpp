@@ -138,7 +138,7 @@ TEST(MemoryTest, UnpackingStopsBeforeTheLoader) {
   ASSERT_NE(at, output.npos) << output;
   uint64_t stack = std::stoull(output.substr(at + 14, 18), nullptr, 16);
   char place[20];
-  std::snprintf(place, sizeof place, "%lx", (stack & ~0xfffffull) - (1 << 20));
+  std::snprintf(place, sizeof place, "%llx", (stack & ~0xfffffull) - (1 << 20));
   for (std::string size : {"", " 1000000"}) {
     session.run_command("unzip 90000000 " + std::string(place) + size + "; setenv result $?");
     EXPECT_EQ(session.run_command("echo $result"), "1\n");

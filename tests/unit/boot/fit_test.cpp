@@ -612,7 +612,7 @@ TEST_F(FitSignature, DamagedImagesDoNoHarm) {
     if (fit_check_format(fit.data(), ~0ul)) continue;
     accepted++;
     fit_print_contents(fit.data());
-    fit_all_image_verify(fit.data());
+    (void)fit_all_image_verify(fit.data());
     record = {};
     record.verify = round % 2;
     load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED);

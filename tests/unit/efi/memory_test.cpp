@@ -41,7 +41,7 @@ TEST_F(Allocator, KeepsTheMapOfEveryPage) {
     }
     ASSERT_EQ(page, kPages);
   }
-  efi_add_memory_map(start(), memory().size(), EFI_CONVENTIONAL_MEMORY);
+  (void)efi_add_memory_map(start(), memory().size(), EFI_CONVENTIONAL_MEMORY);
 }
 
 TEST_F(Allocator, ChoosesTheHighestPlace) {
@@ -104,7 +104,7 @@ TEST_F(Allocator, TellsWhenTheMapChanges) {
             EFI_SUCCESS);
   size_t key = efi_memory_map_key;
   u64 page;
-  efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_LOADER_DATA, 1, &page);
+  (void)efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_LOADER_DATA, 1, &page);
   efi_free_pages(page, 1);
   EXPECT_EQ(changes, 2);
   EXPECT_EQ(efi_memory_map_key, key + 2);

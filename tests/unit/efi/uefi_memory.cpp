@@ -24,12 +24,12 @@ UefiMemory::~UefiMemory() {
 
 void UefiMemory::forget_everything() {
   INIT_LIST_HEAD(&efi_events);
-  efi_add_memory_map(start(), memory().size(), EFI_CONVENTIONAL_MEMORY);
+  (void)efi_add_memory_map(start(), memory().size(), EFI_CONVENTIONAL_MEMORY);
 }
 
 std::vector<efi_mem_desc> UefiMemory::map() {
   size_t size = 0;
-  efi_get_memory_map(&size, nullptr, nullptr, nullptr, nullptr);
+  (void)efi_get_memory_map(&size, nullptr, nullptr, nullptr, nullptr);
   std::vector<efi_mem_desc> result(size / sizeof(efi_mem_desc));
   EXPECT_EQ(efi_get_memory_map(&size, result.data(), nullptr, nullptr, nullptr), EFI_SUCCESS);
   return result;

@@ -160,7 +160,7 @@ TEST_F(Environment, ResetsToTheDefaultsThatCount) {
   std::string current = value("boot_extlinux");
   set("boot_extlinux", "changed");
   const char *names[] = {"boot_extlinux"};
-  env_set_default_vars(1, const_cast<char *const *>(names), 0);
+  (void)env_set_default_vars(1, const_cast<char *const *>(names), 0);
   EXPECT_EQ(value("boot_extlinux"), current);
   EXPECT_TRUE(current.starts_with("run scan_coprofw;")) << current;
 }
@@ -250,8 +250,8 @@ TEST_F(Environment, SurvivesHostileData) {
     std::string data = seed;
     for (int j = random() % 6; j >= 0; --j) data[random() % data.size()] = "\0\n\r=\\#:,($*[ .a"[random() % 16];
     data.resize(random() % (data.size() + 1));
-    himport_r(&env_htab, data.data(), data.size(), "\n\0"[random() % 2], random() % 2 ? HF_NOCLEAR : 0, random() % 2, 0,
-              nullptr);
+    (void)himport_r(&env_htab, data.data(), data.size(), "\n\0"[random() % 2], random() % 2 ? HF_NOCLEAR : 0,
+                    random() % 2, 0, nullptr);
     exported('\n');
     console_output.clear();
   }

@@ -244,11 +244,11 @@ TEST_F(LineEditor, Menu) {
   void *choice = nullptr;
   menu *m = menu_create("Boot what?", 3, 1, nullptr, nullptr, nullptr, nullptr);
   EXPECT_EQ(menu_get_choice(m, &choice), -ENOENT);
-  menu_item_add(m, "1", &one);
-  menu_item_add(m, "2", &one);
-  menu_item_add(m, "2", &two);
+  (void)menu_item_add(m, "1", &one);
+  (void)menu_item_add(m, "2", &one);
+  (void)menu_item_add(m, "2", &two);
   EXPECT_EQ(menu_default_set(m, "3"), -ENOENT);
-  menu_default_set(m, "1");
+  (void)menu_default_set(m, "1");
 
   console_output.clear();
   console_input = "7\r2\r";

@@ -43,7 +43,7 @@ int bind_widget(udevice *dev) {
 
 // Probes its children from its own probe, as a storage controller does with the media it finds.
 int probe_with_children(udevice *dev) {
-  for (udevice &child : children(dev)) device_probe(&child);
+  for (udevice &child : children(dev)) (void)device_probe(&child);
   return answer("probe", dev);
 }
 
@@ -93,8 +93,8 @@ class DriverModel : public DriverModelTest {
   }
   udevice *bound(const char *name) {
     udevice *dev = nullptr;
-    uclass_find_device_by_name(UCLASS_TEST, name, &dev);
-    if (!dev) uclass_find_device_by_name(UCLASS_TEST_BUS, name, &dev);
+    (void)uclass_find_device_by_name(UCLASS_TEST, name, &dev);
+    if (!dev) (void)uclass_find_device_by_name(UCLASS_TEST_BUS, name, &dev);
     return dev;
   }
 };
@@ -323,7 +323,7 @@ TEST_F(DriverModel, DumpsTheTree) {
   for (udevice &child : children(dm_root()))
     if (device_get_uclass_id(&child) != UCLASS_TEST_BUS) always_there.push_back(&child);
   for (udevice *device : always_there) ASSERT_EQ(device_unbind(device), 0);
-  device_probe(bound("bus@2"));
+  (void)device_probe(bound("bus@2"));
   take_output();
   dm_dump_tree(false);
   EXPECT_EQ(take_output(), R"( Class     Index  Probed  Driver                Name
@@ -353,7 +353,7 @@ TEST_F(DriverModel, DumpsTheTree) {
 
 TEST_F(DriverModel, DumpsClassesAndDrivers) {
   start(kTwoBuses);
-  device_probe(bound("a"));
+  (void)device_probe(bound("a"));
   take_output();
   dm_dump_uclass();
   std::string classes = take_output();

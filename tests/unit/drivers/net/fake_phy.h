@@ -55,7 +55,7 @@ struct FakeBus {
       if (self.phys.contains(addr)) self.phys[addr].write(reg, value);
       return 0;
     };
-    mdio_register(bus);
+    (void)mdio_register(bus);
   }
   ~FakeBus() {
     mdio_unregister(bus);

@@ -59,7 +59,7 @@ void FakeBanks::seal(std::vector<u8> &copy) {
 
 bool FakeBanks::restart() {
   *fwu_get_data() = {.fwu_mdata = fwu_get_data()->fwu_mdata};
-  fwu_boottime_checks(nullptr, nullptr);
+  (void)fwu_boottime_checks(nullptr, nullptr);
   return fwu_update_checks_pass() || fwu_empty_capsule_checks_pass();
 }
 

@@ -46,7 +46,7 @@ class SecureBoot : public DriverModelTest {
 
   void TearDown() override {
     UefiMemory::forget_everything();
-    efi_init_variables();  // without keys: others load unsigned programs
+    (void)efi_init_variables();  // without keys: others load unsigned programs
     UefiMemory::forget_everything();
     DriverModelTest::TearDown();
   }
@@ -84,7 +84,7 @@ class SecureBoot : public DriverModelTest {
   static int mode(const char16_t *name) {
     u8 value = 0xff;
     size_t size = 1;
-    efi_get_variable(name, &efi_global_variable_guid, nullptr, &size, &value);
+    (void)efi_get_variable(name, &efi_global_variable_guid, nullptr, &size, &value);
     return value;
   }
   static std::string modes() {
@@ -178,7 +178,7 @@ TEST_F(SecureBoot, AByteChangedInAProgramIsNoticed) {
   std::minstd_rand random{1};
   for (int i = 0; i < 2000; i++) {
     Bytes damaged = mutate(good, random);
-    efi_image_authenticate(damaged.data(), damaged.size());
+    (void)efi_image_authenticate(damaged.data(), damaged.size());
   }
   take_output();
 }

@@ -19,7 +19,7 @@ class DiskTest : public DriverModelTest {
 
   explicit DiskTest(const std::string &tree = {}) : started{try_start(tree)} {
     EXPECT_EQ(started, 0);
-    hcreate_r(40, &env_htab);
+    (void)hcreate_r(40, &env_htab);
     gd->flags |= GD_FLG_ENV_READY;
     console_output.clear();
   }

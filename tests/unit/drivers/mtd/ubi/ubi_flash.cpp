@@ -17,7 +17,7 @@ namespace tarn {
 UbiTest::UbiTest(FakeFlash::Geometry geometry) : flash{"UBI", geometry} {
   if (geometry.type == MTD_NORFLASH) flash.mtd.writebufsize = 256;
   start("");
-  himport_r(&env_htab, "", 1, 0, 0, 0, 0, nullptr);
+  (void)himport_r(&env_htab, "", 1, 0, 0, 0, 0, nullptr);
   gd->flags |= GD_FLG_ENV_READY;
 }
 
