@@ -54,7 +54,7 @@ class FastbootTest : public DiskTest {
   // The protocol without a wire.
   std::string say(std::string line) {
     char response[FASTBOOT_RESPONSE_LEN] = "";
-    fastboot_handle_command(line.data(), response);
+    (void)fastboot_handle_command(line.data(), response);
     return response;
   }
   void load(const std::string &image) {
@@ -278,7 +278,8 @@ TEST_F(FastbootTest, SparseImages) {
           },
           .reserve = [](sparse_storage *, lbaint_t, lbaint_t count) { return count; },
       };
-      write_sparse_image(&storage, "fuzzed", {reinterpret_cast<std::byte *>(exact.data()), exact.size()}, nullptr);
+      (void)write_sparse_image(&storage, "fuzzed", {reinterpret_cast<std::byte *>(exact.data()), exact.size()},
+                               nullptr);
     }
   }
   EXPECT_TRUE(on_card(0, 12288 * 512) == card_before);

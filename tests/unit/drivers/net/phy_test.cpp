@@ -117,7 +117,7 @@ TEST_F(PhyTest, OffersWhatIsSupportedAndNegotiatesAnew) {
   FakePhy &registers = wire.add(0, kUnknown);
   registers.standard[MII_ESTATUS] = 0x2000;
   phy_device *phy = connect(0);
-  phy_set_supported(phy, 1000);
+  (void)phy_set_supported(phy, 1000);
   registers.standard[MII_BMCR] = BMCR_ANENABLE | BMCR_ISOLATE;
   EXPECT_EQ(phy_config(phy), 0);
   EXPECT_EQ(registers.standard[MII_ADVERTISE], 0x01e1);
