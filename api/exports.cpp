@@ -24,7 +24,7 @@ int jumptable_init() {
       .putc = putc,
       .puts = puts,
       .flush = flush,
-      .printf = printf,
+      .printf = printf_unchecked,
       .install_hdlr = [](int, void (*)(void *), void *) {},  // no interrupts are offered
       .free_hdlr = [](int) {},
       .malloc = malloc,

@@ -11,6 +11,7 @@
 #include "boot/bootm.h"
 #include "boot/fit/fit.h"
 #include "boot/image.h"
+#include "common/console/console.h"
 #include "common/events/event.h"
 #include "common/heap/heap.h"
 #include "common/text/format.h"
@@ -250,7 +251,7 @@ int boot_relocate_fdt(lmb *lmb, char **treep, ulong *sizep) {
                         : limit                    ? lmb_alloc_base(lmb, size, kPage, limit)
                                                    : lmb_alloc(lmb, size, kPage);
     if (!place) {
-      printf(limit ? "Failed using fdt_high value for Device Tree" : "device tree - allocation error\n");
+      puts(limit ? "Failed using fdt_high value for Device Tree" : "device tree - allocation error\n");
       return 1;
     }
     char *target = reinterpret_cast<char *>(place);

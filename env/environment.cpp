@@ -131,7 +131,7 @@ int env_complete(char *var, int maxv, char *cmdv[], int bufsz, char *buf, bool d
       complete = false;
       break;
     }
-    snprintf(buf, size, dollar_comp ? "${%s}" : "%s", entry->key);
+    snprintf(buf, size, runtime_format(dollar_comp ? "${%s}" : "%s"), entry->key);
     cmdv[found++] = buf;
     buf += size;
     bufsz -= size;

@@ -40,7 +40,7 @@ void offer_to_programs(int file) {
     gd->jt->putc = putc;
     gd->jt->puts = puts;
     gd->jt->flush = flush;
-    gd->jt->printf = printf;
+    gd->jt->printf = printf_unchecked;
   }
 }
 

@@ -1,6 +1,7 @@
 // Command "clk": shows the clock tree and sets rates.
 #include "drivers/clk/clk.h"
 
+#include "common/console/console.h"
 #include "common/text/format.h"
 #include "shell/command.h"
 
@@ -15,8 +16,8 @@ void show_clocks(udevice *dev, int depth, u64 last_children) {
     printf(" %-12u  %8lx  %8d        ", u32(clk_get_rate(record)), record->id, record->enable_count);
     for (int level = depth; level >= 0; --level) {
       bool last = last_children >> level & 1;
-      if (level) printf(last ? "    " : "|   ");
-      else printf(last ? "`-- " : "|-- ");
+      if (level) puts(last ? "    " : "|   ");
+      else puts(last ? "`-- " : "|-- ");
     }
     printf("%s\n", dev->name);
   }

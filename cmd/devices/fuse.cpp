@@ -65,7 +65,7 @@ int compare(FuseRange at, Arguments arguments) {
   if (fuse_read(at.bank, at.word, &value)) return access_failed();
   printf("0x%.8x\n", value);
   bool equal = value == expected;
-  printf(equal ? "passed\n" : "failed\n");
+  puts(equal ? "passed\n" : "failed\n");
   return equal ? CMD_RET_SUCCESS : CMD_RET_FAILURE;
 }
 

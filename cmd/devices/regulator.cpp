@@ -162,7 +162,7 @@ int do_status(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
 }
 
 int fail_with(const char *format, int err) {
-  printf(format, constraints(currdev)->name);
+  printf(runtime_format(format), constraints(currdev)->name);
   return failure(err);
 }
 

@@ -34,7 +34,7 @@ void show_efi_boot_opt(const char16_t *name) {
   StoredOption stored = efi_read_boot_option(name);
   const efi_load_option &option = stored.option;
   if (stored.status != EFI_SUCCESS) {
-    printf(stored.value ? "%ls: invalid load option\n" : "ERROR: Out of memory\n", name);
+    printf(runtime_format(stored.value ? "%ls: invalid load option\n" : "ERROR: Out of memory\n"), name);
     return;
   }
   auto letter = [&](u32 bit, char text) { return option.attributes & bit ? text : '-'; };

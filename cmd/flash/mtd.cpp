@@ -102,7 +102,8 @@ int transfer(Transfer job) {
 bool dump_lines(const u8 *bytes, u64 length) {
   for (u64 line = 0; line < length; line += 16) {
     printf("0x%08llx:\t", line);
-    for (u64 i = line; i < std::min(line + 16, length); i++) printf(i == line + 8 ? " %02x " : "%02x ", bytes[i]);
+    for (u64 i = line; i < std::min(line + 16, length); i++)
+      printf(runtime_format(i == line + 8 ? " %02x " : "%02x "), bytes[i]);
     puts("\n");
     if (ctrlc()) return false;
   }

@@ -58,7 +58,7 @@ void print_item(ulong address, int size) {
   static constexpr const char *formats[] = {" %02x", " %04x", " %08x"};
   printf("%08lx:", address);
   if (size == 8) printf(" %0lx", ulong(read_memory(address, size)));
-  else printf(formats[size >> 1], uint(read_memory(address, size)));
+  else printf(runtime_format(formats[size >> 1]), uint(read_memory(address, size)));
 }
 
 int modify(int flag, int argc, char *const argv[], bool advances) {

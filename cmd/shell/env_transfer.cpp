@@ -19,18 +19,18 @@ namespace {
 constexpr size_t kLongestImport = 1 << 20;
 constexpr size_t kBlockHeader = offsetof(environment_s, data);
 
-enum class Format { none, text, binary, checksummed };
+enum class EnvFormat { none, text, binary, checksummed };
 
-Format format_of(char letter) {
+EnvFormat format_of(char letter) {
   switch (letter) {
-    case 't': return Format::text;
-    case 'b': return Format::binary;
-    case 'c': return Format::checksummed;
-    default: return Format::none;
+    case 't': return EnvFormat::text;
+    case 'b': return EnvFormat::binary;
+    case 'c': return EnvFormat::checksummed;
+    default: return EnvFormat::none;
   }
 }
 
-char separator_of(Format format) { return format == Format::text ? '\n' : '\0'; }
+char separator_of(EnvFormat format) { return format == EnvFormat::text ? '\n' : '\0'; }
 
 // The environment ends where a separator is followed by a zero byte; both count.
 size_t find_size(const char *data, char separator) {
@@ -56,7 +56,7 @@ int export_failed() {
 
 int do_env_import(const cmd_tbl *, int, int argc, char *const argv[]) {
   const char *command = *argv;
-  Format format = Format::none;
+  EnvFormat format = EnvFormat::none;
   bool delete_first = false, crlf_is_lf = false;
   for (++argv, --argc; argc > 0 && **argv == '-'; ++argv, --argc) {
     for (const char *letter = *argv + 1; *letter; ++letter) {
@@ -64,9 +64,9 @@ int do_env_import(const cmd_tbl *, int, int argc, char *const argv[]) {
         delete_first = true;
       } else if (*letter == 'r') {
         crlf_is_lf = true;
-      } else if (format_of(*letter) == Format::none) {
+      } else if (format_of(*letter) == EnvFormat::none) {
         return CMD_RET_USAGE;
-      } else if (format != Format::none) {
+      } else if (format != EnvFormat::none) {
         printf("## %s: only one of \"-b\", \"-c\" or \"-t\" allowed\n", command);
         return 1;
       } else {
@@ -75,9 +75,9 @@ int do_env_import(const cmd_tbl *, int, int argc, char *const argv[]) {
     }
   }
   if (argc < 1) return CMD_RET_USAGE;
-  if (format == Format::none) {
+  if (format == EnvFormat::none) {
     printf("## Warning: defaulting to text format\n");
-    format = Format::text;
+    format = EnvFormat::text;
   }
 
   Numbers numbers{argc, argv};
@@ -87,14 +87,14 @@ int do_env_import(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (numbers.refused()) return 1;
   if (has_size) {
     if (!check_memory(ulong(data), size)) return 1;
-  } else if (format == Format::checksummed) {
+  } else if (format == EnvFormat::checksummed) {
     printf("## Error: external checksum format must pass size\n");
     return 1;
   } else {
     if (!check_memory(ulong(data), 1)) return 1;
     size = find_size(data, separator_of(format));
   }
-  if (format == Format::checksummed) {
+  if (format == EnvFormat::checksummed) {
     if (size <= kBlockHeader) return invalid_size(size);
     auto &block = *reinterpret_cast<const environment_s *>(data);
     size -= kBlockHeader;
@@ -107,7 +107,7 @@ int do_env_import(const cmd_tbl *, int, int argc, char *const argv[]) {
 
   int names = std::max(argc - 2, 0);
   if (!himport_r(&env_htab, data, size, separator_of(format), delete_first ? 0 : HF_NOCLEAR,
-                 crlf_is_lf && format == Format::text, names, argv + 2)) {
+                 crlf_is_lf && format == EnvFormat::text, names, argv + 2)) {
     log_err(LOGC_NONE, "## Error: Environment import failed: errno = %d\n", env_errno);
     return 1;
   }
@@ -117,7 +117,7 @@ int do_env_import(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_env_export(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
   const char *command = *argv;
-  Format format = Format::none;
+  EnvFormat format = EnvFormat::none;
   size_t size = 0;  // of the area at the address; 0 when not given
   for (++argv, --argc; argc > 0 && **argv == '-'; ++argv, --argc) {
     for (const char *letter = *argv + 1; *letter; ++letter) {
@@ -130,8 +130,8 @@ int do_env_export(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
         --argc;
         break;
       }
-      if (format_of(*letter) == Format::none) return CMD_RET_USAGE;
-      if (format != Format::none) {
+      if (format_of(*letter) == EnvFormat::none) return CMD_RET_USAGE;
+      if (format != EnvFormat::none) {
         printf("## Error: %s: only one of \"-b\", \"-c\" or \"-t\" allowed\n", command);
         return 1;
       }
@@ -139,12 +139,12 @@ int do_env_export(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
     }
   }
   if (argc < 1) return CMD_RET_USAGE;
-  if (format == Format::none) format = Format::text;
+  if (format == EnvFormat::none) format = EnvFormat::text;
 
   ulong address;
   if (!parse_number(argv[0], &address)) return 1;
   char *area = reinterpret_cast<char *>(address);
-  size_t header = format == Format::checksummed ? kBlockHeader : 0;
+  size_t header = format == EnvFormat::checksummed ? kBlockHeader : 0;
   if (size && size <= header) return invalid_size(size);
   if (!check_target(ulong(area), size ? size : kBlockHeader + ENV_SIZE)) return 1;
   if (size) memset(area, 0, size);
@@ -152,18 +152,18 @@ int do_env_export(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
   int names = argc - 1;
   char *data = area + header;
   size_t limit = size;
-  if (format != Format::text) limit = size ? std::min(ENV_SIZE, size - header) : ENV_SIZE;
+  if (format != EnvFormat::text) limit = size ? std::min(ENV_SIZE, size - header) : ENV_SIZE;
   ssize_t length =
       hexport_r(&env_htab, separator_of(format), HF_MATCH_KEY | HF_MATCH_IDENT, &data, limit, names, argv + 1);
   if (length < 0) return export_failed();
 
-  if (format == Format::text) {
+  if (format == EnvFormat::text) {
     char text[17];
     snprintf(text, sizeof text, "%zX", size_t(length));
     env_set("filesize", text);
     return 0;
   }
-  if (format == Format::checksummed) {
+  if (format == EnvFormat::checksummed) {
     auto &block = *reinterpret_cast<environment_s *>(area);
     block.crc = crc32(0, block.data, size ? size - header : ENV_SIZE);
     block.flags = ENV_REDUND_ACTIVE;

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "common/console/console.h"
 #include "common/text/format.h"
 #include "common/text/text_output.h"
 #include "env/env.h"
@@ -127,7 +128,7 @@ int do_gpt(const cmd_tbl *, int, int argc, char *const argv[]) {
   }
   printf("%s", command->announcement);
   int err = command->run(desc, argc > 4 ? argv[4] : nullptr);
-  printf(err ? "error!\n" : "success!\n");
+  puts(err ? "error!\n" : "success!\n");
   return err ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 

@@ -1,4 +1,5 @@
 // "lsblk": the drivers of block devices, each with its devices.
+#include "common/console/console.h"
 #include "common/text/format.h"
 #include "drivers/block/blk.h"
 #include "drivers/core/device.h"
@@ -25,7 +26,7 @@ int do_lsblk(const cmd_tbl *, int, int, char *const[]) {
       printf("%c %s %u", separator, blk_get_uclass_name(desc->uclass_id), desc->devnum);
       separator = ',';
     }
-    printf(separator == ':' ? ": <none>\n" : "\n");
+    puts(separator == ':' ? ": <none>\n" : "\n");
   }
   return CMD_RET_SUCCESS;
 }

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "common/console/console.h"
 #include "common/text/format.h"
 #include "common/text/text_output.h"
 #include "env/env.h"
@@ -118,7 +119,7 @@ int do_part_types(const cmd_tbl *, int, int, char *const[]) {
     printf("%c %s", separator, driver.name);
     separator = ',';
   }
-  printf(separator == ':' ? ": <none>\n" : "\n");
+  puts(separator == ':' ? ": <none>\n" : "\n");
   return CMD_RET_SUCCESS;
 }
 

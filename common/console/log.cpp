@@ -60,7 +60,7 @@ void log_dispatch(log_rec *rec, const char *fmt, va_list args) {
 
 }  // namespace
 
-int _log(log_category_t cat, int level, const char *file, int line, const char *func, const char *fmt, ...) {
+int _log_unchecked(log_category_t cat, int level, const char *file, int line, const char *func, const char *fmt, ...) {
   if (!gd) return -ENOSYS;
   if (cat == LOGC_CONT) cat = log_category_t(gd->logc_prev);
   if (level == LOGL_CONT) level = gd->logl_prev;

@@ -10,6 +10,7 @@
 // Messages of the debug levels are checked by the compiler but not built in.
 #pragma once
 
+#include "common/text/checked_format.h"
 #include "lib/containers/linker_list.h"
 #include "lib/containers/list.h"
 #include "lib/types.h"
@@ -57,7 +58,12 @@ enum log_category_t : int {
   LOGC_END,  // ends a list of categories
 };
 
-int _log(log_category_t cat, int level, const char *file, int line, const char *func, const char *fmt, ...);
+int _log_unchecked(log_category_t cat, int level, const char *file, int line, const char *func, const char *fmt, ...);
+template <class... Arguments>
+[[gnu::always_inline]] inline int _log(log_category_t cat, int level, const char *file, int line, const char *func,
+                                       Format<Arguments...> format, Arguments... arguments) {
+  return _log_unchecked(cat, level, file, line, func, format.text, arguments...);
+}
 
 #define log_message(category, level, ...) \
   ::tarn::_log(static_cast<::tarn::log_category_t>(category), level, __FILE__, __LINE__, __func__, __VA_ARGS__)

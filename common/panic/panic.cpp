@@ -15,7 +15,7 @@ namespace tarn {
   }
 }
 
-void panic(const char *format, ...) {
+void panic_unchecked(const char *format, ...) {
   va_list arguments;
   va_start(arguments, format);
   vprintf(format, arguments);

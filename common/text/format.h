@@ -1,11 +1,13 @@
 // Formatted output and number parsing. The formats are this loader's own: besides the usual conversions there are
 // %pM %pm (MAC address), %pI4 (IPv4 address), %pU[blBLs] (UUID or GUID), %pa (address of a
 // physical address), %ls (UTF-16 text) and %dE (error number with its text). All letters and digits after %p belong to
-// the conversion. Higher floors add theirs with POINTER_FORMAT: %pD is a UEFI device path.
+// the conversion. The compiler compares constant formats with their arguments (checked_format.h). Higher floors add
+// theirs with POINTER_FORMAT: %pD is a UEFI device path.
 #pragma once
 
 #include <cstdarg>
 
+#include "common/text/checked_format.h"
 #include "lib/containers/linker_list.h"
 #include "lib/types.h"
 
@@ -13,15 +15,28 @@ namespace tarn {
 
 // At most 1043 characters of one call reach the console.
 constexpr size_t kPrintBufferSize = 1044;
-int printf(const char *format, ...);
+int printf_unchecked(const char *format, ...);
+template <class... Arguments>
+[[gnu::always_inline]] inline int printf(Format<Arguments...> format, Arguments... arguments) {
+  return printf_unchecked(format.text, arguments...);
+}
 int vprintf(const char *format, va_list arguments);
 
 // These return the length that the whole text would have; vscnprintf returns the length that was stored.
-int snprintf(char *buffer, size_t size, const char *format, ...);
+int snprintf_unchecked(char *buffer, size_t size, const char *format, ...);
+template <class... Arguments>
+[[gnu::always_inline]] inline int snprintf(char *buffer, size_t size, Format<Arguments...> format,
+                                           Arguments... arguments) {
+  return snprintf_unchecked(buffer, size, format.text, arguments...);
+}
 int vsnprintf(char *buffer, size_t size, const char *format, va_list arguments);
 int vsnprintf_internal(char *buffer, size_t size, const char *format, va_list arguments);
 int vscnprintf(char *buffer, size_t size, const char *format, va_list arguments);
-int sprintf(char *buffer, const char *format, ...);
+int sprintf_unchecked(char *buffer, const char *format, ...);
+template <class... Arguments>
+[[gnu::always_inline]] inline int sprintf(char *buffer, Format<Arguments...> format, Arguments... arguments) {
+  return sprintf_unchecked(buffer, format.text, arguments...);
+}
 int vsprintf(char *buffer, const char *format, va_list arguments);
 
 struct pointer_format {

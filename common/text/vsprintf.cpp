@@ -302,7 +302,7 @@ int vsnprintf(char *buffer, size_t size, const char *format, va_list arguments) 
   return vsnprintf_internal(buffer, size, format, arguments);
 }
 
-int snprintf(char *buffer, size_t size, const char *format, ...) {
+int snprintf_unchecked(char *buffer, size_t size, const char *format, ...) {
   va_list arguments;
   va_start(arguments, format);
   int length = vsnprintf(buffer, size, format, arguments);
@@ -320,7 +320,7 @@ int vsprintf(char *buffer, const char *format, va_list arguments) {
   return vsnprintf(buffer, INT_MAX, format, arguments);
 }
 
-int sprintf(char *buffer, const char *format, ...) {
+int sprintf_unchecked(char *buffer, const char *format, ...) {
   va_list arguments;
   va_start(arguments, format);
   int length = vsprintf(buffer, format, arguments);
@@ -335,7 +335,7 @@ int vprintf(const char *format, va_list arguments) {
   return length;
 }
 
-int printf(const char *format, ...) {
+int printf_unchecked(const char *format, ...) {
   va_list arguments;
   va_start(arguments, format);
   int length = vprintf(format, arguments);

@@ -2,6 +2,7 @@
 // protocol knows nothing of the wire that carries it.
 #pragma once
 
+#include "common/text/checked_format.h"
 #include "lib/types.h"
 
 namespace tarn {
@@ -60,7 +61,12 @@ void fastboot_boot();
 
 // --- Answers ---
 
-void fastboot_response(const char *tag, char *response, const char *format, ...);
+void fastboot_response_unchecked(const char *tag, char *response, const char *format, ...);
+template <class... Arguments>
+[[gnu::always_inline]] inline void fastboot_response(const char *tag, char *response, Format<Arguments...> format,
+                                                     Arguments... arguments) {
+  fastboot_response_unchecked(tag, response, format.text, arguments...);
+}
 void fastboot_okay(const char *reason, char *response);  // without a reason: null
 void fastboot_fail(const char *reason, char *response);
 

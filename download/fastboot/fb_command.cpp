@@ -105,7 +105,7 @@ void show_progress(u32 before, u32 now) {
 
 }  // namespace
 
-void fastboot_response(const char *tag, char *response, const char *format, ...) {
+void fastboot_response_unchecked(const char *tag, char *response, const char *format, ...) {
   strncpy(response, tag, FASTBOOT_RESPONSE_LEN - 1);
   if (!format) return;
   size_t length = strlen(response);
@@ -116,7 +116,7 @@ void fastboot_response(const char *tag, char *response, const char *format, ...)
 }
 
 void fastboot_okay(const char *reason, char *response) {
-  fastboot_response("OKAY", response, reason ? "%s" : nullptr, reason);
+  fastboot_response("OKAY", response, runtime_format(reason ? "%s" : nullptr), reason);
 }
 void fastboot_fail(const char *reason, char *response) { fastboot_response("FAIL", response, "%s", reason); }
 

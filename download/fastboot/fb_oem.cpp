@@ -27,7 +27,7 @@ void run_with_numbers(const char *format, char *parameter, const char *failure, 
     return;
   }
   char command[kCommandSize];
-  size_t length = snprintf(command, sizeof(command), format, FASTBOOT_MMC_DEV, parameter);
+  size_t length = snprintf(command, sizeof(command), runtime_format(format), FASTBOOT_MMC_DEV, parameter);
   if (length >= sizeof(command) || !is_list_of_numbers(parameter)) {
     fastboot_fail(failure, response);
     return;

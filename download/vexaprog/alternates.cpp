@@ -18,7 +18,11 @@ constexpr u32 kCommandSize = 512, kLayoutSize = 0x40000;
 struct Text {
   char text[160];
   int length = 0;
-  void add(const char *format, ...) {
+  template <class... Arguments>
+  void add(Format<Arguments...> format, Arguments... arguments) {
+    add_unchecked(format.text, arguments...);
+  }
+  void add_unchecked(const char *format, ...) {
     va_list arguments;
     va_start(arguments, format);
     length += vsnprintf(text + length, sizeof text - size_t(length), format, arguments);

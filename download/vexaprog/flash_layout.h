@@ -5,6 +5,7 @@
 #pragma once
 
 #include "common/heap/owner.h"
+#include "common/text/checked_format.h"
 #include "lib/bytes.h"
 
 namespace tarn {
@@ -66,7 +67,13 @@ struct FlashLayout {
 };
 
 // Why a layout was refused: a printf-like function that keeps the text for the host.
-using ReportError = void (*)(const char *format, ...);
+struct ReportError {
+  void (*keep)(const char *format, ...);
+  template <class... Arguments>
+  void operator()(Format<Arguments...> format, Arguments... arguments) const {
+    keep(format.text, arguments...);
+  }
+};
 
 // 0 or a negative error. An image header before the text is checked and skipped.
 [[nodiscard]] int parse_flash_layout(ByteView file, FlashLayout *layout, ReportError report);

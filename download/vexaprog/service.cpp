@@ -64,7 +64,7 @@ void layout_received(vexaprog_data *data, u64 size) {
   }
   log_notice(LOGC_BOARD, "\nFlashLayout received, size = %lld\n", size);
   const void *text = reinterpret_cast<const void *>(kLayoutAddress);
-  if (parse_flash_layout(bytes_at(text, size), &data->layout, vexaprog_error))
+  if (parse_flash_layout(bytes_at(text, size), &data->layout, {vexaprog_error_unchecked}))
     vexaprog_error("Layout: invalid FlashLayout");
 }
 
@@ -134,7 +134,7 @@ int serve(vexaprog_data *data, VexaprogLink link, int dev, bool *reset) {
 
 vexaprog_data *vexaprog_session;
 
-void vexaprog_error(const char *format, ...) {
+void vexaprog_error_unchecked(const char *format, ...) {
   vexaprog_data *data = vexaprog_session;
   if (data->phase == PHASE_RESET) return;
   va_list arguments;
@@ -155,7 +155,7 @@ void vexaprog_init(vexaprog_data *data, ulong addr, ulong size) {
   data->read_phase = PHASE_RESET;
   if (!size) return;  // the host will send it
   const void *text = reinterpret_cast<const void *>(addr);
-  if (!ram_exists(addr, size) || parse_flash_layout(bytes_at(text, size), &data->layout, vexaprog_error))
+  if (!ram_exists(addr, size) || parse_flash_layout(bytes_at(text, size), &data->layout, {vexaprog_error_unchecked}))
     vexaprog_error("Layout: invalid FlashLayout");
 }
 

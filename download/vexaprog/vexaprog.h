@@ -3,6 +3,7 @@
 // reset.
 #pragma once
 
+#include "common/text/checked_format.h"
 #include "download/vexaprog/flash_layout.h"
 #include "drivers/block/partitions/part.h"
 #include "storage/dfu/dfu.h"
@@ -70,7 +71,11 @@ struct vexaprog_data {
 extern vexaprog_data *vexaprog_session;
 
 // Keeps the first error for the host.
-void vexaprog_error(const char *format, ...);
+void vexaprog_error_unchecked(const char *format, ...);
+template <class... Arguments>
+[[gnu::always_inline]] inline void vexaprog_error(Format<Arguments...> format, Arguments... arguments) {
+  vexaprog_error_unchecked(format.text, arguments...);
+}
 const char *vexaprog_get_error();
 
 // --- The course of things ---

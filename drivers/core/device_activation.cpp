@@ -152,7 +152,7 @@ int device_remove(udevice *dev, uint flags) {
   if (int err = selected_for_removal(dev->driver, flags)) return err;
   if (int err = uclass_pre_remove_device(dev)) return err;
 
-  constexpr char kChildrenGone[] = "%s: Device '%s' failed to remove, but children are gone\n";
+  static constexpr char kChildrenGone[] = "%s: Device '%s' failed to remove, but children are gone\n";
   if (int err = call_hook(dev->driver->remove, dev)) {
     log_warning(LOGC_DM, kChildrenGone, __func__, dev->name);
     return err;

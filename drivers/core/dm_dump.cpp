@@ -4,6 +4,7 @@
 #include <span>
 
 #include "arch/global_data.h"
+#include "common/console/console.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "drivers/core/device.h"
@@ -25,7 +26,7 @@ void print_rule(int width) {
 void print_ancestors(const Column *column) {
   if (!column) return;
   print_ancestors(column->above);
-  printf(column->last_child ? "    " : "|   ");
+  puts(column->last_child ? "    " : "|   ");
 }
 
 void print_device(udevice *dev, const Column *column) {
@@ -33,7 +34,7 @@ void print_device(udevice *dev, const Column *column) {
          device_active(dev) ? '+' : ' ', dev->driver->name);
   if (column) {
     print_ancestors(column->above);
-    printf(column->last_child ? "`-- " : "|-- ");
+    puts(column->last_child ? "`-- " : "|-- ");
   }
   printf("%s\n", dev->name);
 }

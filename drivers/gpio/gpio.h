@@ -3,6 +3,7 @@
 // electrically.
 #pragma once
 
+#include "common/text/checked_format.h"
 #include "drivers/core/device.h"
 
 namespace tarn {
@@ -77,7 +78,12 @@ gpio_desc *devm_gpiod_get_index_optional(udevice *dev, const char *id, uint inde
 
 // Requesting and freeing.
 [[nodiscard]] int dm_gpio_request(gpio_desc *desc, const char *label);
-[[nodiscard]] int dm_gpio_requestf(gpio_desc *desc, const char *fmt, ...);
+[[nodiscard]] int dm_gpio_requestf_unchecked(gpio_desc *desc, const char *fmt, ...);
+template <class... Arguments>
+[[nodiscard, gnu::always_inline]] inline int dm_gpio_requestf(gpio_desc *desc, Format<Arguments...> format,
+                                                              Arguments... arguments) {
+  return dm_gpio_requestf_unchecked(desc, format.text, arguments...);
+}
 int dm_gpio_free(udevice *dev, gpio_desc *desc);
 int gpio_free_list(udevice *dev, gpio_desc *desc, int count);
 int gpio_free_list_nodev(gpio_desc *desc, int count);

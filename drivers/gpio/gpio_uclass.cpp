@@ -109,7 +109,7 @@ int dm_gpio_request(gpio_desc *desc, const char *label) {
   return 0;
 }
 
-int dm_gpio_requestf(gpio_desc *desc, const char *fmt, ...) {
+int dm_gpio_requestf_unchecked(gpio_desc *desc, const char *fmt, ...) {
   char label[40];
   va_list arguments;
   va_start(arguments, fmt);

@@ -56,7 +56,7 @@ int vexa_fmc2_ebi_vexor25_check_rif(const vexa_fmc2_ebi *ebi, u32 resource) {
   if (resource >= Isolation::count) return -EINVAL;
   // Without the common configuration one can live.
   auto refuse = [&](const char *format, u32 compartment) {
-    if (resource) log_err(UCLASS_NOP, format, resource, compartment);
+    if (resource) log_err(UCLASS_NOP, runtime_format(format), resource, compartment);
     return -EACCES;
   };
   if (ebi->io_base.read(Isolation::secure) >> resource & 1) return refuse("resource %d is configured as secure\n", 0);

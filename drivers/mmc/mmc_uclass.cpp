@@ -118,7 +118,7 @@ void print_mmc_devices(char separator) {
   for (udevice &dev : probed_devices(UCLASS_MMC)) {
     const mmc *card = mmc_get_mmc_dev(&dev);
     if (!card) continue;
-    if (!first) printf(separator == '\n' ? "\n" : "%c ", separator);
+    if (!first) printf(runtime_format(separator == '\n' ? "\n" : "%c "), separator);
     first = false;
     const blk_desc *desc = mmc_get_blk_desc(const_cast<mmc *>(card));
     printf("%s: %d", card->cfg->name, desc ? desc->devnum : dev_seq(&dev));

@@ -19,8 +19,8 @@ class Text {
   explicit Text(std::span<char> room) : next_{room.data()}, left_{room.size()} { *next_ = 0; }
 
   template <class... Arguments>
-  void print(const char *format, Arguments... arguments) {
-    snprintf(next_, left_, format, arguments...);
+  void print(Format<Arguments...> format, Arguments... arguments) {
+    snprintf(next_, left_, runtime_format(format.text), arguments...);
     size_t stored = strlen(next_);
     next_ += stored;
     left_ -= stored;

@@ -116,27 +116,27 @@ void print_colored(int color, const char *format, va_list arguments) {
 }
 
 void report(int color, const char *title, const Report &message, va_list arguments) {
-  efi_st_printc(color, title, message.file, message.line);
+  efi_st_printc(color, runtime_format(title), message.file, message.line);
   print_colored(color, message.format, arguments);
 }
 
 }  // namespace
 
-void efi_st_printc(int color, const char *format, ...) {
+void efi_st_printc_unchecked(int color, const char *format, ...) {
   va_list arguments;
   va_start(arguments, format);
   print_colored(color, format, arguments);
   va_end(arguments);
 }
 
-void efi_st_printf(const char *format, ...) {
+void efi_st_printf_unchecked(const char *format, ...) {
   va_list arguments;
   va_start(arguments, format);
   print(format, arguments);
   va_end(arguments);
 }
 
-int efi_st_error(Report message, ...) {
+int efi_st_error_unchecked(Report message, ...) {
   va_list arguments;
   va_start(arguments, message);
   report(EFI_LIGHTRED, "%s(%u):\nERROR: ", message, arguments);
@@ -144,7 +144,7 @@ int efi_st_error(Report message, ...) {
   return 1;
 }
 
-void efi_st_todo(Report message, ...) {
+void efi_st_todo_unchecked(Report message, ...) {
   va_list arguments;
   va_start(arguments, message);
   report(EFI_YELLOW, "%s(%u):\nTODO: ", message, arguments);

@@ -27,13 +27,13 @@ constexpr StepWords kSettingUp{"\nSetting up '%s'\n", "Setting up '%s' failed\n"
 
 int run_step(const StepWords &words, const char *name, int (*step)(), u32 &failures) {
   if (!step) return 0;
-  efi_st_printc(EFI_LIGHTBLUE, words.doing, name);
+  efi_st_printc(EFI_LIGHTBLUE, runtime_format(words.doing), name);
   int result = step();
   if (result) {
-    efi_st_error(words.error, name);
+    efi_st_error(runtime_format(words.error), name);
     ++failures;
   } else {
-    efi_st_printc(EFI_LIGHTGREEN, words.success, name);
+    efi_st_printc(EFI_LIGHTGREEN, runtime_format(words.success), name);
   }
   return result;
 }

@@ -5,6 +5,7 @@
 #include <span>
 #include <string_view>
 
+#include "common/text/checked_format.h"
 #include "efi/api/boot_services.h"
 #include "efi/api/console.h"
 #include "efi/api/runtime_services.h"
@@ -52,18 +53,43 @@ constexpr int EFI_LIGHTGRAY = 0x07, EFI_LIGHTBLUE = 0x09, EFI_LIGHTGREEN = 0x0a,
 
 // Formats: %d %u %x (32 bits), %s, %p, %pm (MAC address), %ps (UTF-16 text), %pU (GUID), and a number's least count of
 // digits as in %.2u.
-void efi_st_printc(int color, const char *format, ...);
-void efi_st_printf(const char *format, ...);
+void efi_st_printc_unchecked(int color, const char *format, ...);
+template <class... Arguments>
+[[gnu::always_inline]] inline void efi_st_printc(int color, Format<Arguments...> format, Arguments... arguments) {
+  efi_st_printc_unchecked(color, format.text, arguments...);
+}
+void efi_st_printf_unchecked(const char *format, ...);
+template <class... Arguments>
+[[gnu::always_inline]] inline void efi_st_printf(Format<Arguments...> format, Arguments... arguments) {
+  efi_st_printf_unchecked(format.text, arguments...);
+}
 
 // A message that knows which line it comes from.
 struct Report {
-  Report(const char *text, const char *in_file = __builtin_FILE(), u32 in_line = __builtin_LINE())
-      : format{text}, file{in_file}, line{in_line} {}
   const char *format, *file;
   u32 line;
 };
-int efi_st_error(Report report, ...);  // returns 1, the result of a step that failed
-void efi_st_todo(Report report, ...);  // a known gap, which is no failure
+template <class... Arguments>
+struct CheckedReport : Report {
+  consteval CheckedReport(const char *text, const char *in_file = __builtin_FILE(), u32 in_line = __builtin_LINE())
+      : Report{CheckedFormat<Arguments...>{text}.text, in_file, in_line} {}
+  CheckedReport(RuntimeFormat text, const char *in_file = __builtin_FILE(), u32 in_line = __builtin_LINE())
+      : Report{text.text, in_file, in_line} {}
+};
+int efi_st_error_unchecked(Report report, ...);
+void efi_st_todo_unchecked(Report report, ...);
+// Returns 1, the result of a step that failed.
+template <class... Arguments>
+[[gnu::always_inline]] inline int efi_st_error(CheckedReport<std::type_identity_t<Arguments>...> report,
+                                               Arguments... arguments) {
+  return efi_st_error_unchecked(report, arguments...);
+}
+// A known gap, which is no failure.
+template <class... Arguments>
+[[gnu::always_inline]] inline void efi_st_todo(CheckedReport<std::type_identity_t<Arguments>...> report,
+                                               Arguments... arguments) {
+  efi_st_todo_unchecked(report, arguments...);
+}
 
 // --- Helpers ---
 

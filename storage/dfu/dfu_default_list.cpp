@@ -28,7 +28,11 @@ class List {
   void begin_group(const char *interface, const char *device) {
     snprintf(head_, sizeof head_, "&%s %s=", interface, device);
   }
-  void add(const char *format, ...) {
+  template <class... Arguments>
+  void add(Format<Arguments...> format, Arguments... arguments) {
+    add_unchecked(format.text, arguments...);
+  }
+  void add_unchecked(const char *format, ...) {
     char alternate[160];
     va_list arguments;
     va_start(arguments, format);

@@ -6,6 +6,7 @@
 
 #include "arch/global_data.h"
 #include "board/board.h"
+#include "common/console/console.h"
 #include "common/text/format.h"
 #include "env_private.h"
 #include "lib/error_codes.h"
@@ -138,8 +139,8 @@ int env_flash_load() {
       repaired = repair_mark(ENV_REDUND_ACTIVE, current);
   }
   if (gd->env_valid == ENV_REDUND) {
-    printf(repaired ? "*** Error - some problems detected environment can't be recovered\n\n"
-                    : "*** Warning - some problems detected reading environment; recovered successfully");
+    puts(repaired ? "*** Error - some problems detected environment can't be recovered\n\n"
+                  : "*** Warning - some problems detected reading environment; recovered successfully");
   }
   return env_import(reinterpret_cast<const char *>(block.get()), 1, HF_EXTERNAL);
 }

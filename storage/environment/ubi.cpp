@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "common/console/console.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "drivers/mtd/mtd_partitions.h"
@@ -58,7 +59,7 @@ int env_ubi_save() {
   bool second = EnvironmentCopies::saves_to_second();
   environment_s *block = copies.block[second].get();
   if (int ret = env_export(block)) return ret;
-  printf(second ? "Writing to redundant UBI... " : "Writing to UBI... ");
+  puts(second ? "Writing to redundant UBI... " : "Writing to UBI... ");
   if (ubi_volume_write(kVolume[second], block, kEnvironmentSize)) {
     printf("\n** Unable to write env to %s:%s **\n", kPartition, kVolume[second]);
     return 1;

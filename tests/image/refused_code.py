@@ -9,8 +9,22 @@ import subprocess
 import sys
 import tempfile
 
+FORMATS = '#include "common/console/log.h"\n#include "common/text/format.h"\nusing namespace tarn;\n'
 CASES = {
     "nothing wrong": (None, "int offender() { return 1; }"),
+    "format without its argument": ("format_wants_more_arguments", FORMATS + 'int offender() { return printf("%d"); }'),
+    "argument without its format": ("format_wants_fewer_arguments", FORMATS + 'int offender() { return printf("%%", 1); }'),
+    "long number in a short format": ("format_wants_another_type", FORMATS + 'int offender() { return printf("%u", 1ul); }'),
+    "number as text": (
+        "format_wants_another_type",
+        FORMATS + 'int offender() { char text[9]; return snprintf(text, sizeof text, "%-*s", 3, 4); }'),
+    "object in a message": (
+        "format_wants_another_type",
+        FORMATS + 'int offender() { struct { int i; } object{}; return log_err(LOGC_NONE, "%x", object); }'),
+    "unknown conversion": ("format_has_an_unknown_conversion", FORMATS + 'int offender() { return printf("%y", 1); }'),
+    "all conversions": (None, FORMATS + """int offender() {
+           return printf("%-5d%#x%08llx%.*s%ls%pUl%c%hx%dE", 1, 2u, 3ull, 4, "text", u"text", "0123456789abcdef", 'c', 5, -1);
+         }"""),
     "static constructor": ("a static constructor", "int offender() { return 1; } int value = offender();"),
     "address that is not relative": (
         "relocations that the start-up code does not apply",
@@ -60,9 +74,10 @@ def main(build):
         for name, (reason, code) in CASES.items():
             with open(source, "w") as file:
                 file.write(code)
-            subprocess.run(compile_, cwd=folder, check=True)
+            if os.path.exists(elf):
+                os.remove(elf)
             said = ""
-            for step in (link, check):
+            for step in (compile_, link, check):
                 done = subprocess.run(step, cwd=folder, capture_output=True, text=True)
                 said += done.stderr
                 if done.returncode:

@@ -59,7 +59,7 @@ char *strndup(const char *text, size_t length) { return ::strndup(text, length);
 
 u64 clock_us;
 u64 clock_step_us = 1;
-void panic(const char *format, ...) {
+void panic_unchecked(const char *format, ...) {
   ADD_FAILURE() << "panic: " << format;
   abort();
 }

@@ -88,7 +88,7 @@ void remove_node(void *fdt, const char *path, const char *message) {
   int node = find_for_edit(fdt, path);
   if (node == -FDT_ERR_NOTFOUND) return;
   int error = node < 0 ? node : fdt_del_node(fdt, node);
-  if (error) log_err(LOGC_BOARD, message, path + 1, error);
+  if (error) log_err(LOGC_BOARD, runtime_format(message), path + 1, error);
 }
 
 void set_cell(void *fdt, const char *path, const char *property, int offset, u32 value) {

@@ -114,7 +114,7 @@ void flash_print_info(const flash_info_t *info) {
   puts("  ");
   if (const char *name = command_set_name(info->vendor)) puts(name);
   else printf("Unknown (%d)", info->vendor);
-  const char *id_format = info->chipwidth == 2 ? "%04X" : "%02X";
+  RuntimeFormat id_format = runtime_format(info->chipwidth == 2 ? "%04X" : "%02X");
   printf(" command set, Manufacturer ID: 0x%02X, Device ID: 0x", info->manufacturer_id);
   printf(id_format, info->device_id);
   if (u8(info->device_id) == kMoreIds) printf(id_format, info->device_id2);

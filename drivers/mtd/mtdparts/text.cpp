@@ -16,7 +16,11 @@ constexpr u64 kSmallestPartition = 4096;
 class Text {
  public:
   Text(char *text, size_t room) : text_{text}, room_{room} { *text = 0; }
-  void add(const char *format, ...) {
+  template <class... Arguments>
+  void add(Format<Arguments...> format, Arguments... arguments) {
+    add_unchecked(format.text, arguments...);
+  }
+  void add_unchecked(const char *format, ...) {
     va_list arguments;
     va_start(arguments, format);
     int length = vsnprintf(text_ + length_, room_ - length_, format, arguments);

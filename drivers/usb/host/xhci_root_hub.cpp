@@ -36,8 +36,8 @@ class RootHub {
 
  private:
   template <class... Values>
-  void stall(const char *message, Values... values) {
-    printf(message, values...);
+  void stall(Format<Values...> message, Values... values) {
+    printf(runtime_format(message.text), values...);
     answer_->stalled = true;
   }
 

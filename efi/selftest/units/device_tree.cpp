@@ -86,7 +86,7 @@ int set_up() {
 }
 
 int print_and_free(const char *format, char *text) {
-  efi_st_printf(format, text);
+  efi_st_printf(runtime_format(format), text);
   return efi_st.boot->free_pool(text) ? efi_st_error("FreePool failed\n") : 0;
 }
 

@@ -54,7 +54,7 @@ int execute_tpl() {
   efi_st.boot->restore_tpl(TPL_APPLICATION);
   if (timers.wait_for_timer()) return 1;
   if (!notifications) {
-    efi_st_printf(at_application_level, notifications);
+    efi_st_printf(runtime_format(at_application_level), notifications);
     return efi_st_error("Queued timer event did not fire\n");
   }
   return efi_st.boot->set_timer(timers.wait, EFI_TIMER_STOP, 0) ? efi_st_error("Could not cancel timer\n") : 0;

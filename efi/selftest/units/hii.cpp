@@ -20,7 +20,9 @@ int set_up() {
   return hii_string ? 0 : efi_st_error("HII string protocol is not available.\n");
 }
 
-int check(efi_status_t status, const char *message) { return status ? efi_st_error(message, u32(status)) : 0; }
+int check(efi_status_t status, const char *message) {
+  return status ? efi_st_error(runtime_format(message), u32(status)) : 0;
+}
 
 int add(efi_hii_handle_t &list, const efi_hii_package_list_header &packages, efi_handle_t driver = nullptr) {
   if (check(hii_database->new_package_list(hii_database, &packages, driver, &list), "new_package_list returned %u\n"))
@@ -45,7 +47,7 @@ template <class Size, class Query, class Use>
 int query(const char *message, Query query, Use use) {
   Size size = 0;
   if (efi_status_t status = query(&size, nullptr); status != EFI_BUFFER_TOO_SMALL)
-    return efi_st_error(message, u32(status));
+    return efi_st_error(runtime_format(message), u32(status));
   auto *buffer = efi_st_allocate<char>(size);
   if (!buffer) return efi_st_error("AllocatePool failed\n");
   int result = check(query(&size, buffer), message);
@@ -99,7 +101,7 @@ int get_keyboard_layout() {
   if (add_both() || query<u16>(message, get, ignore)) return 1;
   u16 size = 0;
   efi_status_t status = hii_database->get_keyboard_layout(hii_database, nullptr, &size, nullptr);
-  return status == EFI_INVALID_PARAMETER ? 0 : efi_st_error(message, u32(status));
+  return status == EFI_INVALID_PARAMETER ? 0 : efi_st_error(runtime_format(message), u32(status));
 }
 
 int set_keyboard_layout() {

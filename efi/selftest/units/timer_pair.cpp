@@ -34,7 +34,7 @@ int TimerPair::count_periodic(u32 &count, const char *wrong_count) {
   }
   if (index) return efi_st_error("WaitForEvent returned wrong index\n");
   if (seen < 8 || seen > 12) {
-    efi_st_printf(wrong_count, seen);
+    efi_st_printf(runtime_format(wrong_count), seen);
     return efi_st_error("Incorrect timing of events\n");
   }
   return efi_st.boot->set_timer(notify, EFI_TIMER_STOP, 0) ? efi_st_error("Could not cancel timer\n") : 0;
@@ -43,7 +43,7 @@ int TimerPair::count_periodic(u32 &count, const char *wrong_count) {
 int TimerPair::close(const char *message) {
   int result = 0;
   for (efi_event **event : {&notify, &wait}) {
-    if (*event && efi_st.boot->close_event(*event)) result = efi_st_error(message);
+    if (*event && efi_st.boot->close_event(*event)) result = efi_st_error(runtime_format(message));
     *event = nullptr;
   }
   return result;

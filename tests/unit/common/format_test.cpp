@@ -21,7 +21,7 @@ POINTER_FORMAT(test) = {'Z', describe, release};
 template <class... Argument>
 std::string formatted(const char *format, Argument... arguments) {
   char text[256];
-  int length = tarn::snprintf(text, sizeof text, format, arguments...);
+  int length = tarn::snprintf(text, sizeof text, runtime_format(format), arguments...);
   EXPECT_EQ(size_t(length), strlen(text)) << format;
   return text;
 }

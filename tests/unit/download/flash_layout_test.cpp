@@ -27,7 +27,7 @@ void report(const char *format, ...) {
 int parse(std::string_view text, FlashLayout *layout) {
   reported.clear();
   std::vector<char> exact(text.begin(), text.end());  // so that a byte behind it is noticed
-  return parse_flash_layout(bytes_at(static_cast<const void *>(exact.data()), exact.size()), layout, report);
+  return parse_flash_layout(bytes_at(static_cast<const void *>(exact.data()), exact.size()), layout, {report});
 }
 
 TEST(FlashLayoutText, TellsWhatGoesWhere) {

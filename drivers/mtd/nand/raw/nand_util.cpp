@@ -61,8 +61,8 @@ struct Words {
 };
 constexpr Words kRead = {"read", "from", "Skipping"}, kWrite = {"write", "to", "Skip"};
 
-int refuse(size_t *length, const char *format, const Words &words, int error) {
-  printf(format, words.verb);
+int refuse(size_t *length, Format<const char *> format, const Words &words, int error) {
+  printf(runtime_format(format.text), words.verb);
   *length = 0;
   return error;
 }
