@@ -11,8 +11,8 @@ namespace tarn {
 void map_flat_tree(const void *blob);
 void forget_flat_tree_map();
 
-// As libfdt's functions fdt_path_offset, fdt_parent_offset, fdt_node_offset_by_phandle, fdt_getprop, fdt_get_phandle, fdt_first_subnode
-// and fdt_next_subnode.
+// As libfdt's functions fdt_path_offset, fdt_parent_offset, fdt_node_offset_by_phandle, fdt_getprop, fdt_get_phandle,
+// fdt_first_subnode and fdt_next_subnode.
 int flat_path(const void *blob, const char *path);
 int flat_parent(const void *blob, int node);
 int flat_node_by_phandle(const void *blob, u32 phandle);

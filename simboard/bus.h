@@ -18,7 +18,8 @@ class Bus {
   // False where there is no RAM; then nothing is transferred.
   bool read(uint64_t address, std::span<std::byte> bytes);
   bool write(uint64_t address, std::span<const std::byte> bytes);
-  // For a device that reads the same memory all the time: what the processor has not cleaned yet, it sees a little later.
+  // For a device that reads the same memory all the time: what the processor has not cleaned yet, it sees a little
+  // later.
   bool scan(uint64_t address, std::span<std::byte> bytes) const;
 
  private:

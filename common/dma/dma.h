@@ -47,7 +47,8 @@ HeapPtr<T> dma_zeroed(size_t count = 1, size_t alignment = kCacheLine) {
   return memory;
 }
 
-// Gives memory back that a device has written to. Whoever gets it next must not find in the caches what was there before.
+// Gives memory back that a device has written to. Whoever gets it next must not find in the caches what was there
+// before.
 inline void dma_free(void *memory, size_t size) {
   if (memory) refresh_from_device(memory, size);
   free(memory);

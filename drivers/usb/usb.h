@@ -165,5 +165,4 @@ struct usb_ss_ep_comp_descriptor {
 };
 static_assert(sizeof(usb_ss_ep_comp_descriptor) == 6);
 
-
 }  // namespace tarn

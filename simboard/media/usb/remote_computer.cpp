@@ -64,7 +64,7 @@ struct RemoteComputer::Device {
   Bytes device, configuration;
 };
 
-// ---------------------------------------------------------------------------------------------------- the emulator's requests
+// ---------------------------------------------------------------------------------------------------- the requests
 
 struct RedirectionCallbacks {
   static RemoteComputer &self(void *remote) { return *static_cast<RemoteComputer *>(remote); }

@@ -8,7 +8,8 @@ namespace {
 
 TEST(WatchdogTest, IsServedDuringLongCommands) {
   PatientWatchdog *watchdog = nullptr;
-  Session session({.tree = board_tree_with(kPatientWatchdogNode)}, [&](Board &board) { watchdog = PatientWatchdog::join(board); });
+  Session session({.tree = board_tree_with(kPatientWatchdogNode)},
+                  [&](Board &board) { watchdog = PatientWatchdog::join(board); });
   session.boot_to_prompt();
 
   auto packed = [&](const std::string &module, const std::string &arguments) {

@@ -16,7 +16,6 @@
 
 namespace tarn {
 
-
 namespace {
 
 template <class... Args>

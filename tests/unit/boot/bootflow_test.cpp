@@ -7,9 +7,9 @@
 #include "boot/standard/bootstd.h"
 #include "common/heap/heap.h"
 #include "driver_model.h"
+#include "empty_environment.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
-#include "empty_environment.h"
 
 namespace tarn {
 namespace {

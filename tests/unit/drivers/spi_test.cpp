@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "shell/command.h"
 #include "driver_model.h"
 #include "drivers/core/device.h"
 #include "drivers/spi/spi_mem.h"
 #include "lib/error_codes.h"
+#include "shell/command.h"
 
 namespace tarn {
 namespace {
@@ -88,7 +88,8 @@ TEST_F(Spi, ChipsThatNobodyDescribed) {
   calls.clear();
   EXPECT_EQ(find_cmd("sspi")->cmd(nullptr, 0, 4, argv), 0);
   EXPECT_EQ(take_output(), "A5\nA5\n");
-  EXPECT_NE(calls_since().find("speed 20000000; mode 3; claim; release; claim; xfer 16 out 9f flags 3; release; "), std::string::npos);
+  EXPECT_NE(calls_since().find("speed 20000000; mode 3; claim; release; claim; xfer 16 out 9f flags 3; release; "),
+            std::string::npos);
   EXPECT_EQ(spi_find_bus_and_cs(1, 3, &bus, &dev), 0);
   EXPECT_STREQ(dev->name, "generic_1:3");
 }

@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "arch/global_data.h"
-#include "empty_environment.h"
 #include "driver_model.h"
+#include "empty_environment.h"
 #include "lib/types.h"
 #include "net/net.h"
 #include "tests/wire.h"
