@@ -15,11 +15,6 @@ constexpr size_t kEndSize = sizeof(efi_device_path);
 const efi_device_path *behind(const efi_device_path *node) {
   return reinterpret_cast<const efi_device_path *>(reinterpret_cast<const u8 *>(node) + node->length);
 }
-// Behind an end of unknown kind, too, nobody knows what follows.
-bool is_last(const efi_device_path *node) {
-  return efi_dp_is_end(node) && (node->sub_type != DEVICE_PATH_SUB_TYPE_INSTANCE_END || node->length < kEndSize);
-}
-
 efi_device_path *join(const efi_device_path *dp1, const efi_device_path *dp2, const efi_device_path *separator) {
   if (!dp1 && !dp2) return efi_dp_dup(&kEndNode);
   if (!dp1 || !dp2) return efi_dp_dup(dp1 ? dp1 : dp2);
@@ -53,7 +48,7 @@ size_t efi_dp_instance_size(const efi_device_path *dp) {
 
 size_t efi_dp_size(const efi_device_path *dp) {
   size_t size = 0;
-  for (; dp && !is_last(dp); dp = behind(dp)) size += dp->length;
+  for (; dp && !efi_dp_is_last(dp); dp = behind(dp)) size += dp->length;
   return size;
 }
 
@@ -63,19 +58,22 @@ ptrdiff_t efi_dp_check_length(const efi_device_path *dp, ptrdiff_t maxlen) {
     size_t left = size_t(maxlen) - size;
     if (left < kEndSize || dp->length < kEndSize || dp->length > left) return -1;
     size += dp->length;
-    if (is_last(dp)) return ptrdiff_t(size);
+    if (efi_dp_is_last(dp)) return ptrdiff_t(size);
   }
 }
 
 bool efi_dp_is_multi_instance(const efi_device_path *dp) {
   if (!dp) return false;
   while (!efi_dp_is_end(dp)) dp = behind(dp);
-  return !is_last(dp);
+  return !efi_dp_is_last(dp);
 }
 
 efi_device_path *efi_dp_dup(const efi_device_path *dp) {
   if (!dp) return nullptr;
-  return make_path([&](PathWriter &path) { path.bytes(dp, efi_dp_size(dp) + kEndSize); });
+  return make_path([&](PathWriter &path) {
+    path.bytes(dp, efi_dp_size(dp));
+    path.end();
+  });
 }
 
 efi_device_path *efi_dp_append(const efi_device_path *dp1, const efi_device_path *dp2) {
@@ -110,12 +108,17 @@ efi_device_path *efi_dp_append_instance(const efi_device_path *dp, const efi_dev
 efi_device_path *efi_dp_get_next_instance(efi_device_path **dp, size_t *size) {
   if (size) *size = 0;
   if (!dp || !*dp) return nullptr;
-  size_t instance_size = efi_dp_instance_size(*dp) + kEndSize;
-  efi_device_path *instance = make_path([&](PathWriter &path) { path.bytes(*dp, instance_size); });
+  const size_t nodes = efi_dp_instance_size(*dp);
+  auto *end = reinterpret_cast<efi_device_path *>(reinterpret_cast<u8 *>(*dp) + nodes);
+  const bool last = efi_dp_is_last(end);
+  // An end node may be longer than it need be, but not in the copy.
+  efi_device_path *instance = make_path([&](PathWriter &path) {
+    path.bytes(*dp, nodes);
+    path.bytes(last ? &kEndNode : &kInstanceEndNode, kEndSize);
+  });
   if (!instance) return nullptr;
-  if (size) *size = instance_size;
-  auto *rest = reinterpret_cast<efi_device_path *>(reinterpret_cast<u8 *>(*dp) + instance_size);
-  *dp = is_last(rest - 1) ? nullptr : rest;
+  if (size) *size = nodes + kEndSize;
+  *dp = last ? nullptr : const_cast<efi_device_path *>(behind(end));
   return instance;
 }
 
@@ -131,9 +134,9 @@ efi_status_t efi_dp_split_file_path(const efi_device_path *full, efi_device_path
   PoolPtr<efi_device_path> device_part{efi_dp_dup(full)};
   if (!device_part) return EFI_OUT_OF_RESOURCES;
   efi_device_path *node = device_part.get();
-  while (!is_last(node) && !efi_dp_is(node, DEVICE_PATH_TYPE_MEDIA_DEVICE, DEVICE_PATH_SUB_TYPE_FILE_PATH))
+  while (!efi_dp_is_last(node) && !efi_dp_is(node, DEVICE_PATH_TYPE_MEDIA_DEVICE, DEVICE_PATH_SUB_TYPE_FILE_PATH))
     node = const_cast<efi_device_path *>(behind(node));
-  if (!is_last(node)) {
+  if (!efi_dp_is_last(node)) {
     *file = efi_dp_dup(node);
     if (!*file) return EFI_OUT_OF_RESOURCES;
     *node = kEndNode;

@@ -34,6 +34,10 @@ bool efi_dp_is_multi_instance(const efi_device_path *dp);
 inline bool efi_dp_is_end(const efi_device_path *dp) {
   return dp->type == DEVICE_PATH_TYPE_END || dp->length < sizeof *dp;
 }
+// Behind an end of unknown kind, too, nobody knows what follows.
+inline bool efi_dp_is_last(const efi_device_path *dp) {
+  return efi_dp_is_end(dp) && (dp->sub_type != DEVICE_PATH_SUB_TYPE_INSTANCE_END || dp->length < sizeof *dp);
+}
 inline bool efi_dp_is(const efi_device_path *dp, u8 type, u8 sub_type) {
   return dp->type == type && dp->sub_type == sub_type;
 }

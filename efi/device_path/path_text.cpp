@@ -197,9 +197,8 @@ char16_t *efi_convert_device_path_to_text(efi_device_path *path, bool, bool) { r
 char16_t *efi_dp_str(const efi_device_path *node) {
   if (!node) return nullptr;
   char buffer[kPathRoom];
-  for (Text text{buffer}; text.left() >= kNodeRoom && !efi_dp_is(node, DEVICE_PATH_TYPE_END, DEVICE_PATH_SUB_TYPE_END);
+  for (Text text{buffer}; text.left() >= kNodeRoom && !efi_dp_is_last(node);
        node = reinterpret_cast<const efi_device_path *>(reinterpret_cast<const u8 *>(node) + node->length)) {
-    if (node->length < sizeof *node) break;  // it would never end
     text.print("%s", efi_dp_is_end(node) ? "," : "/");
     efi_convert_single_device_node_to_text(text, node);
   }

@@ -94,10 +94,19 @@ TEST_F(DevicePaths, InstancesComeOneByOne) {
   EXPECT_EQ(text(two.get()), "/SD(1)");
   EXPECT_EQ(rest, nullptr);
 
+  Bytes long_end = node(3, 26, {1}) + node(0x7f, 1, {3, 26, 5, 0, 9}) + node(3, 26, {2}) + kEnd;
+  rest = const_cast<efi_device_path *>(as_path(long_end));
+  Path before{efi_dp_get_next_instance(&rest, &size)}, behind{efi_dp_get_next_instance(&rest, nullptr)};
+  EXPECT_EQ(size, 9u);
+  EXPECT_EQ(efi_dp_instance_size(before.get()), 5u);
+  EXPECT_EQ(text(behind.get()), "/SD(2)");
+  EXPECT_EQ(rest, nullptr);
+
   Bytes odd = node(3, 26, {1}) + Bytes{0x7f, 0, 4, 0};  // an end of neither kind
   rest = const_cast<efi_device_path *>(as_path(odd));
   Path only{efi_dp_get_next_instance(&rest, &size)};
   EXPECT_EQ(size, odd.size());
+  EXPECT_EQ(text(as_path(odd + node(3, 26, {2}) + kEnd)), "/SD(1)");  // what follows may be anything
   EXPECT_EQ(rest, nullptr);
 }
 
