@@ -1,5 +1,6 @@
 // The device tree for what is started through UEFI: a prepared copy in memory that an operating system may keep.
 #include <cstring>
+#include <utility>
 
 #include <libfdt.h>
 
@@ -18,6 +19,11 @@ namespace tarn {
 namespace {
 
 constexpr u64 kRoomForFixups = 0x3000;
+
+// Programs that return leave the tree behind for the next one, until that brings its own.
+struct {
+  u64 address, pages;
+} last_copy;
 
 efi_status_t choose_tree(void **fdt) {
   const char *address = env_get("fdt_addr");
@@ -73,9 +79,10 @@ efi_status_t efi_install_fdt(void *fdt) {
   }
   void *copy;
   if (efi_status_t status = copy_tree(fdt, &copy)) return status;
-  const u64 size = fdt_totalsize(copy);
+  decltype(last_copy) unused = {reinterpret_cast<u64>(copy), efi_size_in_pages(fdt_totalsize(copy))};
   efi_status_t status = install_copy(copy);
-  if (status != EFI_SUCCESS) efi_free_pages(reinterpret_cast<u64>(copy), efi_size_in_pages(size));
+  if (status == EFI_SUCCESS) std::swap(last_copy, unused);
+  if (unused.pages) efi_free_pages(unused.address, unused.pages);
   return status;
 }
 

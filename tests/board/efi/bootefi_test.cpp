@@ -51,6 +51,16 @@ TEST(Bootefi, OperatingSystemsGetAllMemory) {
   EXPECT_NE(session.run_ok("efidebug memmap").find(top), map.npos) << "the loader stays below";
 }
 
+TEST(Bootefi, ProgramsThatReturnLeaveOneTreeAtMost) {
+  Session session = Session::booted();
+  // A new one finds room before the old one goes, so they take turns.
+  const char *twice = "bootefi hello $fdtcontroladdr; bootefi hello $fdtcontroladdr";
+  session.run_ok(twice);
+  std::string map = session.run_ok("efidebug memmap");
+  session.run_ok(twice);
+  EXPECT_EQ(session.run_ok("efidebug memmap"), map);
+}
+
 TEST(Bootefi, RefusalsSayWhy) {
   Session session = Session::booted();
   const std::pair<const char *, const char *> cases[] = {
