@@ -15,13 +15,18 @@ namespace {
 struct efi_blk_plat {
   efi_handle_t handle;
   efi_block_io *io;
+  uint transfers;  // under way: one may lead to another
 };
 
 ulong transfer(udevice *dev, efi_status_t (*efi_block_io::*operation)(efi_block_io *, u32, u64, size_t, void *),
                lbaint_t start, lbaint_t count, void *buffer) {
-  efi_block_io *io = plat<efi_blk_plat>(dev)->io;
+  auto *disk = plat<efi_blk_plat>(dev);
+  efi_block_io *io = disk->io;
   size_t size = count * io->media->block_size;
-  return efi_call(io->*operation, io, io->media->media_id, start, size, buffer) == EFI_SUCCESS ? count : 0;
+  disk->transfers++;
+  efi_status_t status = efi_call(io->*operation, io, io->media->media_id, start, size, buffer);
+  disk->transfers--;
+  return status == EFI_SUCCESS ? count : 0;
 }
 
 ulong efi_bl_read(udevice *dev, lbaint_t start, lbaint_t count, void *buffer) {
@@ -75,9 +80,14 @@ efi_status_t efi_bl_init(efi_driver_binding_extended_protocol *binding) {
   return EFI_SUCCESS;
 }
 
+bool is_at_work(udevice *dev) { return plat<efi_blk_plat>(dev)->transfers; }
+
 constexpr blk_ops efi_blk_ops = {.read = efi_bl_read, .write = efi_bl_write};
-constexpr efi_driver_ops block_driver_ops = {
-    .protocol = &efi_block_io_guid, .child_protocol = &efi_block_io_guid, .init = efi_bl_init, .bind = efi_bl_bind};
+constexpr efi_driver_ops block_driver_ops = {.protocol = &efi_block_io_guid,
+                                             .child_protocol = &efi_block_io_guid,
+                                             .init = efi_bl_init,
+                                             .bind = efi_bl_bind,
+                                             .is_at_work = is_at_work};
 
 }  // namespace
 

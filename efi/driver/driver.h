@@ -6,11 +6,13 @@
 namespace tarn {
 
 struct efi_driver_binding_extended_protocol;
+struct udevice;
 
 struct efi_driver_ops {
   const efi_guid_t *protocol, *child_protocol;
   efi_status_t (*init)(efi_driver_binding_extended_protocol *binding);
   efi_status_t (*bind)(efi_driver_binding_extended_protocol *binding, efi_handle_t handle, void *interface);
+  bool (*is_at_work)(udevice *dev);  // the application's code runs for it just now
 };
 struct efi_driver_binding_extended_protocol {
   efi_driver_binding_protocol bp;

@@ -48,7 +48,11 @@ constexpr VendorPath vendor_path(u8 type, const efi_guid_t &guid) {
 u8 blocks[64][512];
 efi_block_io_media media{.media_present = true, .block_size = 512, .last_block = 63};
 
+efi_handle_t disk_handle;
+bool may_go_while_read;
+
 efi_status_t read_blocks(efi_block_io *, u32, u64 first, size_t size, void *buffer) {
+  if (!boot->disconnect_controller(disk_handle, nullptr, nullptr)) may_go_while_read = true;
   boot->copy_mem(buffer, blocks[first], size);
   return EFI_SUCCESS;
 }
@@ -68,16 +72,15 @@ bool offer_disk() {
   if (boot->allocate_pool(EFI_LOADER_DATA, sizeof(efi_block_io), &memory)) return false;
   auto *disk = static_cast<efi_block_io *>(memory);
   *disk = {.media = &media, .read_blocks = read_blocks, .write_blocks = write_blocks};
-  efi_handle_t handle = nullptr;
-  if (boot->install_multiple_protocol_interfaces(&handle, &efi_guid_device_path, &path, &efi_block_io_guid, disk,
+  if (boot->install_multiple_protocol_interfaces(&disk_handle, &efi_guid_device_path, &path, &efi_block_io_guid, disk,
                                                  nullptr) ||
-      boot->connect_controller(handle, nullptr, nullptr, true))
+      boot->connect_controller(disk_handle, nullptr, nullptr, true) || may_go_while_read)
     return false;
   size_t count;
   efi_handle_t *disks;
   void *interface;
   return !boot->locate_handle_buffer(BY_PROTOCOL, &efi_block_io_guid, nullptr, &count, &disks) && count >= 2 &&
-         !boot->open_protocol(disks[count - 1], &efi_block_io_guid, &interface, handle, handle,
+         !boot->open_protocol(disks[count - 1], &efi_block_io_guid, &interface, disk_handle, disk_handle,
                               EFI_OPEN_PROTOCOL_EXCLUSIVE);
 }
 
