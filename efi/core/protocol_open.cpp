@@ -23,6 +23,15 @@ bool may_open(efi_handle_t handle, efi_handle_t agent, efi_handle_t controller, 
   }
 }
 
+bool is_installed(const efi_handler *handler) {
+  for (efi_object &object : all_handles()) {
+    for (efi_handler &other : protocols_of(&object)) {
+      if (&other == handler) return true;
+    }
+  }
+  return false;
+}
+
 // Sends away the drivers that share the protocol; false when one of them stays.
 bool disconnect_drivers(efi_handler *handler) {
   for (;;) {
@@ -36,6 +45,7 @@ bool disconnect_drivers(efi_handler *handler) {
     if (!driver) return true;
     efi_handle_t controller = driver->info.controller_handle, agent = driver->info.agent_handle;
     if (efi_disconnect_controller(controller, agent, nullptr) != EFI_SUCCESS) return false;
+    if (!is_installed(handler)) return false;  // the driver has taken it along
     // A driver that says yes and keeps the protocol would be asked for ever.
     for (auto &item : openings(handler)) {
       if (&item == driver && item.info.agent_handle == agent && item.info.attributes == kByDriver) return false;
