@@ -106,7 +106,7 @@ void efi_purge_handle(efi_handle_t handle) {
   free(handle);
 }
 
-efi_status_t efi_delete_handle(efi_handle_t handle) {
+efi_status_t efi_withdraw_handle(efi_handle_t handle) {
   efi_status_t status = efi_search_obj(handle) ? EFI_SUCCESS : EFI_INVALID_PARAMETER;
   while (status == EFI_SUCCESS && !list_empty(&handle->protocols)) {
     efi_handler *first = container_of<&efi_handler::link>(handle->protocols.next);
@@ -117,8 +117,15 @@ efi_status_t efi_delete_handle(efi_handle_t handle) {
     log_err(LOGC_EFI, "Handle %p has protocols installed. Unable to delete\n", handle);
     return status;
   }
-  efi_purge_handle(handle);
+  forget_notifications(handle);
+  list_del(&handle->link);
   return EFI_SUCCESS;
+}
+
+efi_status_t efi_delete_handle(efi_handle_t handle) {
+  efi_status_t status = efi_withdraw_handle(handle);
+  if (status == EFI_SUCCESS) free(handle);
+  return status;
 }
 
 }  // namespace tarn

@@ -52,6 +52,8 @@ void efi_add_handle(efi_handle_t handle);
 efi_handle_t efi_search_obj(efi_handle_t handle);
 // Uninstalls everything and releases the object, which must have come from the heap.
 efi_status_t efi_delete_handle(efi_handle_t handle);
+// The same, but the object's memory stays.
+[[nodiscard]] efi_status_t efi_withdraw_handle(efi_handle_t handle);
 void efi_purge_handle(efi_handle_t handle);
 
 [[nodiscard]] efi_status_t efi_search_protocol(efi_handle_t handle, const efi_guid_t *protocol, efi_handler **handler);

@@ -16,9 +16,12 @@
 
 namespace tarn {
 
-constinit SystemPartition efi_system_partition = {UCLASS_INVALID};
+constinit SystemPartition efi_system_partition = {.uclass_id = UCLASS_INVALID};
 
 namespace {
+
+// Disks that are no longer there, but that somebody may still ask.
+constinit list_head gone_disks = {&gone_disks, &gone_disks};
 
 // What a handle is made for. A whole disk has partition number 0.
 struct Extent {
@@ -67,13 +70,41 @@ efi_status_t install_protocols(efi_disk_obj &disk, const Extent &extent) {
   return status != EFI_SUCCESS ? status : efi_add_protocol(handle, &efi_simple_file_system_protocol_guid, disk.volume);
 }
 
-// Deletes the handle and what belongs to it. When somebody keeps it in use, nothing is freed.
+// A program goes on with the interfaces that it once got.
+bool program_is_loaded() {
+  for (efi_object &object : all_handles()) {
+    if (object.type == EFI_OBJECT_TYPE_STARTED_IMAGE) return true;
+  }
+  return false;
+}
+
+void free_gone_disks() {
+  if (program_is_loaded()) return;
+  for (efi_object &object : list_range<&efi_object::link>(&gone_disks)) {
+    auto *disk = reinterpret_cast<efi_disk_obj *>(&object);
+    if (disk->volume && !efi_free_simple_file_system(disk->volume)) continue;
+    list_del(&object.link);
+    if (disk->dp) efi_free_pool(disk->dp);
+    free(disk);
+  }
+}
+
+// Takes the handle away. When somebody keeps it in use, it gets back what it has lost by then.
 efi_status_t delete_disk(efi_disk_obj *disk) {
-  efi_device_path *path = disk->dp;
-  efi_simple_file_system_protocol *volume = disk->volume;
-  if (efi_status_t status = efi_delete_handle(&disk->header)) return status;
-  if (path) efi_free_pool(path);
-  free(volume);
+  efi_handle_t handle = &disk->header;
+  const bool is_marked = efi_search_protocol(handle, &efi_system_partition_guid, nullptr) == EFI_SUCCESS;
+  if (efi_status_t status = efi_withdraw_handle(handle)) {
+    // Those that are still there are refused.
+    (void)efi_add_protocol(handle, &efi_guid_device_path, disk->dp);
+    (void)efi_add_protocol(handle, &efi_block_io_guid, &disk->ops);
+    if (is_marked) (void)efi_add_protocol(handle, &efi_system_partition_guid, nullptr);
+    if (disk->volume) (void)efi_add_protocol(handle, &efi_simple_file_system_protocol_guid, disk->volume);
+    return status;
+  }
+  disk->media.media_present = false;
+  if (disk->volume) efi_end_simple_file_system(disk->volume);
+  list_add_tail(&disk->header.link, &gone_disks);
+  free_gone_disks();
   return EFI_SUCCESS;
 }
 
@@ -90,7 +121,8 @@ efi_status_t efi_disk_add_dev(const Extent &extent, efi_disk_obj **result) {
     return status;
   }
   if (extent.is_system_partition() && efi_system_partition.uclass_id == UCLASS_INVALID)
-    efi_system_partition = {extent.desc->uclass_id, extent.desc->devnum, u8(extent.part)};
+    efi_system_partition = {
+        .uclass_id = extent.desc->uclass_id, .devnum = extent.desc->devnum, .part = u8(extent.part)};
   *result = disk;
   return EFI_SUCCESS;
 }
@@ -119,6 +151,14 @@ void add_partition(udevice *dev) {
     log_err(LOGC_EFI, "Adding partition for %s failed\n", dev->name);
 }
 
+// Those that have no handle yet.
+void add_partitions(udevice *disk) {
+  for (udevice &child : children(disk)) {
+    if (device_get_uclass_id(&child) == UCLASS_PARTITION && device_active(&child) && !handle_of(&child))
+      add_partition(&child);
+  }
+}
+
 int add_disk(udevice *dev) {
   const Extent extent{.desc = uclass_plat<blk_desc>(dev)};
   if (!extent.blocks()) {
@@ -142,6 +182,13 @@ bool is_loaders_disk(const efi_object &handle) {
   return id == UCLASS_PARTITION || (id == UCLASS_BLK && !belongs_to_application(handle.dev));
 }
 
+bool is_system_partition(const udevice *dev) {
+  if (device_get_uclass_id(dev) != UCLASS_PARTITION) return false;
+  const auto *desc = uclass_plat<blk_desc>(dev_get_parent(dev));
+  return desc->uclass_id == efi_system_partition.uclass_id && desc->devnum == efi_system_partition.devnum &&
+         plat<disk_part>(dev)->partnum == efi_system_partition.part;
+}
+
 // What a program left open would keep the devices at work while a system already owns the memory. The program isn't
 // asked: it may no longer be there.
 int release_disks(void *, event *) {
@@ -155,6 +202,14 @@ int release_disks(void *, event *) {
 }
 EVENT_LISTENER(EVT_SYSTEM_STARTS, release_disks);
 
+int remove_handle(udevice *dev) {
+  efi_handle_t handle = handle_of(dev);
+  if (device_get_uclass_id(dev) == UCLASS_BLK && belongs_to_application(dev)) return efi_unlink_dev(handle);
+  if (delete_disk(reinterpret_cast<efi_disk_obj *>(handle)) != EFI_SUCCESS) return -EBUSY;
+  if (is_system_partition(dev)) efi_system_partition = {.uclass_id = UCLASS_INVALID};
+  return dev_tag_del(dev, DM_TAG_EFI);
+}
+
 }  // namespace
 
 // The partitions of a disk are active before it is itself, those of a new table come alone. So do those of an
@@ -166,26 +221,24 @@ int efi_disk_probe(void *, event *event) {
   if (id != UCLASS_BLK) return 0;
   if (!belongs_to_application(dev))
     if (int error = add_disk(dev)) return error;
-  if (!handle_of(dev)) return 0;
-  for (udevice &child : children(dev)) {
-    if (device_get_uclass_id(&child) == UCLASS_PARTITION && device_active(&child) && !handle_of(&child))
-      add_partition(&child);
-  }
+  if (handle_of(dev)) add_partitions(dev);
   return 0;
 }
 
 int efi_disk_remove(void *, event *event) {
   udevice *dev = event->data.dm.dev;
   const uclass_id id = device_get_uclass_id(dev);
-  efi_handle_t handle = id == UCLASS_BLK || id == UCLASS_PARTITION ? handle_of(dev) : nullptr;
-  if (!handle) return 0;
-  if (id == UCLASS_BLK && belongs_to_application(dev)) {
-    efi_unlink_dev(handle);
-    return 0;
+  if ((id != UCLASS_BLK && id != UCLASS_PARTITION) || !handle_of(dev)) return 0;
+  int error = 0;
+  // Before the disk itself: when one of them has to stay, so does everything.
+  if (id == UCLASS_BLK) {
+    for (udevice &child : children(dev)) {
+      if (!error && handle_of(&child)) error = remove_handle(&child);
+    }
   }
-  if (delete_disk(reinterpret_cast<efi_disk_obj *>(handle)) != EFI_SUCCESS) return -EBUSY;
-  dev_tag_del(dev, DM_TAG_EFI);
-  return 0;
+  if (!error) error = remove_handle(dev);
+  if (error && id == UCLASS_BLK) add_partitions(dev);
+  return error;
 }
 
 efi_status_t efi_disks_register() {

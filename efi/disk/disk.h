@@ -21,11 +21,16 @@ struct efi_disk_obj {
   efi_simple_file_system_protocol *volume;
 };
 
-// The first EFI system partition that was found: where the variables and capsules are.
+// The first EFI system partition that was found: where the variables and capsules are. When it goes, the next one that
+// comes takes its place.
 struct SystemPartition {
-  enum uclass_id uclass_id;  // UCLASS_INVALID: none yet
+  enum uclass_id uclass_id;  // UCLASS_INVALID: none
   int devnum;
   u8 part;
+
+  // Whether the store of variables has what is in the file there.
+  enum { NOT_READ, UNREADABLE, READ } variables = NOT_READ;
+  bool room_was_kept = false;  // for the variables of the firmware; or at least it was tried
 };
 extern SystemPartition efi_system_partition;
 

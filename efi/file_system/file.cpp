@@ -21,6 +21,7 @@ ObjectPtr<file_handle> new_handle_for(file_system *fs, HeapPtr<char> path) {
   if (!file) return file;
   file->base = efi_file_handle_protocol;
   file->fs = fs;
+  fs->open_files++;
   file->path = std::move(path);
   return file;
 }
@@ -155,6 +156,7 @@ constexpr efi_file_handle efi_file_handle_protocol = {
 efi_status_t efi_open_volume(efi_simple_file_system_protocol *self, efi_file_handle **root) {
   if (!self || !root) return EFI_INVALID_PARAMETER;
   auto *fs = reinterpret_cast<file_system *>(self);
+  if (!fs->desc) return EFI_NO_MEDIA;
   auto volume = fs->open();
   fs->names = volume && volume->type() == FS_TYPE_FAT ? NameForm::latin1 : NameForm::utf8;
   auto file = new_handle_for(fs, HeapPtr<char>::zeroed());
@@ -198,6 +200,16 @@ efi_status_t efi_create_simple_file_system(blk_desc *desc, int part, efi_device_
   fs->part = part;
   *fsp = &fs.release()->base;
   return EFI_SUCCESS;
+}
+
+void efi_end_simple_file_system(efi_simple_file_system_protocol *volume) {
+  reinterpret_cast<file_system *>(volume)->desc = nullptr;
+}
+
+bool efi_free_simple_file_system(efi_simple_file_system_protocol *volume) {
+  if (reinterpret_cast<file_system *>(volume)->open_files) return false;
+  free(volume);
+  return true;
 }
 
 efi_file_handle *efi_file_from_path(efi_device_path *fp) {

@@ -9,18 +9,23 @@
 #include "efi/api/file_system.h"
 #include "efi/file_system/path.h"
 #include "fs/fs.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 
 struct file_system {
   efi_simple_file_system_protocol base;
   efi_device_path *dp;
-  blk_desc *desc;
-  int part;  // below 1: the whole disk
+  blk_desc *desc;  // null when the disk is gone
+  int part;        // below 1: the whole disk
   NameForm names;
+  int open_files;
 
   // For one service: the medium may be another one when the application calls again.
-  [[nodiscard]] std::expected<fs::Volume, int> open() const { return fs::open(desc, part); }
+  [[nodiscard]] std::expected<fs::Volume, int> open() const {
+    if (!desc) return std::unexpected{-ENODEV};
+    return fs::open(desc, part);
+  }
 };
 
 struct file_handle {
@@ -32,6 +37,8 @@ struct file_handle {
   std::optional<fs::Directory> entries;
   const fs_dirent *entry;  // read, but not given to the application yet
   HeapPtr<char> path;
+
+  ~file_handle() { fs->open_files--; }
 
   void rewind() {
     entries.reset();

@@ -8,9 +8,11 @@ namespace tarn {
 
 struct blk_desc;
 
-// The result is heap memory that the disk owns.
+// The disk owns the result. When it is gone it says so; the memory can be freed as soon as no file is open.
 [[nodiscard]] efi_status_t efi_create_simple_file_system(blk_desc *desc, int part, efi_device_path *dp,
                                                          efi_simple_file_system_protocol **fsp);
+void efi_end_simple_file_system(efi_simple_file_system_protocol *volume);
+[[nodiscard]] bool efi_free_simple_file_system(efi_simple_file_system_protocol *volume);
 efi_file_handle *efi_file_from_path(efi_device_path *fp);
 [[nodiscard]] efi_status_t efi_file_size(efi_file_handle *fh, u64 *size);
 

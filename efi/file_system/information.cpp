@@ -32,6 +32,7 @@ efi_status_t file_information(file_handle *file, size_t *buffer_size, void *buff
 }
 
 efi_status_t volume_information(const file_system &fs, size_t *buffer_size, void *buffer) {
+  if (!fs.desc) return EFI_NO_MEDIA;
   disk_partition part;
   int found = fs.part > 0 ? part_get_info(fs.desc, fs.part, &part) : part_get_info_whole_disk(fs.desc, &part);
   if (found < 0) return EFI_DEVICE_ERROR;

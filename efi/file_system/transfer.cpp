@@ -39,6 +39,7 @@ efi_time rtc2efi(const rtc_time &time) {
 
 // Leaves null at the end.
 efi_status_t next_entry(file_handle *directory) {
+  if (!directory->fs->desc) return EFI_DEVICE_ERROR;  // there may be another medium in its place
   if (!directory->entries) {
     auto volume = directory->fs->open();
     if (!volume) return EFI_DEVICE_ERROR;

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <expected>
 #include <optional>
+#include <utility>
 
 #include "board/firmware_images.h"
 #include "common/console/log.h"
@@ -24,6 +25,8 @@ namespace tarn {
 namespace {
 
 constexpr char kFileName[] = "qtarnefi.var";
+// Keeps room for a second copy of the largest file, for the day when the partition is full.
+constexpr char kRoomName[] = "qtarnefi.rsv";
 constexpr efi_guid_t shim_lock_guid = "605dab50-e046-4300-abb6-3dd810dd8b23"_guid;
 
 u32 contents_crc(const efi_var_file *image) {
@@ -106,14 +109,60 @@ std::expected<fs::Volume, int> open_system_partition() {
   }
   char name[32];
   snprintf(name, sizeof name, "%x:%x", efi_system_partition.devnum, efi_system_partition.part);
-  auto volume = fs::open(blk_get_uclass_name(efi_system_partition.uclass_id), name);
+  const char *interface = blk_get_uclass_name(efi_system_partition.uclass_id);
+  if (auto volume = fs::open(interface, name)) return volume;
+  auto volume = fs::open(interface, name);  // a single error need not cost anything
   if (!volume) log_err(LOGC_EFI, "Cannot read EFI system partition\n");
   return volume;
 }
 
-efi_status_t write_file(const efi_var_file *image, size_t length) {
+// Tried once, since a partition without so much room would complain with every change.
+void keep_room(fs::Volume &volume) {
+  if (std::exchange(efi_system_partition.room_was_kept, true) || volume.exists(kRoomName)) return;
+  auto nothing = HeapPtr<u8>::zeroed(EFI_VAR_BUF_SIZE);
+  if (nothing) (void)volume.write(kRoomName, bytes_at(nothing.get(), EFI_VAR_BUF_SIZE));  // it does without, too
+}
+
+// For what would go on for ever if it were forgotten: a boot that is meant once, a trial, an update.
+int replace_on_full_partition(fs::Volume &volume, ByteView contents) {
+  if (volume.exists(kRoomName) && !volume.remove(kRoomName)) {
+    efi_system_partition.room_was_kept = false;
+    if (!volume.replace(kFileName, contents)) return 0;
+  }
+  return volume.write(kFileName, contents);
+}
+
+efi_status_t write_file(ByteView contents, bool must_last) {
   auto volume = open_system_partition();
-  return volume && !volume->replace(kFileName, bytes_at(image, length)) ? EFI_SUCCESS : EFI_DEVICE_ERROR;
+  if (!volume) return EFI_DEVICE_ERROR;
+  if (efi_system_partition.variables != SystemPartition::READ) {
+    log_err(LOGC_EFI, "The file with the EFI variables could not be read, so it is left as it is\n");
+    return EFI_DEVICE_ERROR;
+  }
+  int error = volume->replace(kFileName, contents);
+  if (error && must_last) error = replace_on_full_partition(*volume, contents);
+  if (error) return EFI_DEVICE_ERROR;
+  keep_room(*volume);
+  return EFI_SUCCESS;
+}
+
+std::expected<size_t, int> read_file(fs::Volume &volume, ByteSpan buffer) {
+  auto size = volume.size(kFileName);
+  if (!size) return std::unexpected{size.error()};
+  return *size ? volume.read(kFileName, buffer) : 0;
+}
+
+// A partition that comes later brings its variables along, and they count: the others are in no file, or in that of
+// another medium.
+bool make_way_for(ByteView image) {
+  if (!is_whole(image)) return true;
+  if (efi_var_buf->length - sizeof(efi_var_file) + image.size() > EFI_VAR_BUF_SIZE) return false;
+  Reader in{image};
+  (void)in.skip(sizeof(efi_var_file));  // a whole file begins with it
+  while (const efi_var_entry *entry = take_entry(in).value_or(nullptr)) {
+    if (may_come_from_file(*entry)) efi_var_mem_del(efi_var_mem_find(&entry->guid, entry->name, nullptr));
+  }
+  return true;
 }
 
 }  // namespace
@@ -142,12 +191,12 @@ efi_status_t efi_var_collect(efi_var_file **bufp, size_t *lenp, u32 check_attr_m
   return EFI_SUCCESS;
 }
 
-efi_status_t efi_var_to_file() {
+efi_status_t efi_var_to_file(bool must_last) {
   efi_var_file *image = nullptr;
   size_t length;
   efi_status_t status = efi_var_collect(&image, &length, EFI_VARIABLE_NON_VOLATILE);
   HeapPtr owner{image};
-  if (status == EFI_SUCCESS) status = write_file(image, length);
+  if (status == EFI_SUCCESS) status = write_file(bytes_at(image, length), must_last);
   if (status != EFI_SUCCESS) log_err(LOGC_EFI, "Failed to persist EFI variables\n");
   return status;
 }
@@ -168,23 +217,34 @@ efi_status_t efi_var_restore(ByteView image, bool safe) {
 }
 
 efi_status_t efi_var_from_file() {
-  // Nothing was ever saved where there is no partition for it, or no file.
   if (efi_system_partition.uclass_id == UCLASS_INVALID) return EFI_SUCCESS;
+  // A file that can't be read is not none: nobody may write over it.
+  efi_system_partition.variables = SystemPartition::UNREADABLE;
   auto volume = open_system_partition();
-  if (!volume || !volume->exists(kFileName)) return EFI_SUCCESS;
+  if (!volume) return EFI_SUCCESS;
   auto image = HeapPtr<u8>::zeroed(EFI_VAR_BUF_SIZE);
   if (!image) {
     log_err(LOGC_EFI, "Out of memory\n");
     return EFI_OUT_OF_RESOURCES;
   }
-  auto length = volume->read(kFileName, bytes_at(image.get(), EFI_VAR_BUF_SIZE));
-  if (!length || *length < sizeof(efi_var_file)) {
+  const ByteSpan buffer = bytes_at(image.get(), EFI_VAR_BUF_SIZE);
+  auto length = read_file(*volume, buffer);
+  if (!length && length.error() != -ENOENT) length = read_file(*volume, buffer);
+  const bool is_missing = !length && length.error() == -ENOENT;
+  if (!is_missing && (!length || !make_way_for(buffer.first(*length)))) {
     log_err(LOGC_EFI, "Failed to load EFI variables\n");
     return EFI_SUCCESS;
   }
+  efi_system_partition.variables = SystemPartition::READ;
+  if (is_missing) return EFI_SUCCESS;
+  if (*length < sizeof(efi_var_file)) log_err(LOGC_EFI, "Failed to load EFI variables\n");
   // It reports a damaged file itself, and the board starts without.
-  (void)efi_var_restore(bytes_at(image.get(), *length), false);
+  else (void)efi_var_restore(buffer.first(*length), false);
   return EFI_SUCCESS;
+}
+
+void efi_var_catch_up() {
+  if (efi_system_partition.variables == SystemPartition::NOT_READ) (void)efi_var_from_file();  // it says what it lacks
 }
 
 }  // namespace tarn

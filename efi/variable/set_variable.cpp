@@ -51,6 +51,7 @@ efi_status_t efi_set_variable_int(const char16_t *name, const efi_guid_t *vendor
   if (!name || !*name || !vendor || (data_size && !data)) return EFI_INVALID_PARAMETER;
   if (efi_status_t status = efi_check_variable_attributes(attributes); status != EFI_SUCCESS) return status;
 
+  efi_var_catch_up();
   efi_var_entry *var = efi_var_mem_find(vendor, name, nullptr);
   bool append = attributes & EFI_VARIABLE_APPEND_WRITE;
   attributes &= ~EFI_VARIABLE_APPEND_WRITE;
@@ -91,7 +92,7 @@ efi_status_t efi_set_variable_int(const char16_t *name, const efi_guid_t *vendor
   }
   // The variable is set, if only until the reset. Both report themselves what they could not do.
   if (type == EFI_AUTH_VAR_PK) (void)efi_init_secure_state();
-  if (attributes & kNv) (void)efi_var_to_file();
+  if (attributes & kNv) (void)efi_var_to_file(!ro_check);
   return EFI_SUCCESS;
 }
 
@@ -108,10 +109,12 @@ efi_status_t efi_query_variable_info_int(u32 attributes, u64 *maximum_storage, u
 
 efi_status_t efi_get_variable_int(const char16_t *name, const efi_guid_t *vendor, u32 *attributes, size_t *data_size,
                                   void *data, u64 *timep) {
+  efi_var_catch_up();
   return efi_get_variable_mem(name, vendor, attributes, data_size, data, timep);
 }
 
 efi_status_t efi_get_next_variable_name_int(size_t *name_size, char16_t *name, efi_guid_t *vendor) {
+  efi_var_catch_up();
   return efi_get_next_variable_name_mem(name_size, name, vendor);
 }
 

@@ -65,6 +65,9 @@ ulong transfer(const udevice *dev, lbaint_t start, lbaint_t count, ulong &counte
 }
 
 ulong read(udevice *dev, lbaint_t start, lbaint_t count, void *buffer) {
+  FakeDisk &disk = *disks.at(dev);
+  if (disk.reads_until_error) disk.reads_until_error--;
+  else if (disk.errors && disk.errors--) return 0;
   return transfer(dev, start, count, disks.at(dev)->blocks_read,
                   [&](u8 *blocks, size_t size) { memcpy(buffer, blocks, size); });
 }

@@ -17,8 +17,9 @@ class FakeDisk {
   FakeDisk(const FakeDisk &) = delete;
 
   std::vector<u8> data;
-  lbaint_t good_blocks;  // transfers end where the others begin
-  int error = 0;         // every transfer fails with it
+  lbaint_t good_blocks;                                                     // transfers end where the others begin
+  int error = 0;                                                            // every transfer fails with it
+  ulong reads_until_error = std::numeric_limits<ulong>::max(), errors = 0;  // then so many reads fail
   ulong blocks_read = 0, blocks_written = 0;
   ulong power_lasts = std::numeric_limits<ulong>::max();  // for so many blocks written; then nothing works any more
   int hwpart = 0;                                         // selected now; transfers only know the first

@@ -35,6 +35,30 @@ TEST_F(EfiConsole, VariablesAreSetShownAndKept) {
   EXPECT_EQ(session.run_command("env print -e Hello Other"), "");
 }
 
+// Neither card may lose its variables to the other.
+TEST_F(EfiConsole, ACardBringsItsOwnVariables) {
+  SystemPartition other;
+  auto second = std::make_shared<simboard::SdCard>(
+      simboard::Image(other.folder + "/card", simboard::Image::Changes::kKeptInMemory));
+  auto exchange = [&](const std::shared_ptr<simboard::SdCard> &card) {
+    session.board().sd_slot().insert(card);
+    session.run_ok("mmc rescan");
+  };
+  session.run_ok("env set -e -nv -bs -rt Owner first; env set -e -nv -bs -rt Kept x");
+  exchange(second);
+  session.run_ok("env set -e -nv -bs -rt Owner second");
+  exchange(medium.card);
+  has("env print -e Owner", "first");
+  session.run_ok("env set -e -nv -bs -rt Other y");
+  exchange(second);
+  has("env print -e Owner", "second");
+  exchange(medium.card);
+  session.cycle_power();
+  session.boot_to_prompt();
+  for (auto [name, value] : {std::pair{"Owner", "first"}, {"Kept", "x"}, {"Other", "y"}})
+    has(std::string{"env print -e "} + name, value);
+}
+
 TEST(FullVariableStore, RoomIsMadeByTheUsualCommands) {
   SystemPartition medium;
   // As large as such a file can be, with one variable: "a" of the global GUID.

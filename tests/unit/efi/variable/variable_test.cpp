@@ -164,8 +164,16 @@ TEST_F(Variables, OperatingSystemsReadWhatIsMeantForThem) {
 class StoredVariables : public Variables {
  protected:
   StoredVariables() {
-    efi_system_partition = {card.disk.device.uclass_id, card.disk.device.devnum, 1};
+    insert();
     start();
+  }
+  void insert() {
+    efi_system_partition = {.uclass_id = card.disk.device.uclass_id, .devnum = card.disk.device.devnum, .part = 1};
+  }
+  // Until not a single block is free.
+  void fill_up() {
+    for (size_t size = card.disk.data.size(); size >= 512; size /= 2)
+      while (!card.write("filler" + std::to_string(fillers), std::string(size, 'f'))) fillers++;
   }
   // A file with one variable, made by somebody else.
   static std::string file_with(const std::u16string &name, const efi_guid_t &guid, u32 attributes = kLasting) {
@@ -178,6 +186,7 @@ class StoredVariables : public Variables {
     return {reinterpret_cast<char *>(image), length};
   }
   FatCard card{"-F 16 -s 1", 5000};
+  int fillers = 0;
 };
 
 TEST_F(StoredVariables, SurviveARestart) {
@@ -196,8 +205,7 @@ TEST_F(StoredVariables, SurviveAPowerCutAtAnyBlock) {
   set(u"other", "value", kLasting);
   for (bool full : {false, true}) {
     set(u"changing", old_value, kLasting);
-    for (size_t size = full ? card.disk.data.size() : 0, i = 0; size >= 512; size /= 2)
-      while (!card.write("filler" + std::to_string(i), std::string(size, 'f'))) i++;
+    if (full) fill_up();
     const std::vector<u8> saved = card.disk.data;
     int old = 0;
     bool done = false;
@@ -217,6 +225,96 @@ TEST_F(StoredVariables, SurviveAPowerCutAtAnyBlock) {
     }
     EXPECT_GT(old, full ? 0 : 2);
   }
+}
+
+// What the firmware does once is not done for ever, however full the partition is. Where there was room before, a power
+// cut costs nothing either.
+TEST_F(StoredVariables, WhatCountsOnceFitsOnAFullPartition) {
+  auto take_boot_next = [] {
+    return efi_set_variable_int(u"BootNext", &efi_global_variable_guid, 0, 0, nullptr, false);
+  };
+  set(u"other", "value", kLasting);
+  set(u"BootNext", "\1", kLasting, efi_global_variable_guid);
+  fill_up();
+  const std::vector<u8> saved = card.disk.data;
+  int old = 0;
+  bool done = false;
+  for (ulong blocks = 0; !done; blocks++) {
+    card.restore(saved);
+    insert();
+    start();
+    card.disk.power_lasts = blocks;
+    EXPECT_EQ(take_boot_next(), EFI_SUCCESS);
+    done = card.disk.power_lasts > 0;
+    card.disk.power_lasts = ~0ul;
+    start();
+    ASSERT_EQ(get(u"other"), "value") << blocks;
+    old += get(u"BootNext", efi_global_variable_guid) != "none";
+  }
+  EXPECT_EQ(get(u"BootNext", efi_global_variable_guid), "none");
+  EXPECT_GT(old, 2);
+
+  // Again and again, and where somebody has taken the room.
+  for (bool has_room : {true, true, false, false}) {
+    if (!has_room) card.write("qtarnefi.rsv", ""), fill_up();
+    insert();
+    start();
+    const u16 count = 3;
+    EXPECT_EQ(efi_set_variable_int(u"TrialStateCtr", &efi_global_variable_guid, kNv | kBs, 2, &count, false),
+              EFI_SUCCESS);
+    start();
+    EXPECT_NE(get(u"TrialStateCtr", efi_global_variable_guid), "none") << has_room;
+    EXPECT_EQ(efi_set_variable_int(u"TrialStateCtr", &efi_global_variable_guid, 0, 0, nullptr, false), EFI_SUCCESS);
+    start();
+    EXPECT_EQ(get(u"TrialStateCtr", efi_global_variable_guid), "none") << has_room;
+    EXPECT_EQ(get(u"other"), "value") << has_room;
+  }
+}
+
+// The file can't be read: that must not be taken for "there is none", or the next change would wipe it.
+TEST_F(StoredVariables, AReadErrorCostsNoVariable) {
+  set(u"kept", "value", kLasting);
+  const std::vector<u8> saved = card.disk.data;
+  int lost = 0;
+  for (ulong errors : {1ul, ~0ul}) {
+    bool done = false;
+    for (ulong reads = 0; !done; reads++) {
+      card.restore(saved);
+      insert();
+      card.disk.reads_until_error = reads;
+      card.disk.errors = errors;
+      start();
+      done = card.disk.reads_until_error > 0;
+      card.disk.reads_until_error = card.disk.errors = 0;
+      console_output.clear();
+      EXPECT_EQ(set(u"new", "value", kLasting), EFI_SUCCESS);
+      const bool said = console_output.find("Failed to persist EFI variables\n") != std::string::npos;
+      EXPECT_EQ(get(u"new"), "value");
+      start();
+      ASSERT_EQ(get(u"kept"), "value") << errors << " " << reads;
+      ASSERT_EQ(get(u"new"), said ? "none" : "value") << errors << " " << reads;
+      lost += said;
+      if (errors == 1) EXPECT_FALSE(said) << reads;  // it is read once more
+    }
+  }
+  EXPECT_GT(lost, 1);
+}
+
+// A card that is inserted later, or in place of another, brings its own variables.
+TEST_F(StoredVariables, AFileThatComesLaterCounts) {
+  set(u"name", "of the card", kLasting);
+  set(u"more", "of the card", kLasting);
+  efi_system_partition = {.uclass_id = UCLASS_INVALID};
+  start();
+  set(u"name", "earlier", kLasting);
+  set(u"alone", "earlier", kLasting);
+  insert();
+  EXPECT_EQ(get(u"name"), "of the card");
+  EXPECT_EQ(get(u"alone"), "earlier");
+  set(u"last", "change", kLasting);
+  start();
+  EXPECT_EQ(names(), u"alone name more last ");
+  EXPECT_EQ(get(u"more"), "of the card");
 }
 
 // A file of the largest size, as a store can have left it: everything in it is kept, and UEFI still starts.

@@ -1,0 +1,115 @@
+// Disks as UEFI sees them, and what is left of them for those who still ask when they are gone.
+#include "efi/disk/disk.h"
+
+#include "common/events/event.h"
+#include "drivers/core/device.h"
+#include "efi/uefi_memory.h"
+#include "fs/fat/fat_card.h"
+#include "lib/error_codes.h"
+
+namespace tarn {
+namespace {
+
+efi_handle_t handle_of(udevice *dev) {
+  void *handle = nullptr;
+  return dev_tag_get_ptr(dev, DM_TAG_EFI, &handle) ? nullptr : static_cast<efi_handle_t>(handle);
+}
+
+struct Disks : UefiMemory {
+  FatCard card{"-F 16 -s 1", 5000};
+  udevice *disk = card.disk.device.bdev;
+
+  void add() {
+    ASSERT_EQ(part_create_block_devices(disk), 0);
+    event event{.type = EVT_DM_POST_PROBE, .data = {.dm = {disk}}};
+    ASSERT_EQ(efi_disk_probe(nullptr, &event), 0);
+  }
+  void remove() {
+    event event{.type = EVT_DM_PRE_REMOVE, .data = {.dm = {disk}}};
+    ASSERT_EQ(efi_disk_remove(nullptr, &event), 0);
+    ASSERT_EQ(part_remove_block_devices(disk), 0);
+  }
+  udevice *partition() {
+    for (udevice &child : children(disk)) return &child;
+    return nullptr;
+  }
+};
+
+// A program, or the loader itself, is still reading.
+TEST_F(Disks, ThatAreGoneStillAnswer) {
+  card.write("file", "contents");
+  for (bool by_program : {false, true}) {
+    efi_handle_t program = nullptr;
+    if (by_program) {
+      ASSERT_EQ(efi_create_handle(&program), EFI_SUCCESS);
+      program->type = EFI_OBJECT_TYPE_STARTED_IMAGE;
+    }
+    add();
+    efi_handle_t handle = handle_of(partition());
+    auto *volume = efi_interface<efi_simple_file_system_protocol>(handle, efi_simple_file_system_protocol_guid);
+    auto *blocks = efi_interface<efi_block_io>(handle, efi_block_io_guid);
+    ASSERT_TRUE(volume && blocks);
+    efi_file_handle *root, *file, *other;
+    ASSERT_EQ(volume->open_volume(volume, &root), EFI_SUCCESS);
+    ASSERT_EQ(root->open(root, &file, u"file", EFI_FILE_MODE_READ, 0), EFI_SUCCESS);
+    alignas(512) char data[512];
+    size_t size = 4;
+    EXPECT_EQ(file->read(file, &size, data), EFI_SUCCESS);
+    size = sizeof data;
+    EXPECT_EQ(root->read(root, &size, data), EFI_SUCCESS);
+
+    remove();
+    EXPECT_EQ(file->read(file, &(size = 4), data), EFI_DEVICE_ERROR);
+    EXPECT_EQ(file->setpos(file, ~u64{0}), EFI_DEVICE_ERROR);
+    EXPECT_NE(root->read(root, &(size = sizeof data), data), EFI_SUCCESS);
+    EXPECT_EQ(root->open(root, &other, u"file", EFI_FILE_MODE_READ, 0), EFI_NOT_FOUND);
+    EXPECT_EQ(root->getinfo(root, &efi_file_system_info_guid, &(size = sizeof data), data), EFI_NO_MEDIA);
+    EXPECT_EQ(file->close(file), EFI_SUCCESS);
+    EXPECT_EQ(root->close(root), EFI_SUCCESS);
+    if (by_program) {
+      EXPECT_EQ(volume->open_volume(volume, &root), EFI_NO_MEDIA);
+      EXPECT_EQ(blocks->read_blocks(blocks, blocks->media->media_id, 0, 512, data), EFI_NO_MEDIA);
+      efi_delete_handle(program);
+    }
+  }
+  add();  // and nothing is left of the others
+  remove();
+}
+
+TEST_F(Disks, StayAsTheyAreWhenSomebodyNeedsThem) {
+  add();
+  efi_handle_t agent, held = handle_of(partition());
+  ASSERT_EQ(efi_create_handle(&agent), EFI_SUCCESS);
+  void *interface;
+  for (efi_handle_t handle : {held, handle_of(disk)}) {
+    ASSERT_EQ(efi_open_protocol(handle, &efi_block_io_guid, &interface, agent, handle, EFI_OPEN_PROTOCOL_EXCLUSIVE),
+              EFI_SUCCESS);
+    event event{.type = EVT_DM_PRE_REMOVE, .data = {.dm = {disk}}};
+    EXPECT_EQ(efi_disk_remove(nullptr, &event), -EBUSY);
+    for (udevice *dev : {disk, partition()}) {
+      ASSERT_TRUE(handle_of(dev));
+      EXPECT_TRUE(efi_interface<efi_device_path>(handle_of(dev), efi_guid_device_path));
+    }
+    EXPECT_TRUE(efi_interface<void>(handle_of(partition()), efi_simple_file_system_protocol_guid));
+    efi_close_protocol(handle, &efi_block_io_guid, agent, handle);
+  }
+  remove();
+  efi_delete_handle(agent);
+}
+
+TEST_F(Disks, TheSystemPartitionComesAndGoes) {
+  card.disk.data[450] = 0xef;
+  part_init(&card.disk.device);
+  for (int i = 0; i < 2; ++i) {
+    add();
+    EXPECT_EQ(efi_system_partition.uclass_id, card.disk.device.uclass_id);
+    EXPECT_EQ(efi_system_partition.part, 1);
+    EXPECT_EQ(efi_system_partition.variables, SystemPartition::NOT_READ);
+    efi_system_partition.variables = SystemPartition::READ;
+    remove();
+    EXPECT_EQ(efi_system_partition.uclass_id, UCLASS_INVALID);
+  }
+}
+
+}  // namespace
+}  // namespace tarn
