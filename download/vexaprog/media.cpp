@@ -11,6 +11,7 @@
 #include "drivers/mmc/mmc.h"
 #include "drivers/mtd/mtd.h"
 #include "drivers/rng/random_uuid.h"
+#include "env/env.h"
 #include "lib/error_codes.h"
 #include "lib/text/text.h"
 #include "lib/text/uuid.h"
@@ -98,19 +99,18 @@ constexpr KnownPartition kKnownPartitions[] = {
     {PART_FWU_MDATA, "metadata1", "5f91c128-e120-48d7-bb64-9fa9aed4c7e3"},
     {PART_FWU_MDATA, "metadata2", "f469f981-5985-4206-8fb3-839956035a65"},
 };
-constexpr const char *kRootUuids[] = {
-    // by the card's number
-    "e91c4e10-16e6-4c0e-bd0e-77becf4a3582",
-    "491f6117-415d-4f53-88c9-6e0de54deac6",
-    "fd58f1c7-be0d-4338-88e9-ad8f050aeb18",
-};
+// The default environment starts the system by this UUID, as the root file system of that card. Null: of no other.
+const char *root_uuid(u8 card) {
+  char variable[16];
+  snprintf(variable, sizeof variable, "uuidrootmmc%d", card);
+  return env_get_default(variable);
+}
 
 const char *known_uuid(const vexaprog_part_t &part, bool *root_seen) {
   for (const KnownPartition &known : kKnownPartitions)
     if (part.part_type == known.type && !strcmp(part.name, known.name)) return known.uuid;
   bool root = !strcmp(part.name, "rootfs") || !strcmp(part.name, "rootafs");
-  if (!root || part.dev_id >= std::size(kRootUuids) || std::exchange(*root_seen, true)) return nullptr;
-  return kRootUuids[part.dev_id];
+  return root && !std::exchange(*root_seen, true) ? root_uuid(part.dev_id) : nullptr;
 }
 
 // Names go into commands and lists of alternates later.
@@ -148,9 +148,7 @@ int write_table(vexaprog_data *data, const vexaprog_dev_t &dev) {
   if (!count) return 0;
   char disk_guid[UUID_STR_LEN + 1];
   gen_rand_uuid_str(disk_guid, UUID_STR_FORMAT_GUID);
-  int error = gpt_restore(disk, disk_guid, entries.get(), count);
-  part_rescan(disk);
-  return error;
+  return gpt_restore(disk, disk_guid, entries.get(), count);
 }
 
 int write_tables(vexaprog_data *data) {
