@@ -156,7 +156,7 @@ int bootdev_find_in_blk(udevice *dev, udevice *blk, bootflow_iter *iter, bootflo
   auto *desc = uclass_plat<blk_desc>(blk);
   disk_partition info{};
   int error = part_get_info(desc, iter->part, &info);
-  if (error == -EOPNOTSUPP) return -ESHUTDOWN;
+  if (error == -EOPNOTSUPP || error == -EIO) return -ESHUTDOWN;
   // A disk without a table is still a disk.
   if (!iter->part && (error == -ENOENT || error == -EPROTONOSUPPORT)) error = 0;
   bflow->state = BOOTFLOWST_MEDIA;

@@ -56,9 +56,11 @@ int set_partition_variables(int part, const disk_partition &info) {
 int gpt_setenv(blk_desc *desc, const char *name) {
   disk_partition info;
   for (const part_driver &driver : part_driver_entries())
-    for (int part = 1; part <= driver.max_entries; ++part)
-      if (!part_get_info_by_type(desc, part, driver.part_type, &info) && !strcmp(name, info.name))
-        return set_partition_variables(part, info);
+    for (int part = 1; part <= driver.max_entries; ++part) {
+      int err = part_get_info_by_type(desc, part, driver.part_type, &info);
+      if (err == -EIO) break;
+      if (!err && !strcmp(name, info.name)) return set_partition_variables(part, info);
+    }
   return -ENOENT;
 }
 
@@ -68,7 +70,9 @@ int list_names(blk_desc *desc, const part_driver &driver) {
   TextOutput text{names.get(), kLongestNameList + 1};
   disk_partition info;
   for (int part = 1; part <= driver.max_entries; ++part) {
-    if (part_get_info_by_type(desc, part, driver.part_type, &info)) continue;
+    int err = part_get_info_by_type(desc, part, driver.part_type, &info);
+    if (err == -EIO) return err;
+    if (err) continue;
     if (text.length()) text.put(' ');
     text.put(info.name, strlen(info.name));
   }

@@ -45,14 +45,14 @@ int do_part_identifier(const cmd_tbl *, int, int argc, char *const argv[]) {
 int list_into_variable(blk_desc *desc, bool only_bootable, const char *variable) {
   char numbers[MAX_SEARCH_PARTITIONS * 3];
   TextOutput text{numbers, sizeof numbers};
-  for_each_partition(desc, [&](int part, const disk_partition &info) {
+  int error = for_each_partition(desc, [&](int part, const disk_partition &info) {
     if (only_bootable && !info.bootable) return true;
     if (text.length()) text.put(' ');
     text.put_hex(part, part < 0x10 ? 1 : 2);
     return true;
   });
   text.terminate();
-  return env_set(variable, numbers) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
+  return env_set(variable, numbers) || error ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
 int do_part_list(const cmd_tbl *, int, int argc, char *const argv[]) {

@@ -29,8 +29,10 @@ struct blk_desc {
   tarn::uclass_id uclass_id;  // the interface: class of the controller family, such as UCLASS_MMC
   int devnum;                 // within the interface
   u8 part_type;
-  u8 target, lun;  // SCSI
-  u8 hwpart;       // hardware partition selected now
+  u32 without_table_since;  // generation of the block cache in which no table was found
+  bool unreadable;          // that is why
+  u8 target, lun;           // SCSI
+  u8 hwpart;                // hardware partition selected now
   u8 type;
   u8 removable;
   bool lba48;
@@ -117,7 +119,7 @@ struct block_cache_stats {
                                 void *buffer);  // 1: a hit
 void blkcache_fill(int iftype, int devnum, lbaint_t start, lbaint_t blkcnt, ulong blksz, const void *buffer);
 void blkcache_invalidate(int iftype, int devnum);  // iftype -1: everything
-// Grows whenever something is dropped: what was derived from blocks read before may then be out of date.
+// Never 0. Grows whenever something is dropped: what was derived from blocks read before may then be out of date.
 u32 blkcache_generation();
 void blkcache_configure(u32 blocks, u32 entries);
 void blkcache_stats(block_cache_stats *stats);  // hits and misses start again at 0

@@ -18,7 +18,7 @@ struct block_cache_node {
 };
 
 constinit list_head block_cache{};
-constinit u32 generation = 0;
+constinit u32 generation = 1;
 constinit block_cache_stats stats = {.max_blocks_per_entry = 8, .max_entries = 32};
 
 auto nodes() { return list_range<&block_cache_node::lh>(&block_cache); }

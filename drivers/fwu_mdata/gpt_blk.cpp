@@ -25,11 +25,11 @@ struct fwu_mdata_gpt_blk_priv {
 int gpt_get_mdata_partitions(fwu_mdata_gpt_blk_priv *priv, blk_desc *desc) {
   if (priv->parts[1]) return 0;
   int found[2], count = 0;
-  for_each_partition(desc, [&](int part, const disk_partition &info) {
+  int error = for_each_partition(desc, [&](int part, const disk_partition &info) {
     if (!strcmp(info.type_guid, kMetadataType)) found[count++] = part;
     return count < 2;
   });
-  if (count != 2) return -EINVAL;
+  if (count != 2) return error ? error : -EINVAL;
   memcpy(priv->parts, found, sizeof found);
   return 0;
 }

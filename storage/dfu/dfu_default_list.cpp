@@ -77,7 +77,8 @@ void board_get_alt_info_mmc(int dev, List *list) {
     u64 blocks = card->capacity_boot / disk->blksz;
     for (int boot : {1, 2}) list->add("%s%d_boot%d raw 0x0 0x%llx mmcpart %d", name, number, boot, blocks, boot);
   }
-  for_each_partition(disk, [&](int part, const disk_partition &info) {
+  // Where the table can't be read, the whole card is there all the same.
+  (void)for_each_partition(disk, [&](int part, const disk_partition &info) {
     list->add("%s%d_%s part %d %d", name, number, PlainName{reinterpret_cast<const char *>(info.name)}.text, number,
               part);
     return true;

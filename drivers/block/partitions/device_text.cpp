@@ -60,7 +60,7 @@ int get_device(const char *ifname, std::string_view text, blk_desc **desc) {
 // The first partition that is marked for booting, else the first there is.
 int find_automatic(blk_desc *desc, disk_partition *info) {
   int found = 0;
-  for_each_partition(desc, [&](int part, const disk_partition &candidate) {
+  int err = for_each_partition(desc, [&](int part, const disk_partition &candidate) {
     if (!found || candidate.bootable) {
       *info = candidate;
       found = part;
@@ -69,7 +69,7 @@ int find_automatic(blk_desc *desc, disk_partition *info) {
   });
   if (found) return found;
   printf("** No valid partitions found **\n");
-  return -ENOENT;
+  return err ? err : -ENOENT;
 }
 
 int get_ubi_volume(disk_partition *info) {
@@ -124,7 +124,9 @@ int blk_get_device_part_str(const char *ifname, const char *dev_part_str, blk_de
 
   blk_desc *disk = *desc;
   disk->log2blksz = std::bit_width(disk->blksz) - 1;
-  if (!*number || !part_driver_lookup_type(disk)) {
+  bool has_table = part_driver_lookup_type(disk);
+  if (*number && !has_table && disk->unreadable) return -EIO;  // it isn't known to have none
+  if (!*number || !has_table) {
     bool asks_for_partition = !automatic && !unspecified && *number;
     return get_whole_device(ifname, dev_text, disk, info, allow_whole_dev && !asks_for_partition);
   }

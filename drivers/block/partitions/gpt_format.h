@@ -5,7 +5,7 @@
 
 namespace tarn {
 
-enum class GptCopy { kDamaged, kSkipped, kGood };
+enum class GptCopy { kDamaged, kUnreadable, kSkipped, kGood };
 
 // Reads one copy by the block of its header. `table` is only filled by a good one; a primary header may also say that
 // it wants to be passed over.

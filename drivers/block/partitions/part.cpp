@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "common/text/format.h"
+#include "drivers/block/block_buffer.h"
 #include "lib/error_codes.h"
 #include "lib/text/text.h"
 
@@ -37,11 +38,21 @@ const part_driver *part_driver_get_type(int part_type) {
 
 const part_driver *part_driver_lookup_type(blk_desc *desc) {
   if (desc->part_type != PART_TYPE_UNKNOWN) return part_driver_get_type(desc->part_type);
-  for (const part_driver &driver : part_driver_entries()) {
-    if (driver.test(desc)) continue;
-    desc->part_type = driver.part_type;
-    return &driver;
+  // Questions come in long series, one for each possible partition, and a dying disk takes seconds for each.
+  if (desc->without_table_since == blkcache_generation()) return nullptr;
+  // A read error must not give the disk to the next kind of table.
+  HeapPtr<u8> first = allocate_blocks(desc, 1);
+  desc->unreadable = !first || blk_dread(desc, 0, 1, first.get()) != 1;
+  if (!desc->unreadable) {
+    for (const part_driver &driver : part_driver_entries()) {
+      if (driver.test(desc)) continue;
+      desc->part_type = driver.part_type;
+      return &driver;
+    }
+  } else if (desc->lba) {
+    printf("** Can't read %s %d **\n", blk_get_uclass_name(desc->uclass_id), desc->devnum);
   }
+  desc->without_table_since = blkcache_generation();
   return nullptr;
 }
 
@@ -61,9 +72,10 @@ int part_get_info_by_type(blk_desc *desc, int part, int part_type, disk_partitio
   info->uuid[0] = info->type_guid[0] = '\0';
   const part_driver *driver =
       part_type == PART_TYPE_UNKNOWN ? part_driver_lookup_type(desc) : part_driver_get_type(part_type);
-  if (!driver) return -EPROTONOSUPPORT;
+  if (!driver) return desc->unreadable ? -EIO : -EPROTONOSUPPORT;
   if (!driver->get_info) return -ENOSYS;
-  return driver->get_info(desc, part, info) ? -ENOENT : 0;
+  int error = driver->get_info(desc, part, info);
+  return !error || error == -EIO ? error : -ENOENT;
 }
 
 int part_get_info(blk_desc *desc, int part, disk_partition *info) {
@@ -78,16 +90,20 @@ int part_get_info_whole_disk(blk_desc *desc, disk_partition *info) {
 
 int part_get_info_by_name(blk_desc *desc, const char *name, disk_partition *info) {
   const part_driver *driver = part_driver_lookup_type(desc);
-  if (!driver) return -1;
+  if (!driver) return desc->unreadable ? -EIO : -1;
   if (!driver->get_info) return -ENOSYS;
-  for (int part = 1; part <= driver->max_entries; ++part)
-    if (!driver->get_info(desc, part, info) && !strcmp(name, info->name)) return part;
+  for (int part = 1; part <= driver->max_entries; ++part) {
+    int error = driver->get_info(desc, part, info);
+    if (error == -EIO) return error;
+    if (!error && !strcmp(name, info->name)) return part;
+  }
   return -ENOENT;
 }
 
 int part_get_bootable(blk_desc *desc) {
   int found = 0;
-  for_each_partition(desc, [&](int part, const disk_partition &info) {
+  // Of those that can be found.
+  (void)for_each_partition(desc, [&](int part, const disk_partition &info) {
     if (info.bootable) found = part;
     return !found;
   });
@@ -97,6 +113,7 @@ int part_get_bootable(blk_desc *desc) {
 void part_print(blk_desc *desc) {
   const part_driver *driver = part_driver_lookup_type(desc);
   if (!driver) {
+    if (desc->unreadable) return;  // the lookup has said so
     printf("## Unknown partition table type %x\n", desc->part_type);
     return;
   }

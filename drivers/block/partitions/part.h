@@ -4,6 +4,7 @@
 
 #include "drivers/block/blk.h"
 #include "lib/containers/linker_list.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 
@@ -44,22 +45,26 @@ const part_driver *part_driver_get_type(int part_type);
 const part_driver *part_driver_lookup_type(blk_desc *desc);
 int part_get_type_by_name(const char *name);
 
-// Partitions count from 1.
+// Partitions count from 1. -EIO when the table can't be read: there may be such a partition.
 [[nodiscard]] int part_get_info_by_type(blk_desc *desc, int part, int part_type, disk_partition *info);
 [[nodiscard]] int part_get_info(blk_desc *desc, int part, disk_partition *info);
 [[nodiscard]] int part_get_info_whole_disk(blk_desc *desc, disk_partition *info);
 [[nodiscard]] int part_get_info_by_name(blk_desc *desc, const char *name, disk_partition *info);
 int part_get_bootable(blk_desc *desc);
-// Calls visit(number, info) for the partitions in turn, until it returns false.
+// Calls visit(number, info) for the partitions in turn, until it returns false. -EIO: there may be more, but the table
+// can't be read.
 template <class Visit>
-void for_each_partition(blk_desc *desc, Visit visit) {
+[[nodiscard]] int for_each_partition(blk_desc *desc, Visit visit) {
   constexpr int kLastThatMayBeMissing = 4;  // in a DOS table; behind it the numbers have no gaps
   disk_partition info;
   for (int part = 1; part <= MAX_SEARCH_PARTITIONS; ++part) {
-    bool exists = !part_get_info(desc, part, &info);
-    if (exists && !visit(part, info)) return;
-    if (!exists && desc->part_type == PART_TYPE_DOS && part > kLastThatMayBeMissing) return;
+    int error = part_get_info(desc, part, &info);
+    if (!error && !visit(part, info)) return 0;
+    if (error == -EIO) return error;
+    if (error == -EPROTONOSUPPORT) return 0;
+    if (error && desc->part_type == PART_TYPE_DOS && part > kLastThatMayBeMissing) return 0;
   }
+  return 0;
 }
 void part_print(blk_desc *desc);
 void part_set_generic_name(const blk_desc *desc, int part_num, char *name);
@@ -80,10 +85,11 @@ struct disk_part {
 // They exist as long as the disk is active.
 [[nodiscard]] int part_create_block_devices(udevice *blk_dev);
 [[nodiscard]] int part_remove_block_devices(udevice *blk_dev);
-// When the disk's table was written or its medium exchanged: part_init(), and the partition devices made
-// anew.
+// When the disk's table was written or its medium exchanged: the disk and its partitions are removed and probed anew.
+// Device and descriptor stay where they are.
 int part_rescan(blk_desc *desc);
-// Whoever lets others write plain blocks says so afterwards: there may be another table now.
+// Whoever lets others write plain blocks says so afterwards: there may be another table now, or another file system at
+// the beginning of a partition.
 void part_blocks_changed(blk_desc *desc, lbaint_t start, lbaint_t count);
 blk_desc *dev_get_blk(udevice *dev);
 [[nodiscard]] ulong part_blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer);

@@ -4,6 +4,7 @@
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "drivers/block/partitions/part.h"
+#include "drivers/block/partitions/part_dos.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"
 
@@ -39,11 +40,25 @@ int create_device(udevice *disk, int part, const disk_partition &info) {
   return 0;
 }
 
+disk_partition *partition_of(const udevice &dev) {
+  return device_get_uclass_id(&dev) == UCLASS_PARTITION ? &plat<disk_part>(&dev)->gpt_part_info : nullptr;
+}
+
 // For partitions that somebody keeps in use: where they were there may be something else now.
 void cut_off_partitions(udevice *disk) {
-  for (udevice &child : children(disk)) {
-    if (device_get_uclass_id(&child) == UCLASS_PARTITION) plat<disk_part>(&child)->gpt_part_info.size = 0;
+  for (const udevice &child : children(disk))
+    if (disk_partition *info = partition_of(child)) info->size = 0;
+}
+
+// The tables of logical partitions lie anywhere in the extended one, but not in each other.
+bool lies_in_partition(const udevice *disk, lbaint_t start, lbaint_t count) {
+  for (const udevice &child : children(disk)) {
+    const disk_partition *info = partition_of(child);
+    if (info && !is_extended_partition(info->sys_ind) && start >= info->start &&
+        start + count <= info->start + info->size)
+      return true;
   }
+  return false;
 }
 
 }  // namespace
@@ -52,11 +67,11 @@ int part_create_block_devices(udevice *blk_dev) {
   if (device_get_uclass_id(blk_dev) != UCLASS_BLK) return 0;
   auto *desc = uclass_plat<blk_desc>(blk_dev);
   int err = 0;
-  for_each_partition(desc, [&](int part, const disk_partition &info) {
+  int unreadable = for_each_partition(desc, [&](int part, const disk_partition &info) {
     err = create_device(blk_dev, part, info);
     return !err;
   });
-  return err;
+  return err ? err : unreadable;
 }
 
 int part_remove_block_devices(udevice *blk_dev) {
@@ -76,14 +91,26 @@ int part_rescan(blk_desc *desc) {
     cut_off_partitions(desc->bdev);
     return err;
   }
+  // The disk comes anew, so that all who listen to devices describe what is there now. It stays when one of them needs
+  // it as it was.
+  if (!device_remove(desc->bdev, DM_REMOVE_NORMAL)) return device_probe(desc->bdev);
   return desc->part_type == PART_TYPE_UNKNOWN ? 0 : part_create_block_devices(desc->bdev);
 }
 
 void part_blocks_changed(blk_desc *desc, lbaint_t start, lbaint_t count) {
+  if (!count || desc->hwpart) return;
   constexpr lbaint_t kTable = 34;  // the longest one, at the beginning; a copy of it lies at the end
-  // The tables of logical partitions lie anywhere.
-  bool touches_table = start < kTable || start + count + kTable > desc->lba || desc->part_type == PART_TYPE_DOS;
-  if (touches_table && !desc->hwpart) part_rescan(desc);
+  bool is_table = start < kTable || start + count + kTable > desc->lba;
+  if (is_table || (desc->part_type == PART_TYPE_DOS && !lies_in_partition(desc->bdev, start, count))) {
+    part_rescan(desc);
+    return;
+  }
+  // Another file system may begin here. The rest of the disk stays in use: it may be its own update that writes this.
+  for (udevice &child : children(desc->bdev)) {
+    const disk_partition *info = partition_of(child);
+    bool begins_here = info && info->start >= start && info->start - start < count;
+    if (begins_here && device_active(&child) && !device_remove(&child, DM_REMOVE_NORMAL)) (void)device_probe(&child);
+  }
 }
 
 ulong part_blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer) {

@@ -36,7 +36,7 @@ constexpr int kMostRecords = 256, kMostPartitions = 256;
 
 bool has_magic(const BootRecord &record) { return record.magic[0] == 0x55 && record.magic[1] == 0xaa; }
 bool has_valid_indicator(const dos_partition &entry) { return entry.boot_ind == 0 || entry.boot_ind == kActive; }
-bool is_extended(const dos_partition &entry) { return (entry.sys_ind & 0x7f) == 5 || entry.sys_ind == 0x0f; }
+bool is_extended(const dos_partition &entry) { return is_extended_partition(entry.sys_ind); }
 
 enum class RecordKind { kForeign, kPartitionTable, kFatBootSector };
 
@@ -59,7 +59,7 @@ class RecordReader {
     if (++records_ > kMostRecords) return std::unexpected(nested_too_deeply());
     if (blk_dread(desc_, sector, 1, block_.get()) != 1) {
       printf("** Can't read partition table on %d:%llu **\n", desc_->devnum, sector);
-      return std::unexpected(-EIO);
+      return std::unexpected(sector < desc_->lba ? -EIO : -EINVAL);
     }
     BootRecord record;
     memcpy(&record, block_.get(), sizeof record);
@@ -100,7 +100,7 @@ int part_get_info_dos(blk_desc *desc, int part, disk_partition *info) {
   for (int number = 1;;) {
     if (number > kMostPartitions) return reader.nested_too_deeply(), -1;
     auto record = reader.read(sector);
-    if (!record) return -1;
+    if (!record) return record.error();
     if (!has_magic(*record)) return complain_about_magic(*record), -1;
     const bool first = sector == 0;
     if (first) signature = record->signature;

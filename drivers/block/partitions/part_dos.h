@@ -9,4 +9,6 @@ namespace tarn {
 int is_valid_dos_buf(const void *buffer);
 [[nodiscard]] int write_mbr_sector(blk_desc *desc, const void *buffer);
 
+inline bool is_extended_partition(u8 type) { return (type & 0x7f) == 5 || type == 0x0f; }
+
 }  // namespace tarn

@@ -1,6 +1,7 @@
 // Reading GUID partition tables.
 #include <algorithm>
 #include <cstring>
+#include <expected>
 
 #include "common/hash/checksum.h"
 #include "common/text/format.h"
@@ -64,26 +65,34 @@ void read_name(const gpt_entry &entry, char (&name)[PART_NAME_LEN]) {
 struct PresentTable {
   const blk_desc *desc;
   u32 generation;  // of the block cache, when it was read
+  int error;       // -EIO: one that can't be read may be good
   gpt_header header;
   gpt_entry *entries;
 };
 
-// Null without a good copy. Questions come in long series, one for each possible partition, so the last answer is kept
-// as long as the block cache.
-const PresentTable *read_gpt(blk_desc *desc) {
+// Questions come in long series, one for each possible partition, so the last answer is kept as long as the block
+// cache.
+std::expected<const PresentTable *, int> read_gpt(blk_desc *desc) {
   static constinit PresentTable last{};
   if (last.desc != desc || last.generation != blkcache_generation()) {
+    GptTable table;
+    GptCopy copy = read_gpt_copy(desc, GPT_PRIMARY_PARTITION_TABLE_LBA, &table);
+    bool unreadable = copy == GptCopy::kUnreadable;
+    if (copy != GptCopy::kGood) copy = read_gpt_copy(desc, desc->lba - 1, &table);
+    // Only now: reading an application's disk may have asked for another disk's table.
     free(last.entries);
     last = {.desc = desc, .generation = blkcache_generation()};
-    GptTable table;
-    bool good = read_gpt_copy(desc, GPT_PRIMARY_PARTITION_TABLE_LBA, &table) == GptCopy::kGood ||
-                read_gpt_copy(desc, desc->lba - 1, &table) == GptCopy::kGood;
-    if (good) {
+    if (copy == GptCopy::kGood) {
       last.header = table.header;
       last.entries = table.entries.release();
+    } else {
+      last.error = unreadable || copy == GptCopy::kUnreadable ? -EIO : -EINVAL;
+      if (last.error == -EIO)
+        printf("** Can't read the partition table of %s %d **\n", blk_get_uclass_name(desc->uclass_id), desc->devnum);
     }
   }
-  return last.entries ? &last : nullptr;
+  if (last.error) return std::unexpected{last.error};
+  return &last;
 }
 
 int part_test_efi(blk_desc *desc) {
@@ -100,10 +109,11 @@ int part_test_efi(blk_desc *desc) {
 }
 
 int part_get_info_efi(blk_desc *desc, int part, disk_partition *info) {
-  const PresentTable *table = part < 1 ? nullptr : read_gpt(desc);
-  if (!table) return -EINVAL;
-  if (u32(part) > table->header.num_partition_entries) return -1;
-  const gpt_entry &entry = table->entries[part - 1];
+  if (part < 1) return -EINVAL;
+  auto table = read_gpt(desc);
+  if (!table) return table.error();
+  if (u32(part) > (*table)->header.num_partition_entries) return -1;
+  const gpt_entry &entry = (*table)->entries[part - 1];
   lbaint_t start = entry.starting_lba, end = entry.ending_lba;
   if (!is_used(entry) || start > end || end >= desc->lba) return -1;
 
@@ -118,8 +128,9 @@ int part_get_info_efi(blk_desc *desc, int part, disk_partition *info) {
 }
 
 void part_print_efi(blk_desc *desc) {
-  const PresentTable *table = read_gpt(desc);
-  if (!table) return;
+  auto present = read_gpt(desc);
+  if (!present) return;
+  const PresentTable *table = *present;
   printf("Part\tStart LBA\tEnd LBA\t\tName\n\tAttributes\n\tType GUID\n\tPartition GUID\n");
   for (u32 i = 0; i < table->header.num_partition_entries; ++i) {
     const gpt_entry &entry = table->entries[i];
@@ -156,15 +167,17 @@ bool is_valid_gpt_header(const blk_desc *desc, u64 lba, ByteView block) {
 GptCopy read_gpt_copy(blk_desc *desc, u64 lba, GptTable *table) {
   if (lba >= desc->lba) return GptCopy::kDamaged;
   HeapPtr<u8> block = allocate_blocks(desc, 1);
-  if (!block || blk_dread(desc, lba, 1, block.get()) != 1) return GptCopy::kDamaged;
+  if (!block || blk_dread(desc, lba, 1, block.get()) != 1) return GptCopy::kUnreadable;
   const auto &header = *reinterpret_cast<const gpt_header *>(block.get());
   if (!memcmp(header.signature, "IGNOREME", sizeof header.signature)) return GptCopy::kSkipped;
   if (!is_valid_gpt_header(desc, lba, bytes_at(block.get(), desc->blksz))) return GptCopy::kDamaged;
   remember_signature(desc, header);
 
   lbaint_t blocks = gpt_entries_blocks(desc, header);
+  if (header.partition_entry_lba > desc->lba || blocks > desc->lba - header.partition_entry_lba)
+    return GptCopy::kDamaged;
   HeapPtr<u8> entries = allocate_blocks(desc, blocks);
-  if (!entries || !read_blocks(desc, header.partition_entry_lba, blocks, entries.get())) return GptCopy::kDamaged;
+  if (!entries || !read_blocks(desc, header.partition_entry_lba, blocks, entries.get())) return GptCopy::kUnreadable;
   if (crc32(0, entries.get(), gpt_entries_size(header)) != header.partition_entry_array_crc32) return GptCopy::kDamaged;
   table->header = header;
   table->entries.reset(reinterpret_cast<gpt_entry *>(entries.release()));
@@ -172,9 +185,9 @@ GptCopy read_gpt_copy(blk_desc *desc, u64 lba, GptTable *table) {
 }
 
 int get_disk_guid(blk_desc *desc, char *guid) {
-  const PresentTable *table = read_gpt(desc);
-  if (!table) return -EINVAL;
-  uuid_bin_to_str(table->header.disk_guid, guid, UUID_STR_FORMAT_GUID);
+  auto table = read_gpt(desc);
+  if (!table) return table.error();
+  uuid_bin_to_str((*table)->header.disk_guid, guid, UUID_STR_FORMAT_GUID);
   return 0;
 }
 

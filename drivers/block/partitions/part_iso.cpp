@@ -9,6 +9,7 @@
 #include "common/text/format.h"
 #include "drivers/block/partitions/part.h"
 #include "lib/bytes.h"
+#include "lib/error_codes.h"
 #include "lib/text/text.h"
 
 namespace tarn {
@@ -56,12 +57,14 @@ struct alignas(64) SectorReader {
   template <class Record>
   const Record *read(u32 sector) {
     lbaint_t blocks = kSector / desc->blksz;
-    bool good = blk_dread(desc, sector * blocks, blocks, data) == blocks;
-    return good ? reinterpret_cast<const Record *>(data) : nullptr;
+    if (blk_dread(desc, sector * blocks, blocks, data) == blocks) return reinterpret_cast<const Record *>(data);
+    error = -EIO;
+    return nullptr;
   }
 
   u8 data[kSector];
   blk_desc *desc;
+  int error = -ENOENT;  // why there is no such record
 };
 
 std::optional<u32> find_catalogue(SectorReader &sectors) {
@@ -113,9 +116,9 @@ int part_get_info_iso(blk_desc *desc, int part, disk_partition *info) {
   if ((desc->blksz != kSector && desc->blksz != 512) || part < 1) return -1;
   SectorReader sectors{desc};
   std::optional<u32> place = find_catalogue(sectors);
-  if (!place) return -1;
+  if (!place) return sectors.error;
   const auto *catalogue = sectors.read<iso_init_def_entry>(*place);
-  if (!catalogue || !is_valid(*catalogue)) return -1;
+  if (!catalogue || !is_valid(*catalogue)) return sectors.error;
   const auto *entry = find_entry({catalogue + 1, kSector / sizeof *catalogue - 1}, part);
   if (!entry) return -1;
 

@@ -78,6 +78,34 @@ TEST_F(CardBoot, StartsWithoutAnyKey) {
   }
 }
 
+// One that answers, but whose blocks can't be read any more: each attempt takes seconds.
+std::shared_ptr<SdCard> dying_card() {
+  Image worn{64 << 20};
+  worn.damage(0, worn.size());
+  return std::make_shared<SdCard>(worn, 2);
+}
+
+TEST_F(CardBoot, ADyingCardDoesntHoldUpTheOthers) {
+  constexpr uint64_t kContext = simboard::Tamp::kBase + simboard::Tamp::kBootContext;
+  Session session{{.presets = {{kContext, kFromEmmc}}}, [&](Board &board) {
+                    board.emmc_slot().insert(std::make_shared<Emmc>(image()));
+                    board.sd_slot().insert(dying_card());
+                  }};
+  session.boot_to_prompt();
+  for (const char *command :
+       {"part list mmc 0", "part list mmc 0 -bootable list", "part start mmc 0 root start", "ls mmc 0:auto",
+        "gpt enumerate mmc 0", "gpt setenv mmc 0 root", "dfu 0 mmc 0 list", "bootflow scan mmc0", "efidebug dh"}) {
+    const auto start = session.board().clock.now();
+    session.run_command(command, 2000 * kSecond);
+    EXPECT_LT(session.board().clock.now() - start, 20 * kSecond) << command;
+  }
+  EXPECT_NE(session.run_command("part list mmc 0").find("** Can't read mmc 0 **\n"), std::string::npos);
+  const auto start = session.board().clock.now();
+  session.type("setenv boot_targets mmc0 mmc1; run distro_bootcmd\r");
+  EXPECT_EQ(session.run_to_end(2000 * kSecond), Session::End::kPowerOff) << session.transcript();
+  EXPECT_LT(session.board().clock.now() - start, 40 * kSecond) << session.transcript();
+}
+
 TEST_F(CardBoot, TheMenuStartsTheOtherSystem) {
   Session session = Session::booted();
   session.board().sd_slot().insert(std::make_shared<SdCard>(image(), 1));

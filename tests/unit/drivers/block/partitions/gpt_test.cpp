@@ -22,10 +22,11 @@ class Gpt : public DiskTest {
   std::string names(FakeDisk &disk) {
     disk.device.part_type = PART_TYPE_UNKNOWN;
     std::string found;
-    for_each_partition(&disk.device, [&](int, const disk_partition &info) {
+    int error = for_each_partition(&disk.device, [&](int, const disk_partition &info) {
       found += std::string(info.name) + " ";
       return true;
     });
+    EXPECT_EQ(error, 0);
     return found;
   }
 

@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "common/events/event.h"
 #include "disk_fixture.h"
 #include "drivers/core/device.h"
 #include "lib/bytes.h"
@@ -14,12 +15,13 @@ namespace {
 struct Part : DiskTest {
   std::string list(blk_desc *desc) {
     std::string found;
-    for_each_partition(desc, [&](int part, const disk_partition &info) {
+    error = for_each_partition(desc, [&](int part, const disk_partition &info) {
       found += std::to_string(part) + ":" + std::to_string(info.start) + "+" + std::to_string(info.size) + " ";
       return true;
     });
     return found;
   }
+  int error = 0;  // of the last list
 };
 
 TEST_F(Part, TextsNameDevicesAndPartitions) {
@@ -85,6 +87,64 @@ TEST_F(Part, DosTablesAreReadAsLinuxDoes) {
                         "-05\t0c Boot\n"),
             output.npos)
       << output;
+}
+
+TEST_F(Part, WhatCantBeReadIsNotTakenForAbsent) {
+  struct {
+    const char *table;
+    lbaint_t good_blocks;
+    const char *found;
+    int first;
+  } cases[] = {
+      {"printf '2048,512\n2560,512,ef\n4096,3072,E\n\n5120,512,c,*\n' | sfdisk $disk", 4096,
+       "1:2048+512 2:2560+512 3:4096+3072 ", 0},
+      {"sgdisk --zap-all --new=1:2048:4095 $disk", 1, "", -EIO},
+      {"true", 0, "", -EIO},
+  };
+  for (auto &row : cases) {
+    SCOPED_TRACE(row.table);
+    disk.good_blocks = disk.device.lba;
+    host(row.table);
+    disk.good_blocks = row.good_blocks;
+    part_init(&disk.device);
+    console_output.clear();
+    EXPECT_EQ(list(&disk.device), row.found);
+    EXPECT_EQ(error, -EIO);
+    disk_partition info;
+    EXPECT_EQ(part_get_info(&disk.device, 1, &info), row.first);
+    EXPECT_EQ(run("part list mmc 0 -bootable v"), 1);
+    // Who writes where nobody else is must know that.
+    const std::vector<u8> before = disk.data;
+    EXPECT_EQ(run("gpt repair mmc 0"), 1);
+    EXPECT_EQ(disk.data, before);
+  }
+  disk.good_blocks = disk.device.lba;
+  disk.reads_until_error = 0;
+  disk.errors = 1;
+  part_init(&disk.device);
+  EXPECT_EQ(disk.device.part_type, PART_TYPE_UNKNOWN) << "its protective MBR isn't the table";
+  EXPECT_EQ(console_output.substr(console_output.size() - 23), "** Can't read mmc 0 **\n");
+  part_init(&disk.device);
+  EXPECT_EQ(list(&disk.device), "1:2048+2048 ");
+}
+
+std::string heard;
+int hear(void *, event *event) {
+  heard += (event->type == EVT_DM_PRE_REMOVE ? "-" : "+") + std::string(event->data.dm.dev->name) + " ";
+  return 0;
+}
+int hear_arrival(void *context, event *event) { return hear(context, event); }
+EVENT_LISTENER(EVT_DM_PRE_REMOVE, hear);
+EVENT_LISTENER(EVT_DM_POST_PROBE, hear_arrival);
+
+// Whoever describes a disk, such as UEFI, hears of the new one.
+TEST_F(Part, AnExchangedDiskComesAnew) {
+  ASSERT_EQ(device_probe(disk.device.bdev), 0);
+  host("sgdisk --new=1:2048:4095 $disk");
+  heard.clear();
+  part_rescan(&disk.device);
+  part_rescan(&disk.device);
+  EXPECT_EQ(heard, "-fake_disk +fake_disk:1 +fake_disk -fake_disk:1 -fake_disk +fake_disk:1 +fake_disk ");
 }
 
 TEST_F(Part, CirclesOfRecordsEnd) {
