@@ -65,6 +65,7 @@ int env_load() {
       return 0;
     }
     if (result == -ENOMSG && damaged_prio < 0) damaged_prio = prio;
+    if (result != -ENOMSG) env_unread = Unread::kEverything;
   }
   // A later save repairs the place whose content was damaged.
   gd->env_load_prio = damaged_prio < 0 ? 0 : damaged_prio;
@@ -102,7 +103,9 @@ int env_erase() {
     return -ENODEV;
   }
   printf("Erasing Environment on %s... ", driver->name);
-  return report(driver->erase());
+  int result = driver->erase();
+  if (!result) env_unread = Unread::kNothing;
+  return report(result);
 }
 
 }  // namespace tarn

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <expected>
 #include <optional>
 #include <string_view>
 
@@ -60,21 +61,22 @@ const char *init_mmc_for_env(EnvironmentCard *device) {
 
 // --- Where the copies are ---
 
-// The first partition that `wanted` accepts, or null.
+// The first partition that `wanted` accepts. -ENOENT: there is none; -EIO: nobody knows.
 template <class Predicate>
-const disk_partition *find_partition(const blk_desc *desc, Predicate wanted) {
-  for (const udevice &child : children(desc->bdev)) {
-    if (device_get_uclass_id(&child) != UCLASS_PARTITION) continue;
-    const disk_partition &info = plat<disk_part>(&child)->gpt_part_info;
-    if (wanted(info)) return &info;
-  }
-  return nullptr;
+std::expected<disk_partition, int> find_partition(blk_desc *desc, Predicate wanted) {
+  std::expected<disk_partition, int> found = std::unexpected{-ENOENT};
+  int error = for_each_partition(desc, [&](int, const disk_partition &info) {
+    if (wanted(info)) found = info;
+    return !found;
+  });
+  if (!found && error) return std::unexpected{error};
+  return found;
 }
 
-const disk_partition *find_environment_partition(const blk_desc *desc) {
+std::expected<disk_partition, int> find_environment_partition(blk_desc *desc) {
   if (const char *name = ofnode_conf_read_str("q-tarn,mmc-env-partition")) {
-    auto is_named = [&](auto &part) { return !strncmp(part.name, name, sizeof part.name - 1); };
-    if (const disk_partition *part = find_partition(desc, is_named)) return part;
+    auto named = find_partition(desc, [&](auto &part) { return !strncmp(part.name, name, sizeof part.name - 1); });
+    if (named || named.error() != -ENOENT) return named;
   }
   return find_partition(desc, [](auto &part) { return !strcasecmp(part.type_guid, kPartitionType); });
 }
@@ -87,9 +89,10 @@ struct Places {
 // Of a card without a partition table.
 bool holds_file_system(blk_desc *desc) { return fs::open(desc, 0).has_value(); }
 
-bool is_free(const blk_desc *desc, lbaint_t start, lbaint_t count) {
-  return !find_partition(desc,
-                         [&](auto &part) { return start < part.start + part.size && part.start < start + count; });
+bool is_free(blk_desc *desc, lbaint_t start, lbaint_t count) {
+  auto overlaps = [&](auto &part) { return start < part.start + part.size && part.start < start + count; };
+  auto neighbour = find_partition(desc, overlaps);
+  return !neighbour && neighbour.error() == -ENOENT;
 }
 
 // The first block of a copy, or a negative number when there is no such place on the card.
@@ -106,7 +109,8 @@ s64 fixed_place(const EnvironmentCard &device, int copy) {
 }
 
 int mmc_get_env_addr(const EnvironmentCard &device, Places *places) {
-  const disk_partition *part = find_environment_partition(device.desc);
+  auto part = find_environment_partition(device.desc);
+  if (!part && part.error() != -ENOENT) return part.error();
   for (int copy = 0; copy < 2; copy++) {
     s64 start = part ? place_in_partition(device, *part, copy) : fixed_place(device, copy);
     if (start < 0 || u64(start) + device.blocks() > device.desc->lba) {
@@ -116,7 +120,7 @@ int mmc_get_env_addr(const EnvironmentCard &device, Places *places) {
     places->start[copy] = lbaint_t(start);
   }
   bool configured = ofnode_read_bool(ofnode_path("/config"), kFixedPlaces[0].property);
-  places->reserved = part || configured;
+  places->reserved = part.has_value() || configured;
   return 0;
 }
 
@@ -124,7 +128,8 @@ int mmc_get_env_addr(const EnvironmentCard &device, Places *places) {
 
 void read_copies(const EnvironmentCard &device, const Places &places, EnvironmentCopies *copies) {
   copies->read([&](int copy, environment_s *block) {
-    return device.place(places.start[copy]).read(0, bytes_at(block, kEnvironmentSize)) == kEnvironmentSize;
+    bool complete = device.place(places.start[copy]).read(0, bytes_at(block, kEnvironmentSize)) == kEnvironmentSize;
+    return complete ? 0 : -EIO;
   });
 }
 
@@ -163,10 +168,9 @@ bool prepare_change(Target *target) {
     return false;
   }
   // Who wrote to the card last may have left another table there.
-  part_rescan(target->desc);
+  part_init(target->desc);
   if (!target->copies || mmc_get_env_addr(*target, &target->places)) return false;
   read_copies(*target, target->places, &target->copies);
-  target->copies.follow();
   if (may_change(*target, 0) && may_change(*target, 1)) return true;
   printf("No partition for the environment, and its usual place belongs to somebody else\n");
   return false;
@@ -197,7 +201,7 @@ int env_mmc_load() {
 
 int env_mmc_save() {
   Target target;
-  if (!prepare_change(&target)) return 1;
+  if (!prepare_change(&target) || !target.copies.follow()) return 1;
   bool second = EnvironmentCopies::saves_to_second();
   environment_s *block = target.copies.block[second].get();
   if (int ret = env_export(block)) return ret;

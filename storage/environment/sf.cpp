@@ -18,9 +18,8 @@ constexpr char kNoFlash[] = "spi_flash_probe_bus_cs() failed";
 int setup_flash_device(udevice **flash) { return spi_flash_probe_bus_cs(0, 0, flash); }
 
 void read_copies(udevice *flash, EnvironmentCopies *copies) {
-  copies->read([&](int copy, environment_s *block) {
-    return !spi_flash_read_dm(flash, kOffset[copy], kEnvironmentSize, block);
-  });
+  copies->read(
+      [&](int copy, environment_s *block) { return spi_flash_read_dm(flash, kOffset[copy], kEnvironmentSize, block); });
 }
 
 int env_sf_load() {
@@ -60,7 +59,7 @@ int env_sf_save() {
   EnvironmentCopies copies;
   if (!copies) return -EIO;
   read_copies(flash, &copies);
-  copies.follow();
+  if (!copies.follow()) return -EIO;
   bool second = EnvironmentCopies::saves_to_second();
 
   environment_s *block = copies.block[second].get();

@@ -13,6 +13,7 @@
 namespace tarn {
 
 u8 env_counter;
+Unread env_unread;
 
 namespace {
 
@@ -30,6 +31,7 @@ bool second_is_newer(u8 first, u8 second) {
 }  // namespace
 
 void env_set_default(const char *s, int flags) {
+  env_unread = Unread::kNothing;  // whoever asks for these variables wants them instead of the stored ones
   if (s) {
     if (flags & HF_INTERACTIVE) puts(s);
     else printf("*** Warning - %s, using default environment\n\n", s);
@@ -72,14 +74,24 @@ HeapPtr<environment_s> EnvironmentCopies::allocate() { return dma_zeroed<environ
 
 int EnvironmentCopies::import() const {
   auto text = [&](int copy) { return reinterpret_cast<const char *>(block[copy].get()); };
-  return env_import_redund(text(0), !readable[0], text(1), !readable[1], HF_EXTERNAL);
+  int result = env_import_redund(text(0), !readable[0], text(1), !readable[1], HF_EXTERNAL);
+  env_unread = !unknown ? Unread::kNothing : result ? Unread::kEverything : Unread::kOneCopy;
+  return result;
 }
 
 bool EnvironmentCopies::follow() const {
   env_valid current = env_current_copy(readable[0] ? block[0].get() : nullptr, readable[1] ? block[1].get() : nullptr);
-  if (current == ENV_INVALID) return false;
+  const bool none = current == ENV_INVALID;
+  const u8 counter = none ? env_counter : block[current == ENV_REDUND]->flags;
+  const bool seen = none ? !unknown : env_unread == Unread::kOneCopy && counter == env_counter;
+  if (env_unread != Unread::kNothing && !seen) {
+    printf(
+        "\n** The settings stored there could not be read. Reset the board to try again, or \"env erase\" them **\n");
+    return false;
+  }
+  if (none) return true;
   gd->env_valid = current;
-  env_counter = block[current == ENV_REDUND]->flags;
+  env_counter = counter;
   return true;
 }
 

@@ -36,7 +36,11 @@ bool attach() {
 }
 
 void read_copies(EnvironmentCopies *copies) {
-  copies->read([](int copy, environment_s *block) { return !ubi_volume_read(kVolume[copy], block, kEnvironmentSize); });
+  copies->read([](int copy, environment_s *block) {
+    int error = ubi_volume_read(kVolume[copy], block, kEnvironmentSize);
+    // There is no such volume, or a save was interrupted there.
+    return error == ENODEV || error == EBADF ? -ENOENT : -error;
+  });
 }
 
 int env_ubi_load() {
@@ -55,7 +59,7 @@ int env_ubi_save() {
   EnvironmentCopies copies;
   if (!copies || !attach()) return 1;
   read_copies(&copies);
-  copies.follow();
+  if (!copies.follow()) return 1;
   bool second = EnvironmentCopies::saves_to_second();
   environment_s *block = copies.block[second].get();
   if (int ret = env_export(block)) return ret;

@@ -101,6 +101,41 @@ TEST(EnvironmentOnCard, OtherPeoplesPartitionsAreLeftAlone) {
   EXPECT_EQ(blocks_of(*card, 0, 32768), before);
 }
 
+// Every start saves the variables when they are the built-in ones.
+TEST(EnvironmentOnCard, WhatCantBeReadIsNotReplaced) {
+  constexpr uint64_t kCopies[] = {4114, 4098}, kBlocks = 32768;
+  auto original = std::make_shared<SdCard>(Image(kBlocks * 512));
+  {
+    CardSession session{kFromSd, original};
+    session.run_ok(
+        "gpt write mmc 0 'name=boot,size=1MiB;name=env,size=1MiB,type=3de21764-95bd-54bd-a5c3-4abe786f38a8'");
+    session.run_ok("setenv version old; saveenv; setenv version new; saveenv");
+  }
+  struct {
+    const char *what;
+    std::vector<uint64_t> damaged;
+    bool saves;
+  } cases[] = {{"both copies", {kCopies[0], kCopies[1]}, false},
+               {"one copy", {kCopies[0]}, true},
+               {"the other copy", {kCopies[1]}, true},
+               {"the partition table", {1, kBlocks - 1}, false},
+               {"the first block", {0}, false}};
+  for (auto &c : cases) {
+    SCOPED_TRACE(c.what);
+    Image image = original->image();
+    for (uint64_t block : c.damaged) image.damage(block * 512, 512);
+    auto card = std::make_shared<SdCard>(image);
+    CardSession session{kFromSd, card};
+    const Bytes before = blocks_of(*card, 0, kBlocks);
+    session.run_command("run env_check");
+    EXPECT_EQ(blocks_of(*card, 0, kBlocks), before);
+    std::string version = session.run_command("echo $version"), saved = session.run_command("saveenv");
+    EXPECT_EQ(version == "old\n" || version == "new\n", c.saves) << version;
+    EXPECT_EQ(saved.ends_with("OK\n"), c.saves) << saved;
+    EXPECT_EQ(blocks_of(*card, 0, kBlocks) != before, c.saves);
+  }
+}
+
 // An image written onto the card brings its own table, which counts from then on.
 TEST(EnvironmentOnCard, ANewImageOnTheCardIsLeftAlone) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));

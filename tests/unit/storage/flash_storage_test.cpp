@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
+#include <set>
 #include <span>
 
 #include <gtest/gtest.h>
@@ -13,6 +14,7 @@
 #include "drivers/mtd/flash.h"
 #include "drivers/mtd/spi_flash.h"
 #include "env/env.h"
+#include "lib/error_codes.h"
 #include "platform.h"
 #include "storage/environment/environment.h"
 
@@ -57,6 +59,7 @@ struct NorFlash {
 constexpr u32 kSpiStart = 0x480000;  // nothing before it is ever asked for
 std::vector<u8> spi_content(2 * kSector);
 NorFlash serial_flash{spi_content};
+bool unreadable[2];  // for the moment: the sectors of the serial one
 
 constexpr ulong kMapped = 0x60900000;
 NorFlash &mapped_flash() {
@@ -73,6 +76,7 @@ NorFlash &mapped_flash() {
 
 int spi_flash_probe_bus_cs(uint, uint, udevice **) { return 0; }
 int spi_flash_read_dm(udevice *, u32 offset, size_t length, void *buffer) {
+  if (unreadable[(offset - kSpiStart) / kSector]) return -EIO;
   memcpy(buffer, &serial_flash.bytes[offset - kSpiStart], length);
   return 0;
 }
@@ -186,6 +190,36 @@ TEST_P(FlashStorage, TheRestOfTheSectorStays) {
   }
 }
 
+struct UnreadableStorage : FlashStorage {};
+
+// A passing error at the start, and a save afterwards.
+TEST_P(UnreadableStorage, IsNotReplaced) {
+  loaded_version();
+  ASSERT_EQ(save("old"), 0);
+  ASSERT_EQ(save("new"), 0);
+  const Contents stored;
+  std::set<std::string> loaded;
+  for (auto [first, second] : {std::pair{true, true}, {true, false}, {false, true}}) {
+    stored.put_back();
+    unreadable[0] = first;
+    unreadable[1] = second;
+    const std::string version = loaded_version();
+    loaded.insert(version);
+    unreadable[0] = unreadable[1] = false;
+    EXPECT_EQ(save("later") == 0, version == "new") << version;
+    EXPECT_EQ(loaded_version(), version == "new" ? "later" : "new");
+  }
+  EXPECT_EQ(loaded, (std::set<std::string>{"(default)", "old", "new"}));
+  // Whoever wants the built-in variables gets them.
+  unreadable[0] = unreadable[1] = true;
+  loaded_version();
+  unreadable[0] = unreadable[1] = false;
+  env_set_default(nullptr, 0);
+  EXPECT_EQ(save("reset"), 0);
+  EXPECT_EQ(loaded_version(), "reset");
+}
+
+INSTANTIATE_TEST_SUITE_P(Media, UnreadableStorage, testing::Values(ENVL_SPI_FLASH));
 INSTANTIATE_TEST_SUITE_P(Media, FlashStorage, testing::Values(ENVL_SPI_FLASH, ENVL_FLASH));
 
 }  // namespace
