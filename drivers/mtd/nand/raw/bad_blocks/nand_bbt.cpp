@@ -111,8 +111,9 @@ Plan make_plan(const nand_chip *chip, int slot) {
   return difference > 0 ? Plan{.read = main, .write_mirror = true} : Plan{.read = mirror, .write_main = true};
 }
 
-// Brings table and copies together for one die, or for all with `die` -1.
-int check_create(nand_chip *chip, int die) {
+// Brings table and copies together for one die, or for all with `die` -1. `unreadable`: there may be copies that were
+// not found.
+int check_create(nand_chip *chip, int die, bool unreadable) {
   const int slot = std::max(die, 0);
   nand_bbt_descr *main = chip->bbt_td, *mirror = chip->bbt_md;
   while (true) {
@@ -121,6 +122,10 @@ int check_create(nand_chip *chip, int die) {
       if (!(main->options & NAND_BBT_OPT_CREATE)) return 0;
       if (!(chip->bbt_options & NAND_BBT_OPT_CREATE_EMPTY))
         if (int error = create_bbt(chip, die)) return error;
+      if (unreadable) {  // the marks must do, and nothing is written over the copies
+        chip->bbt_options &= ~NAND_BBT_OPT_ON_FLASH;
+        return 0;
+      }
       main->version[slot] = 1;
     } else {
       int error = StoredTable{chip, plan.read}.read(die);
@@ -147,11 +152,12 @@ int check_create(nand_chip *chip, int die) {
 int load_stored_tables(nand_chip *chip) {
   nand_bbt_descr *main = chip->bbt_td, *mirror = chip->bbt_md;
   for (nand_bbt_descr *descr : {main, mirror}) verify_bbt_descr(chip, descr);
+  bool unreadable = false;
   for (nand_bbt_descr *descr : {main, mirror})
-    if (descr) StoredTable{chip, descr}.find();
-  if (!(main->options & NAND_BBT_OPT_PER_CHIP)) return check_create(chip, -1);
+    if (descr && !StoredTable{chip, descr}.find()) unreadable = true;
+  if (!(main->options & NAND_BBT_OPT_PER_CHIP)) return check_create(chip, -1, unreadable);
   int error = 0;
-  for (int die = 0; die < chip->numchips && !error; die++) error = check_create(chip, die);
+  for (int die = 0; die < chip->numchips && !error; die++) error = check_create(chip, die, unreadable);
   return error;
 }
 

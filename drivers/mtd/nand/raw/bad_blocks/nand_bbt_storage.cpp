@@ -35,21 +35,22 @@ int StoredTable::candidate(int die, int n) const {
   return descr_->options & NAND_BBT_OPT_FROM_END ? blocks.first + blocks.count - 1 - n : blocks.first + n;
 }
 
-// Whether the table's pattern stands there. Errors don't matter: what is no table is not taken for one.
-bool StoredTable::read_mark(int page, u8 *buffer, u8 *version) const {
+// Whether the table's pattern stands there. Bits that can't be corrected don't matter: what is no table is not taken
+// for one. But a page that did not come at all may hold one.
+bool StoredTable::read_mark(int page, u8 *buffer, u8 *version) {
   mtd_info *mtd = &chip_->mtd;
   loff_t offset = loff_t(page) << chip_->page_shift;
   u8 *mark = buffer;
   if (marked_in_data()) {
     size_t length;
     (void)mtd_read(mtd, offset, data_mark_length(), &length, buffer);
-    if (length != data_mark_length()) return false;
+    if (length != data_mark_length()) return !(unreadable_ = true);
   } else {
     mark = buffer + mtd->writesize;
     mtd_oob_ops ops = {
         .mode = MTD_OPS_PLACE_OOB, .len = mtd->writesize, .ooblen = mtd->oobsize, .datbuf = buffer, .oobbuf = mark};
     (void)mtd_read_oob(mtd, offset, &ops);
-    if (ops.oobretlen != ops.ooblen) return false;
+    if (ops.oobretlen != ops.ooblen) return !(unreadable_ = true);
   }
   *version = has_version() ? mark[descr_->veroffs] : 0;
   return !memcmp(mark + descr_->offs, descr_->pattern, descr_->len);
@@ -75,13 +76,14 @@ void StoredTable::find_on_die(int die, u8 *buffer) {
   }
 }
 
-void StoredTable::find() {
+bool StoredTable::find() {
   auto buffer = HeapPtr<u8>::zeroed(chip_->mtd.writesize + chip_->mtd.oobsize);
   int dies = descr_->options & NAND_BBT_OPT_PER_CHIP ? chip_->numchips : 1;
   for (int die = 0; die < dies; die++) {
     if (buffer) find_on_die(die, buffer.get());
     else descr_->pages[die] = -1;
   }
+  return buffer && !unreadable_;
 }
 
 int StoredTable::read(int die) {

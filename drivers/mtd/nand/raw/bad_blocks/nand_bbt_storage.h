@@ -32,7 +32,7 @@ class StoredTable {
   int candidate(int die, int n) const;
   int block_of_page(int page) const { return page >> (chip_->bbt_erase_shift - chip_->page_shift); }
 
-  void find();  // on every die
+  [[nodiscard]] bool find();  // on every die; false: where a copy may be, a page did not come
   // -EBADMSG: the copy is lost; -EUCLEAN: it was read, and should be written again.
   [[nodiscard]] int read(int die);
   // Into the block where it was, or another one; `other` is the copy whose block must not be taken.
@@ -50,7 +50,7 @@ class StoredTable {
   }
 
   bool is_protected(int die) const;
-  [[nodiscard]] bool read_mark(int page, u8 *buffer, u8 *version) const;
+  [[nodiscard]] bool read_mark(int page, u8 *buffer, u8 *version);
   void find_on_die(int die, u8 *buffer);
   [[nodiscard]] int place(int die, const nand_bbt_descr *other) const;
   void put_entries(u8 *table, BlockRange blocks) const;
@@ -58,6 +58,7 @@ class StoredTable {
 
   nand_chip *chip_;
   nand_bbt_descr *descr_;
+  bool unreadable_ = false;
 };
 
 }  // namespace tarn

@@ -116,6 +116,23 @@ TEST_P(NandBbt, DamagedCopyIsReplacedByTheOther) {
   EXPECT_EQ(flash.mtd()->ecc_stats.corrected, 0u) << "worn copies are written afresh";
 }
 
+// A chip that does not answer for a moment.
+TEST_P(NandBbt, CopiesThatCantBeReadAreLeftAlone) {
+  start();
+  markbad(10);
+  const std::string before = copies();
+  start();
+  static int (*read)(mtd_info *, loff_t, mtd_oob_ops *), errors;
+  errors = 8;  // wherever one of the two may be
+  read = std::exchange(flash.mtd()->_read_oob, [](mtd_info *mtd, loff_t from, mtd_oob_ops *ops) {
+    return errors && errors-- ? -EIO : read(mtd, from, ops);
+  });
+  EXPECT_EQ(isbad(10), 1) << "by its mark";
+  EXPECT_EQ(isbad(1023), 2);
+  EXPECT_EQ(markbad(11), 0);
+  EXPECT_EQ(copies(), before);
+}
+
 TEST_P(NandBbt, WornBlocksOfTheTableAreReplaced) {
   flash.die().mark_factory_bad(1022);
   start();
