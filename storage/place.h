@@ -81,10 +81,12 @@ class DiskArea final : public Place {
   u64 size() const override { return u64(count_) * device_->blksz; }
   u32 unit() const override { return u32(device_->blksz); }
   int write(u64 offset, ByteView piece) override;
+  int finish(u64 size) override;  // tells those who know what was there
   int erase() override;
   s64 read(u64 offset, ByteSpan buffer) override;
 
  private:
+  int erase_blocks();
   int write_zeros(lbaint_t start, lbaint_t count);
 
   blk_desc *device_;

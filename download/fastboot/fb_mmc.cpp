@@ -126,7 +126,6 @@ void write_table(const TableKind &kind, const Download &image, char *response) {
     printf("%s: %s\n", kFlashFunction, kind.failure);
     fastboot_fail(kind.failure, response);
   } else {
-    part_rescan(dev);
     puts("........ success\n");
     fastboot_okay(nullptr, response);
   }
@@ -229,6 +228,7 @@ void fastboot_mmc_flash_write(const char *cmd, const Download &image, char *resp
   if (!find_area(name, &dev, &area, response)) return;
   auto *flash = is_sparse_image(image.bytes()) ? flash_sparse : flash_raw;
   flash(dev, area, name, image, response);
+  part_blocks_changed(dev, area.start, area.size);
 }
 
 void fastboot_mmc_erase(const char *cmd, char *response) {
@@ -242,10 +242,13 @@ void fastboot_mmc_erase(const char *cmd, char *response) {
   if (!strcmp(name, "mmc1")) {
     if (erase_whole_hwpart(dev, 0)) fastboot_okay(nullptr, response);
     else fastboot_fail("Failed to erase EMMC_USER", response);
+    part_blocks_changed(dev, 0, dev->lba);
     return;
   }
   disk_partition area;
-  if (fastboot_mmc_get_part_info(name, &dev, &area, response) >= 0) erase_partition(dev, area, name, response);
+  if (fastboot_mmc_get_part_info(name, &dev, &area, response) < 0) return;
+  erase_partition(dev, area, name, response);
+  part_blocks_changed(dev, area.start, area.size);
 }
 
 }  // namespace tarn

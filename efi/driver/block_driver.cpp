@@ -57,16 +57,15 @@ efi_status_t efi_bl_bind(efi_driver_binding_extended_protocol *, efi_handle_t ha
   udevice *dev;
   if (efi_status_t status = create_device(*io, &dev)) return status;
   *plat<efi_blk_plat>(dev) = {handle, io};
-  efi_status_t status = EFI_OUT_OF_RESOURCES;
-  if (!efi_link_dev(handle, dev)) {
-    if (!device_probe(dev)) return EFI_SUCCESS;
-    status = EFI_DEVICE_ERROR;
-    device_remove(dev, DM_REMOVE_NORMAL);  // it may be active, and only its listeners failed
-    if (handle->dev) efi_unlink_dev(handle);
-  }
+  if (!device_probe(dev)) return EFI_SUCCESS;
+  device_remove(dev, DM_REMOVE_NORMAL);  // it may be active, and only its listeners failed
+  if (handle->dev) efi_unlink_dev(handle);
   device_unbind(dev);
-  return status;
+  return EFI_DEVICE_ERROR;
 }
+
+// Whenever the disk comes back, as after a new partition table, its handle is the application's.
+int efi_bl_probe(udevice *dev) { return efi_link_dev(plat<efi_blk_plat>(dev)->handle, dev); }
 
 efi_status_t efi_bl_init(efi_driver_binding_extended_protocol *binding) {
   if (event_register("efi_disk add", EVT_DM_POST_PROBE, efi_disk_probe, binding)) {
@@ -94,6 +93,7 @@ constexpr efi_driver_ops block_driver_ops = {.protocol = &efi_block_io_guid,
 DRIVER(efi_blk) = {
     .name = "efi_blk",
     .id = UCLASS_BLK,
+    .probe = efi_bl_probe,
     .plat_auto = sizeof(efi_blk_plat),
     .ops = &efi_blk_ops,
 };

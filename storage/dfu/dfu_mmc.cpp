@@ -45,7 +45,10 @@ s64 read_blocks(dfu_entity *dfu, u64 offset, ByteSpan buffer) {
 int write_blocks(dfu_entity *dfu, u64 offset, ByteView data) {
   return reported(with_blocks(dfu, [=](storage::DiskArea area) { return area.write(offset, data); }));
 }
-constexpr dfu_medium_ops block_ops = {size_of_blocks, read_blocks, write_blocks};
+int finish_blocks(dfu_entity *dfu) {
+  return with_blocks(dfu, [=](storage::DiskArea area) { return area.finish(dfu->transfer.offset); });
+}
+constexpr dfu_medium_ops block_ops = {size_of_blocks, read_blocks, write_blocks, finish_blocks};
 
 // --- Files ---
 

@@ -69,6 +69,12 @@ int DiskArea::write(u64 offset, ByteView piece) {
   return done == 1 ? 0 : transfer_failed(done);
 }
 
+int DiskArea::finish(u64) {
+  HardwarePartition selected{device_, hardware_partition_};
+  if (!selected.error()) part_blocks_changed(device_, start_, count_);
+  return selected.error();
+}
+
 s64 DiskArea::read(u64 offset, ByteSpan buffer) {
   if (offset % device_->blksz) return -EINVAL;
   if (offset >= size()) return 0;
@@ -99,10 +105,16 @@ int DiskArea::write_zeros(lbaint_t start, lbaint_t count) {
   return in_pieces(device_, start, count, write, kZeroBlocks);
 }
 
-// Erasing takes whole groups. What lies outside the area stays untouched, even when the power fails.
 int DiskArea::erase() {
   HardwarePartition selected{device_, hardware_partition_};
   if (selected.error()) return selected.error();
+  int err = erase_blocks();
+  part_blocks_changed(device_, start_, count_);
+  return err;
+}
+
+// Erasing takes whole groups. What lies outside the area stays untouched, even when the power fails.
+int DiskArea::erase_blocks() {
   lbaint_t group = erase_group(device_), end = start_ + count_;
   lbaint_t first = group ? (start_ + group - 1) / group * group : end, last = group ? end / group * group : end;
   if (first >= last) return write_zeros(start_, count_);

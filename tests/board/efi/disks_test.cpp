@@ -1,0 +1,41 @@
+// UEFI describes the disks as they are, also when the card is exchanged or programmed while it is at work.
+#include "tests/board/efi/system_partition.h"
+
+namespace tarn {
+namespace {
+
+TEST(EfiDisks, FollowTheCard) {
+  SystemPartition card;
+  card.run("truncate -s 32M plain && PATH=$PATH:/usr/sbin mkfs.vfat plain");
+  Session session = Session::booted();
+  auto insert = [&](simboard::Image image, uint32_t serial) {
+    session.board().sd_slot().insert(std::make_shared<simboard::SdCard>(std::move(image), serial));
+    session.run_ok("mmc dev 0; mmc rescan");
+  };
+  auto file = [&](const char *name) {
+    return simboard::Image{card.folder + "/" + name, simboard::Image::Changes::kKeptInMemory};
+  };
+  auto file_systems = [&] {
+    const std::string handles = session.run_ok("efidebug dh");
+    int count = 0;
+    for (size_t at = 0; (at = handles.find("Simple File System", at)) != handles.npos; at++) count++;
+    return count;
+  };
+  insert(simboard::Image{64 << 20}, 1);
+  EXPECT_EQ(file_systems(), 0);
+  insert(file("plain"), 2);
+  EXPECT_EQ(file_systems(), 1) << "on the whole disk";
+  insert(file("card"), 3);
+  EXPECT_EQ(file_systems(), 1) << "in its partition";
+
+  // First the table, then the partitions' contents, as whoever programs a card does it.
+  insert(simboard::Image{64 << 20}, 4);
+  session.run_ok("gpt write mmc 0 'name=system,start=1MiB,size=40MiB,type=system'");
+  EXPECT_EQ(file_systems(), 0);
+  session.write_memory(0x90000000, output_of("dd bs=1M skip=1 count=1 status=none if=" + card.folder + "/card"));
+  session.run_ok("mmc write 90000000 800 800");
+  EXPECT_EQ(file_systems(), 1);
+}
+
+}  // namespace
+}  // namespace tarn
