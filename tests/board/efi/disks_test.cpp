@@ -30,11 +30,14 @@ TEST(EfiDisks, FollowTheCard) {
 
   // First the table, then the partitions' contents, as whoever programs a card does it.
   insert(simboard::Image{64 << 20}, 4);
-  session.run_ok("gpt write mmc 0 'name=system,start=1MiB,size=40MiB,type=system'");
+  session.run_ok("gpt write mmc 0 'name=other,start=50MiB,size=1MiB;name=system,start=1MiB,size=40MiB,type=system'");
   EXPECT_EQ(file_systems(), 0);
   session.write_memory(0x90000000, output_of("dd bs=1M skip=1 count=1 status=none if=" + card.folder + "/card"));
   session.run_ok("mmc write 90000000 800 800");
   EXPECT_EQ(file_systems(), 1);
+  // The system partition of the former card was another one.
+  session.run_ok("setenv -e -nv -bs Kept 1");
+  EXPECT_NE(session.run_ok("ls mmc 0:2").find("qtarnefi.var"), std::string::npos);
 }
 
 }  // namespace
