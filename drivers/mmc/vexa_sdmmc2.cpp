@@ -72,6 +72,7 @@ struct vexa_sdmmc2_plat {
   gpio_desc cd_gpio;
   u32 clk_reg_msk, pwr_reg_msk;  // always set in the two registers
   bool vqmmc_enabled;
+  bool last_read_timed_out;
 
   void set_power(PowerState state) const { base.write(Power::reg, pwr_reg_msk | state); }
   void clear_status() const { base.write(Status::clear, Status::all); }
@@ -108,9 +109,11 @@ ResponseKind response_kind(const mmc_cmd *cmd) {
   return cmd->resp_type & MMC_RSP_CRC ? kShortWithCrc : kShortWithoutCrc;
 }
 
-// In clocks of the card. It may program for long, but what it can't read within two seconds it never will.
+// In clocks of the card. It may program for long, but what it can't read within two seconds it never will. A
+// dying card is asked for many blocks by those who look for something on it: after the first, half a second must do.
 u32 data_timeout(const vexa_sdmmc2_plat *host, const mmc_cmd *cmd, u32 extra) {
-  if (extra & Command::data && host->base.get(Data::from_card)) return 2 * host->mmc.clock;
+  if (extra & Command::data && host->base.get(Data::from_card))
+    return host->last_read_timed_out ? host->mmc.clock / 2 : 2 * host->mmc.clock;
   return extra & Command::data || cmd->resp_type & MMC_RSP_BUSY ? ~0u : 0;
 }
 
@@ -208,10 +211,11 @@ int try_command(const vexa_sdmmc2_plat *host, mmc_cmd *cmd, mmc_data *data) {
 }
 
 int vexa_sdmmc2_send_cmd(udevice *dev, mmc_cmd *cmd, mmc_data *data) {
-  const auto *host = plat<vexa_sdmmc2_plat>(dev);
+  auto *host = plat<vexa_sdmmc2_plat>(dev);
   schedule();
   for (int attempts_left = 3;; attempts_left--) {
     int ret = try_command(host, cmd, data);
+    if (data && data->flags & MMC_DATA_READ) host->last_read_timed_out = ret == -ETIMEDOUT;
     if (!ret || ret == -ETIMEDOUT || ret == -ENOMEM || !attempts_left) return ret;
     dev_err(dev, "cmd %d failed, retrying ...\n", cmd->cmdidx);
   }

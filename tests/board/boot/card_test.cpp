@@ -106,6 +106,20 @@ TEST_F(CardBoot, ADyingCardDoesntHoldUpTheOthers) {
   EXPECT_LT(session.board().clock.now() - start, 40 * kSecond) << session.transcript();
 }
 
+// Its table can still be read, and UEFI looks for a file system in each partition.
+TEST_F(CardBoot, DeadPartitionsDontAddUp) {
+  Session session = Session::booted();
+  auto card = std::make_shared<SdCard>(Image{64 << 20}, 2);
+  session.board().sd_slot().insert(card);
+  std::string partitions = "name=p,size=1M";
+  for (int i = 0; i < 15; i++) partitions += ";name=p,size=1M";
+  session.run_ok("mmc dev 0; gpt write mmc 0 '" + partitions + "'; efidebug dh");
+  card->image().damage(34 * 512, 32 << 20);
+  const auto start = session.board().clock.now();
+  session.run_ok("mmc rescan", 2000 * kSecond);
+  EXPECT_LT(session.board().clock.now() - start, 30 * kSecond);
+}
+
 TEST_F(CardBoot, TheMenuStartsTheOtherSystem) {
   Session session = Session::booted();
   session.board().sd_slot().insert(std::make_shared<SdCard>(image(), 1));
