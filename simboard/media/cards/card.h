@@ -43,6 +43,8 @@ class Card {
   virtual CardTransfer receive(const CardBus &bus, std::span<const std::byte> data, size_t block_size) = 0;
   // The card holds its first data line low.
   virtual bool is_busy(Nanoseconds now) const = 0;
+  // Somebody pulls it out of the slot at this moment.
+  virtual bool is_withdrawn() const = 0;
 
   virtual void connect(PowerSupply &supply) = 0;
   virtual void set_powered(bool on) = 0;

@@ -29,6 +29,8 @@ enum Command : unsigned {
   kWriteMultiple = 25,
 };
 
+size_t half(size_t length) { return length / 2 / kCardBlock * kCardBlock; }
+
 }  // namespace
 
 void MemoryCard::set_bits(std::array<uint32_t, 4> &words, unsigned high, unsigned low, uint64_t value) {
@@ -63,6 +65,7 @@ void MemoryCard::go_idle() {
   fresh.powered = state.powered;
   fresh.areas = std::move(state.areas);
   fresh.faults = state.faults;
+  fresh.planned_faults = state.planned_faults;
   state = std::move(fresh);
 }
 
@@ -75,8 +78,8 @@ CardResponse MemoryCard::send_register(const CardBus &bus, std::span<const std::
   return response;
 }
 
-void MemoryCard::be_busy(const CardBus &bus, Nanoseconds time) {
-  state.busy_until = state.faults.stays_busy ? ~Nanoseconds(0) : bus.now + time;
+void MemoryCard::be_busy(const CardBus &bus, Nanoseconds time, const CardFaults &faults) {
+  state.busy_until = faults.stays_busy ? kForever : std::max(state.busy_until, bus.now + time);
 }
 
 void MemoryCard::set_powered(bool on) {
@@ -169,9 +172,15 @@ bool MemoryCard::settings_agree(const CardBus &bus) const {
   return bus.width == state.width && bus.ddr == state.ddr && bus.frequency <= highest_frequency();
 }
 
-bool MemoryCard::arrives_damaged(const CardBus &bus) {
-  if (state.faults.damaged_transfers > 0) return state.faults.damaged_transfers--;
-  return state.faults.damaged_transfers == CardFaults::kAlways || !settings_agree(bus);
+CardFaults MemoryCard::begin(MediumOperation operation) {
+  CardFaults faults = state.planned_faults.during(operation, state.faults);
+  state.withdrawn = faults.withdrawn;
+  return faults;
+}
+
+bool MemoryCard::arrives_damaged(const CardBus &bus, const CardFaults &faults) {
+  if (state.faults.damaged_transfers > 0) state.faults.damaged_transfers--;
+  return faults.damaged_transfers || !settings_agree(bus);
 }
 
 CardTransfer MemoryCard::send(const CardBus &bus, std::span<std::byte> data) {
@@ -180,7 +189,12 @@ CardTransfer MemoryCard::send(const CardBus &bus, std::span<std::byte> data) {
   uint64_t end = is_register ? state.register_data.size() : area_size(state.area);
   uint64_t limit = is_register || state.multiple ? end - state.position : kCardBlock;
   size_t length = std::min<uint64_t>(data.size(), limit);
-  if (arrives_damaged(bus)) {
+  const CardFaults faults = is_register ? state.faults : begin(kReads);
+  if (faults.silent || faults.withdrawn) {
+    transfer_ended();
+    return {};
+  }
+  if (arrives_damaged(bus, faults)) {
     transfer_ended();
     std::ranges::fill(data.first(std::min(length, kCardBlock)), std::byte(0x5a));
     return {std::min(length, kCardBlock), true};
@@ -189,7 +203,10 @@ CardTransfer MemoryCard::send(const CardBus &bus, std::span<std::byte> data) {
     std::copy_n(state.register_data.begin() + long(state.position), length, data.begin());
   } else {
     const Image &blocks = image(state.area);
-    if (blocks.is_damaged(state.position, length)) {
+    if (faults.reports_errors) {
+      length = half(length);
+      state.errors |= kReadFailed;
+    } else if (blocks.is_damaged(state.position, length)) {
       size_t good = 0;
       while (!blocks.is_damaged(state.position + good, kCardBlock)) good += kCardBlock;
       length = good;
@@ -209,17 +226,21 @@ CardTransfer MemoryCard::receive(const CardBus &bus, std::span<const std::byte> 
   Image &blocks = image(state.area);
   uint64_t limit = state.multiple ? area_size(state.area) - state.position : kCardBlock;
   size_t length = std::min<uint64_t>(data.size(), limit);
-  be_busy(bus, kProgrammingTime);
-  if (arrives_damaged(bus)) {
+  const CardFaults faults = begin(kWrites);
+  be_busy(bus, kProgrammingTime, faults);
+  if (arrives_damaged(bus, faults)) {
     transfer_ended();
     return {std::min(length, kCardBlock), true};
   }
   if (length < data.size() && state.multiple) state.errors |= kOutOfRange;
-  if (state.faults.write_protected || is_protected(state.position)) state.errors |= kWriteProtected;
-  else blocks.program(state.position, data.first(length), kCardBlock);
+  const bool breaks_off = faults.silent || faults.withdrawn;
+  const size_t stored = breaks_off || faults.reports_errors ? half(length) : length;
+  if (faults.reports_errors) state.errors |= kGeneralError;
+  if (faults.write_protected || is_protected(state.position)) state.errors |= kWriteProtected;
+  else blocks.program(state.position, data.first(stored), kCardBlock);
   state.position += length;
   transfer_ended();
-  return {length};
+  return {breaks_off ? stored : length};
 }
 
 MemoryCard::Response MemoryCard::erase(const CardBus &bus, std::byte erased, bool whole_groups, uint64_t group_size) {
@@ -239,8 +260,11 @@ MemoryCard::Response MemoryCard::erase(const CardBus &bus, std::byte erased, boo
     state.errors |= kWrongEraseRange;
     return response;
   }
-  be_busy(bus, kErasingTime);
-  if (state.faults.write_protected || is_protected(start)) state.errors |= kWriteProtected;
+  const CardFaults faults = begin(kErases);
+  if (faults.silent || faults.withdrawn) return {};
+  be_busy(bus, kErasingTime, faults);
+  if (faults.reports_errors) state.errors |= kGeneralError;
+  else if (faults.write_protected || is_protected(start)) state.errors |= kWriteProtected;
   else blocks.fill(start, last - start + kCardBlock, erased, kCardBlock);
   return response;
 }

@@ -6,6 +6,7 @@
 
 #include "simboard/media/cards/card.h"
 #include "simboard/media/image.h"
+#include "simboard/media/planned_faults.h"
 
 namespace tarn::simboard {
 
@@ -33,6 +34,8 @@ struct CardFaults {
   bool write_protected = false;  // takes data, says so in the next response and keeps the old ones
   int damaged_transfers = 0;     // so many data transfers arrive with a wrong checksum
   bool stays_busy = false;       // once it is
+  bool reports_errors = false;   // half of the data gets through, and the next response tells
+  bool withdrawn = false;        // in the middle of a transfer; back in a slot the card works again
 };
 
 struct MemoryCardState {
@@ -67,6 +70,8 @@ struct MemoryCardState {
   std::vector<Image> areas;
   size_t area = 0;
   CardFaults faults;
+  PlannedFaults<CardFaults> planned_faults;
+  bool withdrawn = false;
 };
 
 class MemoryCard : public Card {
@@ -74,6 +79,7 @@ class MemoryCard : public Card {
   using Response = std::optional<CardResponse>;
 
   CardFaults &faults() { return state.faults; }
+  PlannedFaults<CardFaults> &planned_faults() { return state.planned_faults; }
   // 0 is what people call the card; an eMMC has more.
   Image &image(size_t area = 0) { return state.areas.at(area); }
 
@@ -81,6 +87,7 @@ class MemoryCard : public Card {
   CardTransfer send(const CardBus &bus, std::span<std::byte> data) final;
   CardTransfer receive(const CardBus &bus, std::span<const std::byte> data, size_t block_size) final;
   bool is_busy(Nanoseconds now) const final { return state.powered && now < state.busy_until; }
+  bool is_withdrawn() const final { return state.withdrawn; }
   void connect(PowerSupply &supply) final {
     for (Image &area : state.areas) area.set_power(&supply);
   }
@@ -113,7 +120,8 @@ class MemoryCard : public Card {
   // 48 bits with the status word.
   CardResponse status(const CardBus &bus);
   CardResponse send_register(const CardBus &bus, std::span<const std::byte> content);
-  void be_busy(const CardBus &bus, Nanoseconds time);
+  void be_busy(const CardBus &bus, Nanoseconds time) { be_busy(bus, time, state.faults); }
+  void be_busy(const CardBus &bus, Nanoseconds time, const CardFaults &faults);
   Response erase(const CardBus &bus, std::byte erased, bool whole_groups, uint64_t group_size);
 
   static void set_bits(std::array<uint32_t, 4> &words, unsigned high, unsigned low, uint64_t value);
@@ -130,7 +138,8 @@ class MemoryCard : public Card {
   Response stop(const CardBus &bus);
   bool address_is_good(uint32_t address, uint64_t *position);
   bool settings_agree(const CardBus &bus) const;
-  bool arrives_damaged(const CardBus &bus);
+  CardFaults begin(MediumOperation operation);
+  bool arrives_damaged(const CardBus &bus, const CardFaults &faults);
   void transfer_ended() {
     if (!state.multiple) state.mode = Mode::kTransfer;
   }

@@ -138,8 +138,7 @@ void HyperFlash::write(uint64_t address, uint16_t word) {
     case Mode::kProgram: {
       state_.mode = Mode::kArray;
       const std::byte bytes[] = {std::byte(uint8_t(word)), std::byte(uint8_t(word >> 8))};
-      state_.busy_until = clock_.now() + kWordTime;
-      return program(address, bytes);
+      return program(address, bytes, kWordTime);
     }
     case Mode::kBufferCount:
       state_.words_left = word + 1u;
@@ -152,8 +151,7 @@ void HyperFlash::write(uint64_t address, uint16_t word) {
     case Mode::kBufferConfirm:
       if (word != 0x29 || command_block(address) != state_.buffer_sector) return fail(kBufferAborted | kProgramFailed);
       state_.mode = Mode::kArray;
-      state_.busy_until = clock_.now() + kBufferTime;
-      return program(state_.buffer_line, state_.buffer);
+      return program(state_.buffer_line, state_.buffer, kBufferTime);
     default: break;
   }
   if (word == 0xf0 || word == 0xff) {
@@ -209,7 +207,10 @@ void HyperFlash::take_buffer_word(uint64_t address, uint16_t word) {
   if (!--state_.words_left) state_.mode = Mode::kBufferConfirm;
 }
 
-void HyperFlash::program(uint64_t address, std::span<const std::byte> bytes) {
+void HyperFlash::program(uint64_t address, std::span<const std::byte> bytes, Nanoseconds time) {
+  const FlashFaults faults = state_.planned_faults.during(kWrites, state_.faults);
+  be_busy(time, faults);
+  if (faults.program_fails) return fail(kProgramFailed);
   if (address + bytes.size() > shape_.size || state_.worn.contains(sector_at(address).start))
     return fail(kProgramFailed);
   std::vector<std::byte> content(bytes.size());
@@ -221,8 +222,9 @@ void HyperFlash::program(uint64_t address, std::span<const std::byte> bytes) {
 void HyperFlash::erase(uint64_t address) {
   if (address >= shape_.size) return fail(kEraseFailed);
   Sector sector = sector_at(address);
-  state_.busy_until = clock_.now() + (sector.size == kSmall ? kSmallEraseTime : kEraseTime);
-  if (state_.worn.contains(sector.start)) return fail(kEraseFailed);
+  const FlashFaults faults = state_.planned_faults.during(kErases, state_.faults);
+  be_busy(sector.size == kSmall ? kSmallEraseTime : kEraseTime, faults);
+  if (faults.erase_fails || state_.worn.contains(sector.start)) return fail(kEraseFailed);
   state_.image.fill(sector.start, sector.size, std::byte(0xff), std::min<uint64_t>(sector.size, 0x8000));
 }
 

@@ -9,6 +9,7 @@
 
 #include "simboard/clock.h"
 #include "simboard/media/image.h"
+#include "simboard/media/planned_faults.h"
 
 namespace tarn::simboard {
 
@@ -35,6 +36,8 @@ class HyperFlash {
   void set_sectors(Sectors sectors) { state_.sectors = sectors; }
   // Erasing and programming there fail from now on.
   void wear_out(uint64_t address) { state_.worn.insert(sector_at(address).start); }
+  FlashFaults &faults() { return state_.faults; }
+  PlannedFaults<FlashFaults> &planned_faults() { return state_.planned_faults; }  // reads don't count
 
   // Words at even byte addresses; `read` gives any number of bytes. It is slow to answer at first.
   static constexpr Nanoseconds kAccessTime = 96;
@@ -66,6 +69,8 @@ class HyperFlash {
     Image image;
     Sectors sectors = Sectors::kSmallAtBottom;
     std::set<uint64_t> worn;
+    FlashFaults faults;
+    PlannedFaults<FlashFaults> planned_faults;
     Mode mode = Mode::kArray;
     OneRead one_read = OneRead::kNothing;
     uint16_t failures = 0;
@@ -85,9 +90,12 @@ class HyperFlash {
   uint16_t described_word(uint64_t address) const;
   void command(uint64_t address, uint16_t word);
   void take_buffer_word(uint64_t address, uint16_t word);
-  void program(uint64_t address, std::span<const std::byte> bytes);
+  void program(uint64_t address, std::span<const std::byte> bytes, Nanoseconds time);
   void erase(uint64_t address);
   void fail(uint16_t bits);
+  void be_busy(Nanoseconds time, const FlashFaults &faults) {
+    state_.busy_until = faults.stays_busy ? kForever : clock_.now() + time;
+  }
 
   const Shape shape_;
   const Clock &clock_;

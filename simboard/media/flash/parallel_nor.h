@@ -7,6 +7,7 @@
 
 #include "simboard/clock.h"
 #include "simboard/media/image.h"
+#include "simboard/media/planned_faults.h"
 #include "simboard/peripheral.h"
 
 namespace tarn::simboard {
@@ -24,12 +25,6 @@ struct ParallelNorKind {
 
   uint64_t size() const;
   static const ParallelNorKind kStatusRegister16M, kToggleBits32M;
-};
-
-// What goes wrong in a chip.
-struct ParallelNorFaults {
-  bool erase_fails = false, program_fails = false;
-  bool stays_busy = false;
 };
 
 // A chip as it sees its own 16 data lines, addressed by words.
@@ -58,7 +53,7 @@ struct ParallelNorChip {
   uint32_t buffer_block = 0, buffer_left = 0;
   std::vector<std::pair<uint32_t, uint16_t>> buffer;
   std::vector<bool> locked;
-  ParallelNorFaults faults;
+  FlashFaults faults;
 };
 
 struct ParallelNorState {
@@ -72,7 +67,7 @@ class ParallelNor : public StatefulPeripheral<ParallelNorState> {
   ParallelNor(uint64_t base, const ParallelNorKind &kind, Image image, Clock &clock, PowerSupply &power);
 
   Image &image() { return state.image; }
-  ParallelNorFaults &faults(size_t chip = 0) { return state.chips.at(chip).faults; }
+  FlashFaults &faults(size_t chip = 0) { return state.chips.at(chip).faults; }
   void lock(uint32_t block, size_t chip = 0) { state.chips.at(chip).locked.at(block) = true; }
 
   uint32_t read(uint32_t offset, unsigned width) override;

@@ -100,6 +100,7 @@ void RawNand::set_powered(bool) {
 bool RawNand::check_cycle(const NandCycle &cycle, const char *what) {
   check_speed(cycle);
   if (is_ready(cycle.now)) return true;
+  if (state_.busy_until == kForever) return false;  // nobody can wait for that
   broken_rule(std::string(what) + " while it is busy with command " + hex(state_.opcode));
   return false;
 }
@@ -159,24 +160,26 @@ void RawNand::command(const NandCycle &cycle, uint8_t opcode) {
                   std::to_string(state_.address_bytes) + " address bytes");
     return fits && is_complete;
   };
+  auto begin = [&](MediumOperation operation) { return state_.planned_faults.during(operation, state_.faults); };
+  FlashFaults faults;
   switch (opcode) {
     case kReadConfirm:
       if (!belongs(first == kRead)) return;
-      load_page();
-      be_busy(cycle, kReadTime);
+      load_page(faults = begin(kReads));
+      be_busy(cycle, kReadTime, faults);
       break;
     case kColumnConfirm:
       if (belongs(first == kChangeReadColumn)) state_.output = state_.data_output;
       break;
     case kProgramConfirm:
       if (!belongs(programs)) return;
-      state_.failed = !program_page();
-      be_busy(cycle, kProgramTime);
+      state_.failed = !program_page(faults = begin(kWrites));
+      be_busy(cycle, kProgramTime, faults);
       break;
     case kEraseConfirm:
       if (!belongs(first == kErase)) return;
-      state_.failed = !erase_block();
-      be_busy(cycle, kEraseTime);
+      state_.failed = !erase_block(faults = begin(kErases));
+      be_busy(cycle, kEraseTime, faults);
       break;
     case kChangeWriteColumn: belongs(programs); break;
     case kProgram:
@@ -289,12 +292,14 @@ void RawNand::write(const NandCycle &cycle, uint16_t value) {
 
 // --- Cells ---
 
-void RawNand::load_page() {
+void RawNand::load_page(const FlashFaults &faults) {
   state_.image.read(uint64_t(state_.row) * shape_.pitch(), state_.page);
+  if (faults.unreadable)
+    for (uint32_t i = 0; i < shape_.page; i += 5) state_.page[i] ^= std::byte(0x24);
   state_.output = state_.data_output = Output::kPage;
 }
 
-bool RawNand::program_page() {
+bool RawNand::program_page(const FlashFaults &faults) {
   if (state_.write_protected) return true;
   uint32_t block = state_.row / shape_.pages_per_block, page = state_.row % shape_.pages_per_block;
   // Marks in the spare area may come at any time, and often still succeed when nothing else does.
@@ -304,17 +309,19 @@ bool RawNand::program_page() {
   std::vector<std::byte> cells(shape_.pitch());
   uint64_t offset = page_offset(block, page);
   state_.image.read(offset, cells);
-  for (size_t i = 0; i < cells.size(); i++) cells[i] &= state_.page[i];
+  // A page that fails is neither the old nor the new one.
+  const size_t programmed = faults.program_fails ? cells.size() / 2 : cells.size();
+  for (size_t i = 0; i < programmed; i++) cells[i] &= state_.page[i];
   if (has_data) next_page(block) = std::max(next_page(block), page + 1);
   // The power may go in the middle of a page.
   state_.image.program(offset, cells, shape_.pitch() / 4);
-  return true;
+  return !faults.program_fails;
 }
 
-bool RawNand::erase_block() {
+bool RawNand::erase_block(const FlashFaults &faults) {
   if (state_.write_protected) return true;
   uint32_t block = state_.row / shape_.pages_per_block;
-  if (state_.worn.contains(block)) return false;
+  if (faults.erase_fails || state_.worn.contains(block)) return false;
   state_.image.fill(page_offset(block, 0), uint64_t(shape_.pitch()) * shape_.pages_per_block, kBlank,
                     shape_.pitch() * 8);
   state_.next_page[block] = 0;

@@ -13,6 +13,7 @@
 
 #include "simboard/clock.h"
 #include "simboard/media/image.h"
+#include "simboard/media/planned_faults.h"
 #include "simboard/rules.h"
 
 namespace tarn::simboard {
@@ -61,6 +62,8 @@ class RawNand {
 
   void mark_factory_bad(uint32_t block);
   void wear_out(uint32_t block) { state_.worn.insert(block); }  // can be read, but no longer be programmed or erased
+  FlashFaults &faults() { return state_.faults; }
+  PlannedFaults<FlashFaults> &planned_faults() { return state_.planned_faults; }
   // A cell changes its mind; erasing the block heals it. Columns run on into the spare area.
   void flip_bit(uint32_t block, uint32_t page, uint32_t column, unsigned bit);
   std::vector<std::byte> &parameters() { return state_.parameters; }  // to damage them
@@ -91,6 +94,8 @@ class RawNand {
     Nanoseconds busy_until = 0;
     std::map<uint8_t, std::array<uint8_t, 4>> features;
     std::set<uint32_t> worn;
+    FlashFaults faults;
+    PlannedFaults<FlashFaults> planned_faults;
     std::map<uint32_t, uint32_t> next_page;  // of blocks that were looked at
     std::map<uint32_t, unsigned> programs;   // of pages, since their block was erased
     std::vector<std::byte> parameters;
@@ -114,14 +119,16 @@ class RawNand {
   unsigned bytes_per_cycle() const { return shape_.lines / 8; }
   bool check_cycle(const NandCycle &cycle, const char *what);
   void check_speed(const NandCycle &cycle);
-  void be_busy(const NandCycle &cycle, Nanoseconds time) { state_.busy_until = cycle.now + time; }
+  void be_busy(const NandCycle &cycle, Nanoseconds time, const FlashFaults &faults = {}) {
+    state_.busy_until = faults.stays_busy ? kForever : cycle.now + time;
+  }
   void give(Output output);
   void address_complete(const NandCycle &cycle);
   void prepare_id(uint8_t address);
   void reset(const NandCycle &cycle);
-  void load_page();
-  bool program_page();
-  bool erase_block();
+  void load_page(const FlashFaults &faults);
+  bool program_page(const FlashFaults &faults);
+  bool erase_block(const FlashFaults &faults);
   uint32_t &next_page(uint32_t block);
   void broken_rule(const std::string &what) {
     if (rules) rules->violation("NAND", what);

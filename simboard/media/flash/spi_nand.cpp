@@ -293,10 +293,7 @@ void SpiNand::finish_command(Nanoseconds now) {
       if (state_.position) write_feature(uint8_t(state_.address), state_.value);
       break;
     case 0xc2: state_.die = state_.value & 1; break;
-    case 0x13:
-      load_page(row);
-      die().busy_until = now + kLoadTime;
-      break;
+    case 0x13: be_busy(now, kLoadTime, load_page(row)); break;
     case 0x10: program_page(row, now); break;
     case 0xd8: erase_block(row, now); break;
   }
@@ -304,18 +301,20 @@ void SpiNand::finish_command(Nanoseconds now) {
 
 // --- Pages ---
 
-void SpiNand::load_page(uint32_t row) {
+FlashFaults SpiNand::load_page(uint32_t row) {
+  const FlashFaults faults = state_.planned_faults.during(kReads, state_.faults);
   row %= shape_.blocks * shape_.pages_per_block;
   std::vector<std::byte> page(shape_.pitch());
   state_.image.read(uint64_t(image_row(row)) * shape_.pitch(), page);
-  correct(row, page);
+  correct(row, page, faults.unreadable);
   die().cache[shape_.planes > 1 && row / shape_.pages_per_block % 2] = std::move(page);
   die().loaded_row = row;
+  return faults;
 }
 
-void SpiNand::correct(uint32_t row, std::vector<std::byte> &page) {
+void SpiNand::correct(uint32_t row, std::vector<std::byte> &page, bool unreadable) {
   auto found = state_.flipped.find(image_row(row));
-  unsigned flips = found == state_.flipped.end() ? 0 : found->second;
+  unsigned flips = unreadable ? shape_.ecc_bits + 1 : found == state_.flipped.end() ? 0 : found->second;
   bool corrects = die().configuration & kCorrects;
   bool lost = corrects && (flips > shape_.ecc_bits || !parity_fits(page));
   if (!corrects || lost)
@@ -367,7 +366,8 @@ bool SpiNand::may_change(uint8_t failure) {
 
 void SpiNand::program_page(uint32_t row, Nanoseconds now) {
   if (!may_change(kProgramFailed)) return;
-  die().busy_until = now + kProgramTime;
+  const FlashFaults faults = state_.planned_faults.during(kWrites, state_.faults);
+  be_busy(now, kProgramTime, faults);
   uint32_t block = image_row(row) / shape_.pages_per_block, page = row % shape_.pages_per_block;
   std::vector<std::byte> fresh = die().cache[shape_.planes > 1 && block % 2], old(shape_.pitch());
   bool has_data = !is_blank(std::span(fresh).first(shape_.page));
@@ -381,6 +381,10 @@ void SpiNand::program_page(uint32_t row, Nanoseconds now) {
   uint64_t offset = uint64_t(image_row(row)) * shape_.pitch();
   state_.image.read(offset, old);
   for (size_t i = 0; i < fresh.size(); i++) fresh[i] &= old[i];
+  if (faults.program_fails) {  // the page is neither the old nor the new one
+    die().status |= kProgramFailed;
+    std::copy(old.begin() + old.size() / 2, old.end(), fresh.begin() + fresh.size() / 2);
+  }
   // The power may go in the middle of a page.
   state_.image.program(offset, fresh, shape_.pitch() / 4);
   if (has_data) next_page(block) = std::max(next_page(block), page + 1);
@@ -388,9 +392,10 @@ void SpiNand::program_page(uint32_t row, Nanoseconds now) {
 
 void SpiNand::erase_block(uint32_t row, Nanoseconds now) {
   if (!may_change(kEraseFailed)) return;
-  die().busy_until = now + kEraseTime;
+  const FlashFaults faults = state_.planned_faults.during(kErases, state_.faults);
+  be_busy(now, kEraseTime, faults);
   uint32_t block = image_row(row) / shape_.pages_per_block;
-  if (state_.worn.contains(block)) {
+  if (faults.erase_fails || state_.worn.contains(block)) {
     die().status |= kEraseFailed;
     return;
   }

@@ -11,6 +11,7 @@
 
 #include "simboard/media/chips/spi_chip.h"
 #include "simboard/media/image.h"
+#include "simboard/media/planned_faults.h"
 
 namespace tarn::simboard {
 
@@ -56,6 +57,8 @@ class SpiNand : public SpiChip {
   // Blocks are counted through all dies.
   void mark_factory_bad(uint32_t block);
   void wear_out(uint32_t block) { state_.worn.insert(block); }  // can be read, but no longer be programmed or erased
+  FlashFaults &faults() { return state_.faults; }
+  PlannedFaults<FlashFaults> &planned_faults() { return state_.planned_faults; }
   // So many bits of a page read wrong until its block is erased, all in the same 512 bytes.
   void flip_bits(uint32_t block, uint32_t page, unsigned count) { state_.flipped[row(block, page)] = count; }
 
@@ -81,6 +84,8 @@ class SpiNand : public SpiChip {
     std::array<Die, 2> dies;
     unsigned die = 0;
     std::set<uint32_t> worn;
+    FlashFaults faults;
+    PlannedFaults<FlashFaults> planned_faults;
     std::map<uint32_t, unsigned> flipped;    // by row
     std::map<uint32_t, uint32_t> next_page;  // of blocks that were looked at
     // The command that is being received.
@@ -109,8 +114,11 @@ class SpiNand : public SpiChip {
   void write_feature(uint8_t number, uint8_t value);
   void reset(Nanoseconds now);
   void finish_command(Nanoseconds now);
-  void load_page(uint32_t row);
-  void correct(uint32_t row, std::vector<std::byte> &page);
+  void be_busy(Nanoseconds now, Nanoseconds time, const FlashFaults &faults) {
+    die().busy_until = faults.stays_busy ? kForever : now + time;
+  }
+  FlashFaults load_page(uint32_t row);
+  void correct(uint32_t row, std::vector<std::byte> &page, bool unreadable);
   void report_flips(unsigned flips, bool lost);
   void add_parity(std::vector<std::byte> &page) const;
   bool parity_fits(const std::vector<std::byte> &page) const;

@@ -303,6 +303,8 @@ void SpiNor::enter_phase(Phase phase) {
   if (phase == Phase::kDummy && !state_.clocks_left) phase = Phase::kData;
   state_.phase = phase;
   if (phase != Phase::kData) return;
+  if (state_.command->action == Action::kReadData)
+    state_.gives_data = !state_.planned_faults.during(kReads, state_.faults).silent;
   state_.bytes = 0;
   state_.page_filled.fill(false);
 }
@@ -330,7 +332,7 @@ std::byte SpiNor::answer(const SpiWires &wires) {
 }
 
 void SpiNor::read_data(const SpiWires &wires, std::span<std::byte> bytes) {
-  if (!agrees(wires, state_.command->data_lines) || state_.faults.silent) {
+  if (!agrees(wires, state_.command->data_lines) || !state_.gives_data) {
     std::ranges::fill(bytes, std::byte(0xff));
     return;
   }
@@ -421,12 +423,13 @@ void SpiNor::program(const SpiWires &wires) {
   if (!std::exchange(state_.write_enabled, false)) return;
   uint64_t start = state_.address % kind_->size / SpiNorState::kPage * SpiNorState::kPage;
   if (overlaps(protected_range(), start, SpiNorState::kPage)) return;
+  const SpiNorFaults faults = state_.planned_faults.during(kWrites, state_.faults);
   std::array<std::byte, SpiNorState::kPage> content;
   state_.image.read(start, content);
   for (size_t i = 0; i < content.size(); i++)
     if (state_.page_filled[i]) content[i] &= state_.page[i];
-  state_.image.program(start, content, content.size());
-  be_busy(wires, kPageProgram);
+  if (!faults.keeps_data) state_.image.program(start, content, content.size());
+  be_busy(wires, kPageProgram, faults);
 }
 
 void SpiNor::erase(const SpiWires &wires, uint64_t length, Nanoseconds time) {
@@ -434,8 +437,9 @@ void SpiNor::erase(const SpiWires &wires, uint64_t length, Nanoseconds time) {
   uint64_t start = state_.address % kind_->size / length * length;
   if (overlaps(protected_range(), start, length)) return;
   constexpr size_t kStep = 4096;
-  state_.image.fill(start, length, std::byte(0xff), kStep);
-  be_busy(wires, time);
+  const SpiNorFaults faults = state_.planned_faults.during(kErases, state_.faults);
+  if (!faults.keeps_data) state_.image.fill(start, length, std::byte(0xff), kStep);
+  be_busy(wires, time, faults);
 }
 
 void SpiNor::write_configuration() {

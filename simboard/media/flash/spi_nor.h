@@ -10,6 +10,7 @@
 
 #include "simboard/media/chips/spi_chip.h"
 #include "simboard/media/image.h"
+#include "simboard/media/planned_faults.h"
 
 namespace tarn::simboard {
 
@@ -18,7 +19,8 @@ struct SpiNorCommand;
 
 struct SpiNorFaults {
   bool silent = false;             // does not drive its data line
-  bool stays_busy = false;         // once it is
+  bool stays_busy = false;         // once it is, until its power goes
+  bool keeps_data = false;         // can neither be programmed nor erased any more, and does not say so
   bool write_protect_pin = false;  // status registers that are locked by their highest bit keep their values
 };
 
@@ -43,6 +45,8 @@ struct SpiNorState {
   std::array<std::byte, kPage> page{};
   std::array<bool, kPage> page_filled{};
   SpiNorFaults faults;
+  PlannedFaults<SpiNorFaults> planned_faults;
+  bool gives_data = true;  // in the running read
 };
 
 class SpiNor : public SpiChip {
@@ -53,6 +57,7 @@ class SpiNor : public SpiChip {
   explicit SpiNor(const std::filesystem::path &file);
 
   SpiNorFaults &faults() { return state_.faults; }
+  PlannedFaults<SpiNorFaults> &planned_faults() { return state_.planned_faults; }
   Image &image() { return state_.image; }
   uint8_t status(unsigned number = 1) const { return state_.status.at(number - 1); }
   bool uses_long_addresses() const { return state_.long_addresses; }
@@ -75,9 +80,7 @@ class SpiNor : public SpiChip {
  private:
   using Phase = SpiNorState::Phase;
 
-  bool is_busy(const SpiWires &wires) const {
-    return state_.busy_until && (state_.faults.stays_busy || wires.now < state_.busy_until);
-  }
+  bool is_busy(const SpiWires &wires) const { return wires.now < state_.busy_until; }
   bool agrees(const SpiWires &wires, unsigned lines);
   void take_opcode(const SpiWires &wires, uint8_t byte);
   void begin(const SpiWires &wires, uint8_t opcode);
@@ -94,7 +97,9 @@ class SpiNor : public SpiChip {
   void erase(const SpiWires &wires, uint64_t length, Nanoseconds time);
   void write_status(const SpiWires &wires);
   void write_configuration();
-  void be_busy(const SpiWires &wires, Nanoseconds time) { state_.busy_until = wires.now + time; }
+  void be_busy(const SpiWires &wires, Nanoseconds time, const SpiNorFaults &faults = {}) {
+    state_.busy_until = faults.stays_busy ? kForever : wires.now + time;
+  }
   void reset();
 
   const SpiNorKind *kind_;

@@ -306,8 +306,11 @@ void OctalInterface::written(uint32_t offset) {
 void OctalInterface::reset(Reset kind) {
   state = {};
   if (kind != Reset::kPowerOn) return;
-  for (auto &chip : chips_)
-    if (chip) chip->set_powered(true);
+  for (auto &chip : chips_) {
+    if (!chip) continue;
+    chip->set_powered(false);
+    chip->set_powered(true);
+  }
   if (hyperflash_) hyperflash_->set_powered(true);
 }
 

@@ -65,6 +65,10 @@ void Sdmmc::insert(std::shared_ptr<Card> card) {
   card_->set_powered((state.power & kPowerState) != kPowerCycle);
 }
 
+void Sdmmc::look_after_card() {
+  if (card_ && card_->is_withdrawn()) insert(nullptr);
+}
+
 void Sdmmc::reset(Reset kind) {
   state = {};
   if (!card_) return;
@@ -176,6 +180,7 @@ void Sdmmc::start_command(uint32_t value) {
   uint32_t expected = value & kExpected;
   std::optional<CardResponse> response;
   if (card_) response = card_->command(wires(), value & kIndex, state.argument);
+  look_after_card();
   unsigned bits = kCommandBits;
   if (!expected) {
     state.command_result = kCommandSent;
@@ -228,6 +233,7 @@ void Sdmmc::move_data() {
     CardTransfer moved = !card_      ? CardTransfer{}
                          : from_card ? card_->send(wires(), part)
                                      : card_->receive(wires(), part, block);
+    look_after_card();
     if (from_card && !bus_.write(address, part.first(moved.done))) {
       state.flags |= kDmaError;
       return;

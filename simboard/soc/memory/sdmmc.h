@@ -58,6 +58,7 @@ class Sdmmc : public StatefulPeripheral<SdmmcState> {
   bool is_on() const;
   Nanoseconds card_clocks(uint64_t count) const;
 
+  void look_after_card();
   void set_power(uint32_t value);
   void start_command(uint32_t value);
   void start_data();

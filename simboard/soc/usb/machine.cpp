@@ -12,6 +12,22 @@ constexpr unsigned kEhciSlot = 2, kOhciSlot = 3, kXhciSlot = 4;  // in the order
 constexpr unsigned kHubSockets = 8;
 constexpr Nanoseconds kLongestStep = 200 * kMillisecond;  // on an idle bus nothing happens for longer
 
+// The emulator's layer below a disk that makes the n-th access fail: each one that counts takes it to its next state.
+std::string failing(const UsbDisk::Failure &failure, const std::string &file) {
+  if (!failure.at) return file;
+  std::string steps, errors;
+  auto add = [](std::string &list, const std::string &rule) { list += (list.empty() ? "{" : ",{") + rule + "}"; };
+  for (auto [operation, name] : {std::pair(kReads, "read"), std::pair(kWrites, "write")}) {
+    if (!(failure.among & operation)) continue;
+    const std::string event = join("\"event\":\"", name, "_aio\",\"state\":");
+    for (unsigned state = 1; state <= failure.at; state++)
+      add(steps, join(event, state, ",\"new_state\":", state == failure.at && failure.lasting ? state : state + 1));
+    add(errors, join(event, failure.at, ",\"iotype\":\"", name, "\",\"once\":", failure.lasting ? "false" : "true"));
+  }
+  return join("{\"driver\":\"blkdebug\",\"set-state\":[", steps, "],\"inject-error\":[", errors, "],\"image\":", file,
+              "}");
+}
+
 unsigned slot(UsbController controller) { return kEhciSlot + unsigned(controller); }
 
 }  // namespace
@@ -117,11 +133,12 @@ void UsbMachine::add(Device &device) {
   const std::string bus = disk.port == UsbDisk::Port::kHost ? "ehci.0" : "xhci.0";
   const std::string image = join("image", device.number), file = std::filesystem::absolute(disk.image);
   std::string socket = socket_for(disk, bus);
-  emulator_->manage("blockdev-add",
-                    Emulator::settings({{"driver", "raw"}, {"node-name", image}}) +
-                        join(",\"read-only\":", disk.read_only ? "true" : "false", ",\"cache\":{\"no-flush\":true}") +
-                        ",\"file\":{" +
-                        Emulator::settings({{"driver", "file"}, {"locking", "off"}, {"filename", file}}) + "}");
+  emulator_->manage(
+      "blockdev-add",
+      Emulator::settings({{"driver", "raw"}, {"node-name", image}}) +
+          join(",\"read-only\":", disk.read_only ? "true" : "false", ",\"cache\":{\"no-flush\":true}") + ",\"file\":" +
+          failing(disk.failure,
+                  "{" + Emulator::settings({{"driver", "file"}, {"locking", "off"}, {"filename", file}}) + "}"));
   const std::string name = join("disk", device.number);
   if (disk.block_size == 512) {
     emulator_->manage("device_add",

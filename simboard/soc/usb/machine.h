@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "simboard/clock.h"
+#include "simboard/media/planned_faults.h"
 #include "simboard/memory.h"
 #include "simboard/soc/usb/dram_copy.h"
 #include "simboard/soc/usb/emulator.h"
@@ -26,6 +27,12 @@ struct UsbDisk {
   bool behind_hub = false;
   unsigned block_size = 512;
   bool read_only = false;
+  // The n-th read or write since the emulator has the disk ends with an error, or all from then on.
+  struct Failure {
+    unsigned at = 0;  // never
+    bool lasting = false;
+    unsigned among = kReads | kWrites;
+  } failure = {};
 };
 
 class UsbMachine {

@@ -103,9 +103,10 @@ TEST_F(SerialFlash, IsLeftQuietlyForAnOperatingSystem) {
 
 TEST_F(SerialFlash, AFaultyChipIsReported) {
   chip->faults().stays_busy = true;
-  EXPECT_NE(session.run_command("sf erase 0 10000", 100 * kSecond).find("flash operation timed out\n"),
+  EXPECT_NE(session.run_command("sf erase 10000 10000", 100 * kSecond).find("flash operation timed out\n"),
             std::string::npos);
   EXPECT_EQ(session.resets(), 0u) << "the watchdog was served";
+  chip->set_powered(false);
   chip->faults() = {.silent = true};
   EXPECT_NE(session.run_command("sf probe").find("unrecognized JEDEC id bytes: ff, ff, ff\n"), std::string::npos);
   EXPECT_EQ(session.run_command("sf read 90000000 0 1"), "No SPI flash selected. Please run `sf probe'\n");
