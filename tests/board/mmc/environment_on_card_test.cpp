@@ -136,6 +136,34 @@ TEST(EnvironmentOnCard, WhatCantBeReadIsNotReplaced) {
   }
 }
 
+// Whatever single read fails while the board starts, the settings are there at the next start.
+TEST(EnvironmentOnCard, NoSingleReadErrorCostsSettings) {
+  auto original = std::make_shared<SdCard>(Image(16 * kMiB));
+  {
+    CardSession session{kFromSd, original};
+    session.run_ok(
+        "gpt write mmc 0 'name=boot,size=1MiB;name=env,size=1MiB,type=3de21764-95bd-54bd-a5c3-4abe786f38a8'");
+    session.run_ok("setenv version mine; saveenv; saveenv");
+  }
+  int refused = 0;
+  for (unsigned read = 1;; read++) {
+    SCOPED_TRACE(read);
+    auto card = std::make_shared<SdCard>(original->image());
+    card->planned_faults() = {.at = read, .faults = {.reports_errors = true}, .among = simboard::kReads};
+    {
+      CardSession session{kFromSd, card};
+      const bool happened = !card->planned_faults().at;
+      session.run_command("run env_check");
+      refused += session.run_command("saveenv").find("could not be read") != std::string::npos;
+      if (!happened) break;
+    }
+    card->planned_faults() = {};
+    CardSession next{kFromSd, card};
+    EXPECT_EQ(next.run_command("echo $version"), "mine\n");
+  }
+  EXPECT_GT(refused, 0);
+}
+
 // An image written onto the card brings its own table, which counts from then on.
 TEST(EnvironmentOnCard, ANewImageOnTheCardIsLeftAlone) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
