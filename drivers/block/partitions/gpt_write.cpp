@@ -228,8 +228,8 @@ int gpt_repair_headers(blk_desc *desc) {
   if (first == GptCopy::kGood && second != GptCopy::kGood)
     second = read_gpt_copy(desc, primary.header.alternate_lba, &backup);
   if (first != GptCopy::kGood && second != GptCopy::kGood) return -1;
-  // What can't be read now may be the good one.
-  if (first == GptCopy::kUnreadable || second == GptCopy::kUnreadable) return -EIO;
+  // The first copy counts where they differ, so the second must not take its place just because it can't be read now.
+  if (first == GptCopy::kUnreadable) return -EIO;
   int err = 0;
   bool differ = first == GptCopy::kGood && second == GptCopy::kGood && !is_same_table(primary.header, backup.header);
   if (second != GptCopy::kGood || differ) err = restore_backup(desc, primary);

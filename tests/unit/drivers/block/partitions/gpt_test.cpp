@@ -166,6 +166,20 @@ TEST_F(Gpt, RepairRestoresEitherCopyAndTouchesNoPartition) {
   EXPECT_EQ(run("gpt repair mmc 0"), 1);
   EXPECT_EQ(disk.blocks_written, written);
 
+  // A read error costs no good copy, and one in the second doesn't keep it from being written anew.
+  constexpr ulong kSecondHeader = 5;
+  for (ulong read = 0; read < 8; read++) {
+    disk.data = good;
+    disk.data[(kBlocks - 1) * 512 + 20] ^= 1;
+    part_init(&disk.device);
+    disk.reads_until_error = read;
+    disk.errors = 1;
+    const bool repaired = !run("gpt repair mmc 0");
+    disk.errors = 0;
+    if (repaired || read == kSecondHeader) EXPECT_EQ(disk.data, good) << read;
+    EXPECT_TRUE(std::equal(good.begin(), good.end() - 512, disk.data.begin())) << read;
+  }
+
   // Two good tables that differ: the first one counts.
   disk.data = good;
   host("sgdisk --new=2:4096:5000 $disk");
