@@ -173,7 +173,7 @@ TEST_F(Gpt, RepairRestoresEitherCopyAndTouchesNoPartition) {
     disk.data[(kBlocks - 1) * 512 + 20] ^= 1;
     part_init(&disk.device);
     disk.reads_until_error = read;
-    disk.errors = 1;
+    disk.errors = 2;  // the second copy is looked for twice
     const bool repaired = !run("gpt repair mmc 0");
     disk.errors = 0;
     if (repaired || read == kSecondHeader) EXPECT_EQ(disk.data, good) << read;
