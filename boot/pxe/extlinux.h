@@ -8,13 +8,8 @@ namespace tarn {
 
 constexpr char EXTLINUX_FNAME[] = "extlinux/extlinux.conf";
 
-// Known to the callback that fetches the files of a menu.
-struct extlinux_info {
-  udevice *dev;
-  bootflow *bflow;
-};
-
-// Boots from the configuration in the bootflow's buffer. A result means that nothing of it could be started.
-[[nodiscard]] int extlinux_process(const bootflow *bflow, pxe_context *ctx);
+// Boots from the configuration in the bootflow's buffer, whose own path is `bootfile`. The method reads the files that
+// it names. A result means that nothing of it could be started.
+[[nodiscard]] int extlinux_process(bootflow *bflow, const char *bootfile, bool allow_abs_path);
 
 }  // namespace tarn

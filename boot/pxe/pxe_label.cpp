@@ -6,6 +6,7 @@
 #include "common/console/console.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
+#include "drivers/usb/host/usb_host.h"
 #include "env/env.h"
 #include "pxe_menu.h"
 #include "shell/cli.h"
@@ -159,7 +160,10 @@ void start_kernel(const char *kernel, const char *ramdisk, const char *tree) {
   }
 
   bool container = format_at(kernel) != IMAGE_FORMAT_INVALID;
+  const bool had_usb = usb_started;
   (container ? start_image : start_arm64_kernel)({kernel, ramdisk, tree});
+  // Whoever starts a system stops USB first, and the next label may lie there.
+  if (had_usb && !usb_started) (void)usb_init();
 }
 
 }  // namespace

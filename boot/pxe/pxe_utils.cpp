@@ -119,9 +119,8 @@ int get_relfile(pxe_context *ctx, const char *file_path, ulong file_addr, ulong 
 int get_relfile_envaddr(pxe_context *ctx, const char *file_path, const char *envaddr_name, ulong *filesizep) {
   const char *text = from_env(envaddr_name);
   if (!text) return -ENOENT;
-  char *end;
-  ulong address = hextoul(text, &end);
-  return *end || end == text ? -EINVAL : get_relfile(ctx, file_path, address, filesizep);
+  ulong address;
+  return strict_strtoul(text, 16, &address) ? -EINVAL : get_relfile(ctx, file_path, address, filesizep);
 }
 
 int get_pxe_file(pxe_context *ctx, const char *file_path, ulong file_addr) {

@@ -79,14 +79,11 @@ udevice *bootdev_of(udevice *medium, uclass_id id) {
   return device_find_child_by_name(dev_get_parent(blk), name, &dev) ? nullptr : dev;
 }
 
-int post_bind(udevice *dev) {
-  INIT_LIST_HEAD(&class_plat(dev)->bootflow_head);
-  return 0;
-}
-
-int pre_unbind(udevice *dev) {
-  bootdev_clear_bootflows(dev);
-  return 0;
+// The first device of a priority whose number is at least this one. They are numbered as they come.
+udevice *device_from(bootdev_prio_t prio, int number) {
+  for (udevice &dev : devices(UCLASS_BOOTDEV))
+    if (class_plat(&dev)->prio == prio && dev_seq(&dev) >= number) return &dev;
+  return nullptr;
 }
 
 }  // namespace
@@ -149,11 +146,12 @@ int bootdev_find_in_blk(udevice *dev, udevice *blk, bootflow_iter *iter, bootflo
   snprintf(name, sizeof name, "%s.%s", dev->name, part_name);
   bflow->name = strdup(name);
   if (!bflow->name) return -ENOMEM;
-  bflow->blk = blk;
+  auto *desc = uclass_plat<blk_desc>(blk);
+  bflow->interface = desc->uclass_id;
+  bflow->disk = desc->devnum;
   bflow->part = iter->part;
   if (int error = bootmeth_check(bflow->method, iter)) return error;
 
-  auto *desc = uclass_plat<blk_desc>(blk);
   disk_partition info{};
   int error = part_get_info(desc, iter->part, &info);
   if (error == -EOPNOTSUPP || error == -EIO) return -ESHUTDOWN;
@@ -187,23 +185,6 @@ int bootdev_get_bootflow(udevice *dev, bootflow_iter *iter, bootflow *bflow) {
   int error = bootdev_get_sibling_blk(dev, &blk);
   if (error) return error == -EOPNOTSUPP ? -ESHUTDOWN : error;
   return bootdev_find_in_blk(dev, blk, iter, bflow);
-}
-
-int bootdev_add_bootflow(const bootflow *bflow) {
-  bootstd_priv *std;
-  if (int error = bootstd_get_priv(&std)) return error;
-  auto copy = HeapPtr<bootflow>::zeroed();
-  if (!copy) return -ENOMEM;
-  *copy = *bflow;
-  list_add_tail(&copy->glob_node, &std->glob_head);
-  if (copy->dev) list_add_tail(&copy->bm_node, &class_plat(copy->dev)->bootflow_head);
-  copy.release();
-  return 0;
-}
-
-void bootdev_clear_bootflows(udevice *dev) {
-  list_head &list = class_plat(dev)->bootflow_head;
-  while (!list_empty(&list)) bootflow_remove(container_of<&bootflow::bm_node>(list.next));
 }
 
 int bootdev_find_by_label(const char *label, udevice **devp, int *method_flagsp) {
@@ -275,25 +256,32 @@ int bootdev_next_label(bootflow_iter *iter, udevice **devp, int *method_flagsp) 
 }
 
 int bootdev_next_prio(bootflow_iter *iter, udevice **devp) {
-  for (udevice *dev = *devp;;) {
-    if (dev) uclass_find_next_device(&dev);
-    else uclass_find_first_device(UCLASS_BOOTDEV, &dev);
-    if (!dev) {
-      if (iter->cur_prio == BOOTDEVP_7_NET_FALLBACK) return -ENODEV;
-      iter->cur_prio = bootdev_prio_t(iter->cur_prio + 1);
-      if (iter->flags & BOOTFLOWIF_HUNT) {
-        if (int error = bootdev_hunt_prio(iter->cur_prio, iter->flags & BOOTFLOWIF_SHOW)) return error;
-      }
-    } else if (class_plat(dev)->prio == iter->cur_prio && !device_probe(dev)) {
+  for (;;) {
+    if (udevice *dev = device_from(iter->cur_prio, iter->cur_number + 1)) {
+      iter->cur_number = dev_seq(dev);
+      if (device_probe(dev)) continue;
       *devp = dev;
       return 0;
+    }
+    if (iter->cur_prio == BOOTDEVP_7_NET_FALLBACK) return -ENODEV;
+    iter->cur_prio = bootdev_prio_t(iter->cur_prio + 1);
+    iter->cur_number = -1;
+    if (iter->flags & BOOTFLOWIF_HUNT) {
+      if (int error = bootdev_hunt_prio(iter->cur_prio, iter->flags & BOOTFLOWIF_SHOW)) return error;
     }
   }
 }
 
+udevice *bootdev_current(const bootflow_iter *iter) {
+  udevice *dev;
+  int error = iter->labels ? bootdev_find_by_label(iter->labels[iter->cur_label], &dev, nullptr)
+                           : uclass_find_device_by_seq(UCLASS_BOOTDEV, iter->cur_number, &dev);
+  return error || device_probe(dev) ? nullptr : dev;
+}
+
 int bootdev_setup_iter(bootflow_iter *iter, udevice **devp, int *method_flagsp) {
-  udevice *std, *dev = nullptr;
-  if (int error = uclass_first_device_err(UCLASS_BOOTSTD, &std)) {
+  bootstd_priv *std;
+  if (int error = bootstd_get_priv(&std)) {
     log_err(UCLASS_BOOTSTD, "Missing bootstd device\n");
     return error;
   }
@@ -301,11 +289,12 @@ int bootdev_setup_iter(bootflow_iter *iter, udevice **devp, int *method_flagsp) 
     if (int error = bootdev_hunt_prio(BOOTDEVP_1_PRE_SCAN, iter->flags & BOOTFLOWIF_SHOW)) return error;
   }
   bool ok;
-  iter->labels = bootstd_get_bootdev_order(std, &ok);
+  iter->labels = bootstd_get_bootdev_order(&ok);
   if (!ok) return -ENOMEM;
   *method_flagsp = 0;
-  iter->cur_label = -1;
+  iter->cur_label = iter->cur_number = -1;
   iter->cur_prio = BOOTDEVP_0_NONE;
+  udevice *dev;
   int error = iter->labels ? bootdev_next_label(iter, &dev, method_flagsp) : bootdev_next_prio(iter, &dev);
   if (error) return -ENOENT;
   if ((error = device_probe(dev))) return error;
@@ -316,8 +305,6 @@ int bootdev_setup_iter(bootflow_iter *iter, udevice **devp, int *method_flagsp) 
 UCLASS_DRIVER(bootdev) = {
     .name = "bootdev",
     .id = UCLASS_BOOTDEV,
-    .post_bind = post_bind,
-    .pre_unbind = pre_unbind,
     .per_device_plat_auto = sizeof(bootdev_uc_plat),
     .flags = UCF_SEQ_ALIAS,
 };

@@ -5,7 +5,6 @@
 
 #include "drivers/core/uclass.h"
 #include "lib/containers/linker_list.h"
-#include "lib/containers/list.h"
 
 namespace tarn {
 
@@ -30,7 +29,6 @@ enum bootdev_prio_t : int {
 
 // The class's data of every boot device; the driver sets the priority when the device is bound.
 struct bootdev_uc_plat {
-  list_head bootflow_head;
   bootdev_prio_t prio;
 };
 
@@ -56,8 +54,6 @@ LINKER_LIST(bootdev_hunter, bootdev_hunter)
 [[nodiscard]] int bootdev_get_sibling_blk(udevice *dev, udevice **blkp);
 [[nodiscard]] int bootdev_find_in_blk(udevice *dev, udevice *blk, bootflow_iter *iter, bootflow *bflow);
 [[nodiscard]] int bootdev_get_bootflow(udevice *dev, bootflow_iter *iter, bootflow *bflow);
-[[nodiscard]] int bootdev_add_bootflow(const bootflow *bflow);  // takes over what the bootflow owns
-void bootdev_clear_bootflows(udevice *dev);
 
 // Labels name devices as "boot_targets" does: "mmc1", "usb", "pxe".
 [[nodiscard]] int bootdev_find_by_label(const char *label, udevice **devp, int *method_flagsp);
@@ -65,7 +61,8 @@ void bootdev_clear_bootflows(udevice *dev);
 [[nodiscard]] int bootdev_hunt(const char *spec, bool show);  // null: all hunters
 [[nodiscard]] int bootdev_hunt_prio(bootdev_prio_t prio, bool show);
 
-// Steps of a scan. The first one starts with the device given; null means the beginning.
+// Steps of a scan: to the next device, or back to the current one, which is null when it has gone.
+udevice *bootdev_current(const bootflow_iter *iter);
 [[nodiscard]] int bootdev_next_prio(bootflow_iter *iter, udevice **devp);
 [[nodiscard]] int bootdev_next_label(bootflow_iter *iter, udevice **devp, int *method_flagsp);
 [[nodiscard]] int bootdev_setup_iter(bootflow_iter *iter, udevice **devp, int *method_flagsp);

@@ -29,7 +29,7 @@ int leave_global_phase(bootflow_iter *iter) {
 int next_device(bootflow_iter *iter) {
   iter->part = iter->max_part = iter->first_bootable = 0;
   if (iter->flags & BOOTFLOWIF_SINGLE_DEV) return -ENODEV;
-  udevice *dev = iter->dev;
+  udevice *dev;
   int method_flags = 0;
   int error = iter->labels ? bootdev_next_label(iter, &dev, &method_flags) : bootdev_next_prio(iter, &dev);
   if (error || device_probe(dev)) return -ENODEV;
@@ -40,7 +40,8 @@ int next_device(bootflow_iter *iter) {
 // Moves on to what comes after the last step.
 int advance(bootflow_iter *iter) {
   if (iter->err == -ENODEV) return -ENODEV;
-  bool device_is_done = iter->err == -ESHUTDOWN, had_no_device = false;
+  if (!iter->doing_global) iter->dev = bootdev_current(iter);
+  bool device_is_done = iter->err == -ESHUTDOWN || (!iter->doing_global && !iter->dev), had_no_device = false;
   if (!device_is_done && iter->cur_method + 1 < iter->num_methods) {
     iter->method = iter->method_order[++iter->cur_method];
     return 0;
@@ -89,16 +90,12 @@ void bootflow_free(bootflow *bflow) {
   }
 }
 
-void bootflow_remove(bootflow *bflow) {
-  if (bflow->dev) list_del(&bflow->bm_node);
-  list_del(&bflow->glob_node);
-  bootflow_free(bflow);
-  free(bflow);
-}
-
 void bootflow_iter_init(bootflow_iter *iter, int flags) { *iter = {.flags = flags, .first_glob_method = -1}; }
 
-void bootflow_iter_uninit(bootflow_iter *iter) { free(iter->method_order); }
+void bootflow_iter_uninit(bootflow_iter *iter) {
+  free(iter->method_order);
+  free(iter->labels);
+}
 
 int bootflow_scan_first(udevice *dev, const char *label, bootflow_iter *iter, int flags, bootflow *bflow) {
   if (dev || label) flags |= BOOTFLOWIF_SKIP_GLOBAL;

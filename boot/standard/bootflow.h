@@ -17,10 +17,9 @@ enum bootflow_state_t : int {
 
 // How far the search came, and what it found. bootflow_free() gives back the texts and the buffer.
 struct bootflow {
-  list_head bm_node;    // in the list of its boot device
-  list_head glob_node;  // in the list of all
-  udevice *dev;         // null for a global method
-  udevice *blk;
+  udevice *dev;         // null for a global method; commands that a boot runs may take it away
+  uclass_id interface;  // with the number the block device, which is looked up whenever it is needed
+  int disk;
   int part;  // 0 is the whole device
   udevice *method;
   char *name;
@@ -50,20 +49,22 @@ enum bootflow_meth_flags_t : int {
   BOOTFLOW_METHF_PXE_ONLY = 0x2,
 };
 
-// Where a scan stands. The method changes with every step, the partition after all methods, then the device.
+// Where a scan stands. The method changes with every step, the partition after all methods, then the device. What the
+// scan has started may have removed any device, so its place is a label, or a device's number.
 struct bootflow_iter {
   int flags;
-  udevice *dev;
+  udevice *dev;  // for one step
   int part;
   udevice *method;
   int max_part;
   int first_bootable;  // partition; 0 when none is marked
   int err;             // of the last step
-  const char *const *labels;
+  char **labels;
   int cur_label;
   int num_methods, cur_method;
   int first_glob_method;  // -1: none
   bootdev_prio_t cur_prio;
+  int cur_number;
   udevice **method_order;
   bool doing_global;
   int method_flags;
@@ -71,7 +72,6 @@ struct bootflow_iter {
 
 void bootflow_init(bootflow *bflow, udevice *dev, udevice *method);
 void bootflow_free(bootflow *bflow);
-void bootflow_remove(bootflow *bflow);
 
 void bootflow_iter_init(bootflow_iter *iter, int flags);
 void bootflow_iter_uninit(bootflow_iter *iter);

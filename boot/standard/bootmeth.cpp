@@ -66,8 +66,10 @@ int bootmeth_setup_iter_order(bootflow_iter *iter, bool include_global) {
 }
 
 std::expected<fs::Volume, int> bootmeth_open_volume(const bootflow *bflow) {
-  if (!bflow->blk) return std::unexpected{-ENOENT};
-  return fs::open(uclass_plat<blk_desc>(bflow->blk), bflow->part);
+  if (!bflow->interface) return std::unexpected{-ENOENT};
+  blk_desc *disk = blk_get_devnum_by_uclass_id(bflow->interface, bflow->disk);
+  if (!disk) return std::unexpected{-ENODEV};
+  return fs::open(disk, bflow->part);
 }
 
 int bootmeth_try_file(bootflow *bflow, fs::Volume &volume, const char *prefix, const char *fname) {

@@ -46,7 +46,7 @@ int extlinux_check(udevice *, bootflow_iter *iter) { return bootflow_iter_check_
 int extlinux_read_bootflow(udevice *, bootflow *bflow) {
   udevice *std;
   if (int error = uclass_first_device_err(UCLASS_BOOTSTD, &std)) return error;
-  if (bflow->blk && !bflow->part) return -ENOENT;
+  if (!bflow->part) return -ENOENT;
   auto volume = bootmeth_open_volume(bflow);
   if (!volume) return volume.error();
   int error = -ENOENT;
@@ -57,21 +57,13 @@ int extlinux_read_bootflow(udevice *, bootflow *bflow) {
   return read_os_name(bflow);
 }
 
-int extlinux_getfile(pxe_context *ctx, const char *file_path, char *file_addr, ulong *sizep) {
-  auto *info = static_cast<extlinux_info *>(ctx->userdata);
+int read_named_file(pxe_context *ctx, const char *file_path, char *file_addr, ulong *sizep) {
+  auto *bflow = static_cast<bootflow *>(ctx->userdata);
   *sizep = kLargestBootFile;
-  return bootmeth_read_file(info->dev, info->bflow, file_path, hextoul(file_addr, nullptr), sizep);
+  return bootmeth_read_file(bflow->method, bflow, file_path, hextoul(file_addr, nullptr), sizep);
 }
 
-int extlinux_boot(udevice *dev, bootflow *bflow) {
-  cmd_tbl command{};
-  extlinux_info info{dev, bflow};
-  pxe_context ctx;
-  if (pxe_setup_ctx(&ctx, &command, extlinux_getfile, &info, true, bflow->fname, false)) return -EINVAL;
-  int error = extlinux_process(bflow, &ctx);
-  pxe_destroy_ctx(&ctx);
-  return error;
-}
+int extlinux_boot(udevice *, bootflow *bflow) { return extlinux_process(bflow, bflow->fname, true); }
 
 int bind(udevice *dev) {
   uclass_plat<bootmeth_uc_plat>(dev)->desc = "extlinux";
@@ -91,7 +83,11 @@ constexpr udevice_id kIds[] = {{"q-tarn,extlinux"}, {}};
 
 }  // namespace
 
-int extlinux_process(const bootflow *bflow, pxe_context *ctx) {
+int extlinux_process(bootflow *bflow, const char *bootfile, bool allow_abs_path) {
+  cmd_tbl command{};
+  pxe_context ctx;
+  if (pxe_setup_ctx(&ctx, &command, read_named_file, bflow, allow_abs_path, bootfile, false)) return -EINVAL;
+  ScopeExit destroy{[&] { pxe_destroy_ctx(&ctx); }};
   // Included files come behind the text: there is room for them at the address that is meant for it.
   ulong address = env_get_hex("pxefile_addr_r", 0);
   if (ram_is_free(address, ulong(bflow->size) + 1)) {
@@ -99,7 +95,7 @@ int extlinux_process(const bootflow *bflow, pxe_context *ctx) {
   } else {
     address = ulong(bflow->buf);
   }
-  return pxe_process(ctx, address, false) ? -EINVAL : 0;
+  return pxe_process(&ctx, address, false) ? -EINVAL : 0;
 }
 
 DRIVER(bootmeth_extlinux) = {

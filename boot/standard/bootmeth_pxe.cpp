@@ -51,21 +51,7 @@ int extlinux_pxe_read_file(udevice *, bootflow *, const char *file_path, ulong a
   return 0;
 }
 
-int extlinux_pxe_getfile(pxe_context *ctx, const char *file_path, char *file_addr, ulong *sizep) {
-  auto *info = static_cast<extlinux_info *>(ctx->userdata);
-  *sizep = kLargestBootFile;
-  return bootmeth_read_file(info->dev, info->bflow, file_path, hextoul(file_addr, nullptr), sizep);
-}
-
-int extlinux_pxe_boot(udevice *dev, bootflow *bflow) {
-  auto *ctx = priv<pxe_context>(dev);
-  cmd_tbl command{};
-  extlinux_info info{dev, bflow};
-  if (pxe_setup_ctx(ctx, &command, extlinux_pxe_getfile, &info, false, bflow->subdir, false)) return -EINVAL;
-  int error = extlinux_process(bflow, ctx);
-  pxe_destroy_ctx(ctx);
-  return error;
-}
+int extlinux_pxe_boot(udevice *, bootflow *bflow) { return extlinux_process(bflow, bflow->subdir, false); }
 
 int bind(udevice *dev) {
   uclass_plat<bootmeth_uc_plat>(dev)->desc = "PXE";
@@ -89,7 +75,6 @@ DRIVER(bootmeth_pxe) = {
     .id = UCLASS_BOOTMETH,
     .of_match = kIds,
     .bind = bind,
-    .priv_auto = sizeof(pxe_context),
     .ops = &kOps,
 };
 

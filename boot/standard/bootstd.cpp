@@ -18,10 +18,6 @@ namespace {
 
 constexpr const char *default_prefixes[] = {"/", "/boot/", nullptr};
 
-void clear(bootstd_priv *std) {
-  while (!list_empty(&std->glob_head)) bootflow_remove(container_of<&bootflow::glob_node>(std->glob_head.next));
-}
-
 // The texts lie behind the list of pointers to them, in one block.
 char **split_at_blanks(const char *text) {
   size_t length = strlen(text) + 1, most = length / 2 + 1;
@@ -33,18 +29,6 @@ char **split_at_blanks(const char *text) {
     if (*word) list[count++] = word;
   list[count] = nullptr;
   return list;
-}
-
-int probe(udevice *dev) {
-  INIT_LIST_HEAD(&priv<bootstd_priv>(dev)->glob_head);
-  return 0;
-}
-
-int remove(udevice *dev) {
-  auto *std = priv<bootstd_priv>(dev);
-  clear(std);
-  free(std->env_order);
-  return 0;
 }
 
 int order_of(const driver *method) { return static_cast<const bootmeth_ops *>(method->ops)->order; }
@@ -77,20 +61,13 @@ const char *const *bootstd_get_prefixes(udevice *dev) {
   return std->prefixes ? std->prefixes : default_prefixes;
 }
 
-const char *const *bootstd_get_bootdev_order(udevice *dev, bool *okp) {
-  auto *std = priv<bootstd_priv>(dev);
+char **bootstd_get_bootdev_order(bool *okp) {
   *okp = true;
   const char *targets = env_get("boot_targets");
   if (!targets || !*targets) return nullptr;
-  free(std->env_order);
-  std->env_order = split_at_blanks(targets);
-  *okp = std->env_order;
-  return std->env_order;
-}
-
-void bootstd_clear_glob() {
-  bootstd_priv *std;
-  if (!bootstd_get_priv(&std)) clear(std);
+  char **order = split_at_blanks(targets);
+  *okp = order;
+  return order;
 }
 
 static int dm_scan_other(bool) {
@@ -112,8 +89,6 @@ DRIVER(bootstd_drv) = {
     .name = "bootstd_drv",
     .id = UCLASS_BOOTSTD,
     .of_match = kBootstdIds,
-    .probe = probe,
-    .remove = remove,
     .priv_auto = sizeof(bootstd_priv),
 };
 

@@ -19,19 +19,14 @@ int do_bootflow_scan(const cmd_tbl *, int, int argc, char *const argv[]) {
   }
   bootstd_priv *std;
   if (bootstd_get_priv(&std)) return CMD_RET_FAILURE;
-  bootstd_clear_glob();
 
   bootflow_iter iter;
   bootflow bflow{};
   int error = bootflow_scan_first(nullptr, nullptr, &iter, BOOTFLOWIF_HUNT, &bflow);
   ScopeExit release{[&] { bootflow_iter_uninit(&iter); }};
   for (int step = 0; step < kMostSteps && !error; step++) {
-    if (bootdev_add_bootflow(&bflow)) {
-      bootflow_free(&bflow);
-      printf("Out of memory\n");
-      return CMD_RET_FAILURE;
-    }
     (void)bootflow_run_boot(&iter, &bflow);  // when it comes back, the next one is tried
+    bootflow_free(&bflow);
     if (had_ctrlc()) break;
     error = bootflow_scan_next(&iter, &bflow);
   }

@@ -124,8 +124,7 @@ int load_application(udevice *dev, bootflow *bflow, ulong address) {
   const udevice *medium = dev_get_parent(bflow->dev);
   bool usb = device_get_uclass_id(medium) == UCLASS_MASS_STORAGE;
   char place[24];
-  snprintf(place, sizeof place, "%x:%x", bflow->blk ? uclass_plat<blk_desc>(bflow->blk)->devnum : dev_seq(medium),
-           bflow->part);
+  snprintf(place, sizeof place, "%x:%x", bflow->disk, bflow->part);
   announce_file_loaded(
       {usb ? "usb" : dev_get_uclass_name(medium), place, bflow->fname, reinterpret_cast<void *>(address), size});
   return 0;

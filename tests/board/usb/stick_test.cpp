@@ -137,6 +137,37 @@ TEST_F(UsbStick, StartsASystemByItself) {
   EXPECT_NE(printed_until_power_off(session).find("append: root=usb\n"), std::string::npos) << session.transcript();
 }
 
+// What starts a system stops USB, and takes the disks away from a scan that goes on.
+TEST_F(UsbStick, TheScanOutlivesASystemThatDoesNotStart) {
+  auto bootable = [&](const std::string &name, const std::string &label) {
+    std::ofstream(folder_ / (name + ".conf")) << "label one\nlinux /Image\nfdt /board.dtb\n" << label;
+    return stick(name, "mmd -i " + name + "@@1M ::/extlinux && mcopy -i " + name + "@@1M " + name +
+                           ".conf ::/extlinux/extlinux.conf && mcopy -i " + name +
+                           "@@1M " GUEST_PROGRAMS "/kernel.bin ::/Image && mcopy -i " + name +
+                           "@@1M " BUILD_DIRECTORY "/vexor-board.dtb ::/board.dtb");
+  };
+  const fs::path broken =
+      bootable("broken",
+               "initrd /extlinux/extlinux.conf\nappend root=first\n"
+               "label two\nlinux /Image\nfdt /board.dtb\ninitrd /extlinux/extlinux.conf\nappend root=other\n"
+               "label three\nlocalboot 1\n");
+  const fs::path good = bootable("good", "append root=second\n");
+  for (const char *targets : {"", "usb0 usb1"}) {
+    SCOPED_TRACE(targets);
+    Plugged plugged{{broken}};
+    Session &session = plugged.session;
+    session.board().usb.plug_in({good});
+    session.run_command(std::string("setenv boot_targets '") + targets + "'");
+    // There is no room for a ramdisk. The last label scans by itself, once.
+    session.run_ok("setenv initrd_high 80000000");
+    session.run_ok("setenv localcmd 'setenv localcmd echo once; setenv boot_targets mmc0; bootflow scan'");
+    session.type("bootflow scan\r");
+    const std::string output = printed_until_power_off(session);
+    for (const char *root : {"first", "other", "second"})
+      EXPECT_NE(output.find(std::string("append: root=") + root + "\n"), std::string::npos) << output;
+  }
+}
+
 TEST_F(UsbStick, RawImagesAreLoadedWhole) {
   std::ofstream(folder_ / "image.its") << R"(/dts-v1/; / { description = "raw"; images { data { description = "data";
     type = "firmware"; data = /incbin/(")" GUEST_PROGRAMS R"(/kernel.bin"); }; }; configurations { }; };)";

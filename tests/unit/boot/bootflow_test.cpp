@@ -1,6 +1,9 @@
 // The order in which a scan looks for systems, on boot devices that only note who asked.
 #include "boot/standard/bootflow.h"
 
+#include <algorithm>
+#include <functional>
+
 #include <gtest/gtest.h>
 
 #include "boot/standard/bootmeth.h"
@@ -26,7 +29,6 @@ int note_step(udevice *dev, bootflow_iter *iter, bootflow *bflow) {
   if (iter->part > partitions) return -ESHUTDOWN;
   iter->max_part = 30;
   bflow->state = BOOTFLOWST_READY;
-  bflow->buf = strdup("include nothing");
   return step == bootable ? 0 : -ENOENT;
 }
 
@@ -42,6 +44,24 @@ constexpr bootdev_ops kNoting = {.get_bootflow = note_step};
 DRIVER(test_bootdev_fast) = {.name = "test_bootdev_fast", .id = UCLASS_BOOTDEV, .bind = bind_fast, .ops = &kNoting};
 DRIVER(test_bootdev_slow) = {.name = "test_bootdev_slow", .id = UCLASS_BOOTDEV, .bind = bind_slow, .ops = &kNoting};
 
+// The first of all methods. Its systems do what they like, and don't start.
+std::function<void()> system_runs;
+int run_system(udevice *, bootflow *) {
+  if (system_runs) system_runs();
+  return -EINVAL;
+}
+constexpr bootmeth_ops kFirstMethod = {.order = -1, .boot = run_system};
+DRIVER(test_bootmeth) = {.name = "bootmeth_first", .id = UCLASS_BOOTMETH, .ops = &kFirstMethod};
+
+// What a scan asks at one place: every method that there is, in its order.
+std::string all(const std::string &place) {
+  std::string result;
+  for (udevice &method : devices(UCLASS_BOOTMETH))
+    if (!(uclass_plat<bootmeth_uc_plat>(&method)->flags & BOOTMETHF_GLOBAL)) result += place + "/" + method.name + " ";
+  return result;
+}
+std::string all_behind_the_first(const std::string &place) { return all(place).substr((place + "/first ").size()); }
+
 int hunts;
 int hunt(const bootdev_hunter *, bool) {
   hunts++;
@@ -56,14 +76,25 @@ class BootflowTest : public DriverModelTest {
     steps.clear();
     bootable.clear();
     missing.clear();
+    system_runs = nullptr;
     partitions = 0;
     hunts = 0;
     start("");
-    udevice *slow, *fast;
-    EXPECT_EQ(device_bind_driver(dm_root(), "test_bootdev_slow", "slow", &slow), 0);
-    EXPECT_EQ(device_bind_driver(dm_root(), "test_bootdev_fast", "fast", &fast), 0);
+    add("test_bootdev_slow", "slow");
+    add("test_bootdev_fast", "fast");
   }
   ~BootflowTest() override { bootflow_iter_uninit(&iter); }
+
+  static void add(const char *driver, const char *name) {
+    udevice *dev;
+    EXPECT_EQ(device_bind_driver(dm_root(), driver, name, &dev), 0);
+  }
+  static void remove(const char *name) {
+    udevice *dev;
+    ASSERT_EQ(uclass_find_device_by_name(UCLASS_BOOTDEV, name, &dev), 0);
+    EXPECT_EQ(device_remove(dev, DM_REMOVE_NORMAL), 0);
+    EXPECT_EQ(device_unbind(dev), 0);
+  }
 
   EmptyEnvironment environment;
 
@@ -74,9 +105,7 @@ class BootflowTest : public DriverModelTest {
 TEST_F(BootflowTest, MethodsThenPartitionsThenDevicesByPriority) {
   partitions = 1;
   EXPECT_EQ(bootflow_scan_first(nullptr, nullptr, &iter, BOOTFLOWIF_HUNT, &bflow), -ENODEV);
-  EXPECT_EQ(steps,
-            "fast/0/extlinux fast/0/efi fast/0/pxe fast/1/extlinux fast/1/efi fast/1/pxe fast/2/extlinux "
-            "slow/0/extlinux slow/0/efi slow/0/pxe slow/1/extlinux slow/1/efi slow/1/pxe slow/2/extlinux ");
+  EXPECT_EQ(steps, all("fast/0") + all("fast/1") + "fast/2/first " + all("slow/0") + all("slow/1") + "slow/2/first ");
   EXPECT_EQ(hunts, 1);
   bootflow_iter_uninit(&iter);
   bootflow_scan_first(nullptr, nullptr, &iter, BOOTFLOWIF_HUNT, &bflow);
@@ -85,21 +114,37 @@ TEST_F(BootflowTest, MethodsThenPartitionsThenDevicesByPriority) {
 
 // What comes behind a find on the same device must not be lost.
 TEST_F(BootflowTest, TheScanGoesOnBehindAFind) {
-  bootable = "slow/0/extlinux";
+  bootable = "slow/0/first";
   EXPECT_EQ(bootflow_scan_first(nullptr, nullptr, &iter, 0, &bflow), 0);
   EXPECT_EQ(bflow.dev->name, std::string("slow"));
-  EXPECT_EQ(bootflow_boot(&bflow), -EINVAL) << "the configuration cannot be read";
+  EXPECT_EQ(bootflow_boot(&bflow), -EINVAL);
   bootflow_free(&bflow);
   steps.clear();
   EXPECT_EQ(bootflow_scan_next(&iter, &bflow), -ENODEV);
-  EXPECT_EQ(steps, "slow/0/efi slow/0/pxe slow/1/extlinux ");
+  EXPECT_EQ(steps, all_behind_the_first("slow/0") + "slow/1/first ");
+}
+
+// Their memory may belong to others when the scan goes on.
+TEST_F(BootflowTest, ASystemMayTakeDevicesWithIt) {
+  add("test_bootdev_slow", "slower");
+  bootable = "slow/0/first";
+  system_runs = [] {
+    remove("slow");
+    add("test_bootdev_slow", "new");
+  };
+  ASSERT_EQ(bootflow_scan_first(nullptr, nullptr, &iter, 0, &bflow), 0);
+  EXPECT_EQ(bootflow_run_boot(&iter, &bflow), -EINVAL);
+  bootflow_free(&bflow);
+  steps.clear();
+  EXPECT_EQ(bootflow_scan_next(&iter, &bflow), -ENODEV);
+  EXPECT_EQ(steps, all("slower/0") + "slower/1/first " + all("new/0") + "new/1/first ");
 }
 
 TEST_F(BootflowTest, AMissingMediumEndsOnlyItsOwnPart) {
-  missing = "fast/0/extlinux";
+  missing = "fast/0/first";
   bootable = "slow/0/pxe";
   EXPECT_EQ(bootflow_scan_first(nullptr, nullptr, &iter, 0, &bflow), 0);
-  EXPECT_EQ(steps, "fast/0/extlinux slow/0/extlinux slow/0/efi slow/0/pxe ");
+  EXPECT_TRUE(steps.starts_with("fast/0/first slow/0/first ") && steps.ends_with(" slow/0/pxe ")) << steps;
   bootflow_free(&bflow);
 }
 
@@ -108,7 +153,8 @@ TEST_F(BootflowTest, FailuresAreReturnedOnDemand) {
   bootflow_free(&bflow);
   EXPECT_EQ(bootflow_scan_next(&iter, &bflow), -ENOENT);
   bootflow_free(&bflow);
-  EXPECT_EQ(steps, "fast/0/extlinux fast/0/efi ");
+  EXPECT_EQ(steps, all("fast/0").substr(0, steps.size()));
+  EXPECT_EQ(std::ranges::count(steps, ' '), 2);
 }
 
 TEST_F(BootflowTest, LabelsThatLeadNowhereAreSkipped) {
