@@ -36,6 +36,7 @@ constinit usb_gadget_strings g_dnl_string_tab = {0x0409, g_dnl_string_defs};
 constinit usb_gadget_strings *g_dnl_composite_strings[] = {&g_dnl_string_tab, nullptr};
 
 bool g_dnl_detach_request;
+bool port_in_use;  // scripts that a host sends can ask for it once more
 
 extern usb_composite_driver g_dnl_driver;
 
@@ -109,8 +110,9 @@ void g_dnl_clear_detach() { g_dnl_detach_request = false; }
 int g_dnl_board_usb_cable_connected() { return -EOPNOTSUPP; }
 
 int DownloadGadget::initialize() {
+  if (port_in_use) return -EBUSY;
   int error = usb_gadget_initialize(controller_);
-  initialized_ = !error;
+  port_in_use = initialized_ = !error;
   return error;
 }
 
@@ -122,7 +124,9 @@ int DownloadGadget::start(const char *function) {
 
 void DownloadGadget::stop() {
   if (std::exchange(started_, false)) g_dnl_unregister();
-  if (std::exchange(initialized_, false)) usb_gadget_release(controller_);
+  if (!std::exchange(initialized_, false)) return;
+  usb_gadget_release(controller_);
+  port_in_use = false;
 }
 
 }  // namespace tarn

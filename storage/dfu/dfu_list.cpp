@@ -18,9 +18,6 @@ constexpr const char *kDevTypes[] = {"", "eMMC", "OneNAND", "NAND", "RAM", "SF",
 constexpr const char *kLayouts[] = {"", "RAW_ADDR", "FAT", "EXT2", "EXT3", "EXT4", "RAM_ADDR", "SKIP", "SCRIPT"};
 constexpr size_t kMostArguments = 5;
 
-dfu_entity *entities;
-int alt_num_cnt, dfu_alt_num;
-
 bool is_blank(char c) { return c == ' ' || c == '\t'; }
 
 char *skip_blanks(char *text) {
@@ -94,6 +91,7 @@ bool suits(const dfu_entity &dfu, const char *name) {
 }  // namespace
 
 bool dfu_reinit_needed;
+dfu_session dfu_current;
 
 const char *dfu_get_dev_type(dfu_device_type type) { return kDevTypes[type]; }
 const char *dfu_get_layout(dfu_layout layout) { return kLayouts[layout]; }
@@ -119,16 +117,16 @@ int dfu_init_env_entities(const char *interface, const char *devstr) {
 
 int dfu_alt_init(int num) {
   dfu_free_entities();
-  entities = HeapPtr<dfu_entity>::zeroed(size_t(num)).release();
-  if (!entities) return -1;
-  dfu_alt_num = num;
+  dfu_current.entities = HeapPtr<dfu_entity>::zeroed(size_t(num)).release();
+  if (!dfu_current.entities) return -1;
+  dfu_current.room = num;
   return 0;
 }
 
 int dfu_alt_add(const char *interface, const char *devstr, char *description) {
-  if (alt_num_cnt >= dfu_alt_num) return -1;
-  dfu_entity *dfu = &entities[alt_num_cnt];
-  *dfu = {.alt = alt_num_cnt};
+  if (dfu_current.count >= dfu_current.room) return -1;
+  dfu_entity *dfu = &dfu_current.entities[dfu_current.count];
+  *dfu = {.alt = dfu_current.count};
   strlcpy(dfu->name, next_word(&description), sizeof dfu->name);
   char *arguments[kMostArguments];
   size_t count = 0;
@@ -140,13 +138,15 @@ int dfu_alt_add(const char *interface, const char *devstr, char *description) {
     arguments[count++] = next_word(&description);
   }
   if (fill_entity(dfu, interface, devstr, {arguments, count})) return -1;
-  alt_num_cnt++;
+  dfu_current.count++;
   return 0;
 }
 
-std::span<dfu_entity> dfu_entities() { return {entities, size_t(alt_num_cnt)}; }
-int dfu_get_alt_number() { return dfu_alt_num; }
-dfu_entity *dfu_get_entity(int alt) { return alt >= 0 && alt < alt_num_cnt ? &entities[alt] : nullptr; }
+std::span<dfu_entity> dfu_entities() { return {dfu_current.entities, size_t(dfu_current.count)}; }
+int dfu_get_alt_number() { return dfu_current.room; }
+dfu_entity *dfu_get_entity(int alt) {
+  return alt >= 0 && alt < dfu_current.count ? &dfu_current.entities[alt] : nullptr;
+}
 
 int dfu_get_alt(const char *name) {
   for (const dfu_entity &dfu : dfu_entities())
@@ -165,13 +165,13 @@ void dfu_show_entities() {
 
 void dfu_free_entities() {
   dfu_free_buf();
-  while (alt_num_cnt) {
-    dfu_entity *dfu = &entities[--alt_num_cnt];
+  while (dfu_current.count) {
+    dfu_entity *dfu = &dfu_current.entities[--dfu_current.count];
     if (dfu->ops && dfu->ops->free_entity) dfu->ops->free_entity(dfu);
   }
-  free(entities);
-  entities = nullptr;
-  dfu_alt_num = 0;
+  free(dfu_current.entities);
+  dfu_current.entities = nullptr;
+  dfu_current.room = 0;
 }
 
 }  // namespace tarn

@@ -15,6 +15,16 @@ int dfu_fill_entity_virt(dfu_entity *dfu, const char *devstr, DfuArguments argum
 const dfu_service &dfu_get_service();
 void dfu_free_buf();  // what the transfers gather in
 
+// The list and the transfer from or to one of its alternates.
+struct dfu_session {
+  dfu_entity *entities;
+  int count, room;
+  u8 *buffer;  // one for all alternates
+  ulong buffer_size;
+  bool hashing;
+};
+extern dfu_session dfu_current;
+
 // Fills "dfu_alt_info" with all media of the board when nobody has set it.
 void set_dfu_alt_info(const char *interface, const char *devstr);
 

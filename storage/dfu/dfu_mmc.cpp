@@ -105,6 +105,11 @@ int drop(dfu_entity *, u64, ByteView) { return 0; }
 constexpr dfu_medium_ops skip_ops = {nothing_to_read, refuse_reading, drop};
 
 int run_script(dfu_entity *, u64, ByteView data) {
+  // Its commands may have lists and transfers of their own.
+  ScopeExit restore{[outer = std::exchange(dfu_current, {})] {
+    dfu_free_entities();
+    dfu_current = outer;
+  }};
   return run_command_list(reinterpret_cast<const char *>(data.data()), int(data.size()), 0);
 }
 int script_may_have_changed_the_list(dfu_entity *) {
@@ -125,9 +130,11 @@ constexpr struct {
 };
 
 bool read_number(const char *text, long *number) {
-  char *end;
-  *number = simple_strtol(text, &end, 0);
-  return end != text && !*end;
+  const bool negative = *text == '-';
+  ulong value;
+  if (strict_strtoul(text + negative, 0, &value)) return false;
+  *number = long(negative ? -value : value);
+  return true;
 }
 
 // "mmcpart 1" or, behind a partition, "offset 1".

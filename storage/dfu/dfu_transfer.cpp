@@ -16,12 +16,7 @@ namespace {
 
 constexpr ulong kUsualBufferSize = 8 * MiB, kBufferUnit = 4096;  // no medium has blocks that don't divide it
 
-// One buffer for all alternates.
-u8 *dfu_buf;
-ulong dfu_buf_size;
-
 const dfu_service *current_service;
-bool hashing;
 
 ulong wanted_buffer_size(const dfu_entity *dfu) {
   ulong size = env_get_ulong("dfu_bufsiz", 0, 0);
@@ -31,12 +26,12 @@ ulong wanted_buffer_size(const dfu_entity *dfu) {
 
 u8 *dfu_get_buf(const dfu_entity *dfu) {
   ulong size = wanted_buffer_size(dfu);
-  if (dfu_buf && dfu_buf_size == size) return dfu_buf;
+  if (dfu_current.buffer && dfu_current.buffer_size == size) return dfu_current.buffer;
   dfu_free_buf();
-  dfu_buf = dma_buffer(size).release();
-  if (dfu_buf) dfu_buf_size = size;
+  dfu_current.buffer = dma_buffer(size).release();
+  if (dfu_current.buffer) dfu_current.buffer_size = size;
   else printf("%s: Could not memalign 0x%lx bytes\n", __func__, size);
-  return dfu_buf;
+  return dfu_current.buffer;
 }
 
 bool wants_hash() {
@@ -48,7 +43,8 @@ bool wants_hash() {
 }
 
 void add_to_hash(dfu_transfer *transfer, ByteView data) {
-  if (hashing) transfer->crc = crc32(transfer->crc, reinterpret_cast<const u8 *>(data.data()), uint(data.size()));
+  if (dfu_current.hashing)
+    transfer->crc = crc32(transfer->crc, reinterpret_cast<const u8 *>(data.data()), uint(data.size()));
 }
 
 int dfu_transaction_initiate(dfu_entity *dfu, bool read) {
@@ -56,7 +52,7 @@ int dfu_transaction_initiate(dfu_entity *dfu, bool read) {
   if (transfer->inited) return 0;
   dfu_transaction_cleanup(dfu);
   if (!dfu_get_buf(dfu)) return -ENOMEM;
-  hashing = wants_hash();
+  dfu_current.hashing = wants_hash();
   u64 size = 0;
   if (read) {
     if (int error = dfu->ops->get_medium_size(dfu, &size); error < 0) return error;
@@ -86,7 +82,7 @@ int fail(dfu_entity *dfu, const char *message, int error) {
 int dfu_write_buffer_drain(dfu_entity *dfu) {
   dfu_transfer *transfer = &dfu->transfer;
   if (!transfer->held) return 0;
-  ByteView data = bytes_at(static_cast<const void *>(dfu_buf), std::exchange(transfer->held, 0));
+  ByteView data = bytes_at(static_cast<const void *>(dfu_current.buffer), std::exchange(transfer->held, 0));
   add_to_hash(transfer, data);
   int error = dfu->ops->write_medium(dfu, transfer->offset, data);
   transfer->offset += data.size();
@@ -97,11 +93,11 @@ int dfu_write_buffer_drain(dfu_entity *dfu) {
 // Every piece that reaches the medium but the last is a full buffer, whatever the host's blocks are.
 int gather(dfu_entity *dfu, ByteView block) {
   while (!block.empty()) {
-    size_t part = std::min<size_t>(block.size(), dfu_buf_size - dfu->transfer.held);
-    memcpy(dfu_buf + dfu->transfer.held, block.data(), part);
+    size_t part = std::min<size_t>(block.size(), dfu_current.buffer_size - dfu->transfer.held);
+    memcpy(dfu_current.buffer + dfu->transfer.held, block.data(), part);
     dfu->transfer.held += part;
     block = block.subspan(part);
-    if (dfu->transfer.held < dfu_buf_size) break;
+    if (dfu->transfer.held < dfu_current.buffer_size) break;
     if (int error = dfu_write_buffer_drain(dfu)) return error;
   }
   return 0;
@@ -110,10 +106,10 @@ int gather(dfu_entity *dfu, ByteView block) {
 // Fetches the next piece from the medium: 1, 0 at the end, or a negative error.
 int refill(dfu_entity *dfu) {
   dfu_transfer *transfer = &dfu->transfer;
-  size_t wanted = std::min<u64>(dfu_buf_size, transfer->r_left);
+  size_t wanted = std::min<u64>(dfu_current.buffer_size, transfer->r_left);
   transfer->held = transfer->taken = 0;
   if (!wanted) return 0;
-  s64 got = dfu->ops->read_medium(dfu, transfer->offset, bytes_at(static_cast<void *>(dfu_buf), wanted));
+  s64 got = dfu->ops->read_medium(dfu, transfer->offset, bytes_at(static_cast<void *>(dfu_current.buffer), wanted));
   if (got <= 0) return int(got);
   transfer->held = size_t(got);
   transfer->offset += u64(got);
@@ -132,7 +128,7 @@ int dfu_read_buffer_fill(dfu_entity *dfu, ByteSpan buffer) {
       if (!more) break;
     }
     size_t part = std::min(buffer.size() - done, transfer->held - transfer->taken);
-    memcpy(buffer.data() + done, dfu_buf + transfer->taken, part);
+    memcpy(buffer.data() + done, dfu_current.buffer + transfer->taken, part);
     add_to_hash(transfer, buffer.subspan(done, part));
     transfer->taken += part;
     done += part;
@@ -149,18 +145,19 @@ const dfu_service &dfu_get_service() {
 void dfu_set_service(const dfu_service *service) { current_service = service; }
 
 void dfu_free_buf() {
-  free(std::exchange(dfu_buf, nullptr));
-  dfu_buf_size = 0;
+  free(std::exchange(dfu_current.buffer, nullptr));
+  dfu_current.buffer_size = 0;
 }
-ulong dfu_get_buf_size() { return dfu_buf_size; }
+ulong dfu_get_buf_size() { return dfu_current.buffer_size; }
 
 void dfu_transaction_cleanup(dfu_entity *dfu) { dfu->transfer = {}; }
 
 int dfu_write(dfu_entity *dfu, ByteView block, int blk_seq_num) {
   if (int error = dfu_transaction_initiate(dfu, false); error < 0) return error;
   if (!in_sequence(&dfu->transfer, blk_seq_num, __func__)) return fail(dfu, "Wrong sequence number", kDfuWrongSequence);
-  if (block.size() > dfu_buf_size) {
-    log_err(LOGC_NONE, "Buffer overflow! (0x%p + 0x%x > 0x%p)\n", dfu_buf, uint(block.size()), dfu_buf + dfu_buf_size);
+  if (block.size() > dfu_current.buffer_size) {
+    log_err(LOGC_NONE, "Buffer overflow! (0x%p + 0x%x > 0x%p)\n", dfu_current.buffer, uint(block.size()),
+            dfu_current.buffer + dfu_current.buffer_size);
     return fail(dfu, "Buffer overflow", -1);
   }
   int error = block.empty() ? dfu_write_buffer_drain(dfu) : gather(dfu, block);
@@ -171,7 +168,7 @@ int dfu_flush(dfu_entity *dfu) {
   int error = dfu_write_buffer_drain(dfu);
   if (!error && dfu->ops->flush_medium) error = dfu->ops->flush_medium(dfu);
   if (error) return fail(dfu, "DFU write error", error);
-  if (hashing) printf("\nDFU complete %s: 0x%08x\n", "crc32", dfu->transfer.crc);
+  if (dfu_current.hashing) printf("\nDFU complete %s: 0x%08x\n", "crc32", dfu->transfer.crc);
   if (const auto flushed = dfu_get_service().flushed) flushed(dfu);
   dfu_transaction_cleanup(dfu);
   return 0;
@@ -186,7 +183,7 @@ int dfu_read(dfu_entity *dfu, ByteSpan buffer, int blk_seq_num) {
     return -1;
   }
   if (size_t(length) < buffer.size()) {
-    if (hashing) printf("\nDFU complete %s: 0x%08x\n", "crc32", dfu->transfer.crc);
+    if (dfu_current.hashing) printf("\nDFU complete %s: 0x%08x\n", "crc32", dfu->transfer.crc);
     puts("\nUPLOAD ... done\nCtrl+C to exit ...\n");
     dfu_transaction_cleanup(dfu);
   }
@@ -196,7 +193,7 @@ int dfu_read(dfu_entity *dfu, ByteSpan buffer, int blk_seq_num) {
 int dfu_write_from_mem_addr(dfu_entity *dfu, ByteView data) {
   if (!dfu_get_buf(dfu)) return -ENOMEM;
   for (int block = 0; !data.empty(); block++) {
-    ByteView piece = data.first(std::min<size_t>(data.size(), dfu_buf_size));
+    ByteView piece = data.first(std::min<size_t>(data.size(), dfu_current.buffer_size));
     if (int error = dfu_write(dfu, piece, block & 0xffff)) {
       log_err(LOGC_NONE, "DFU write failed\n");
       return error;

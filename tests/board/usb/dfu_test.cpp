@@ -82,6 +82,28 @@ TEST_F(Dfu, FilesAreCompleteWhenItSaysSo) {
   EXPECT_EQ(upload().size(), 4096u);
 }
 
+// Its commands may want the port, or a list of their own.
+TEST_F(Dfu, AScriptMayRunAnyCommand) {
+  session.board().sd_slot().insert(std::make_shared<SdCard>(Image(32 << 20)));
+  serve("mmc 0=run script 0 1;area raw 0x100 0x8");
+  download("dfu 0 mmc 0 list; dfu 0; ums 0 mmc 0; fastboot 0; setenv end reached");
+  ASSERT_TRUE(host.enumerate()) << session.transcript();
+  select(1);
+  EXPECT_EQ(download("alive"), (Status{0, kIdle}));
+  EXPECT_EQ(upload().substr(0, 5), "alive");
+  session.type("\x03");
+  session.expect(Session::kPrompt);
+  EXPECT_EQ(session.run_command("printenv end"), "end=reached\n");
+
+  // The system gets a controller that is at rest.
+  session.write_memory(0x90000000, simboard::read_file(GUEST_PROGRAMS "/kernel.bin"));
+  serve("mmc 0=run script 0 1");
+  ASSERT_TRUE(tell(kDownload, 0, "booti 90000000 - ${fdtcontroladdr}").done());
+  status();
+  ASSERT_TRUE(tell(kDownload, 1).done());
+  EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff) << session.transcript();
+}
+
 TEST_F(Dfu, WhatIsBrokenOffBeginsAnew) {
   serve("ram 0=one ram 90000000 10000;two ram 91000000 10000");
   const std::string image = pattern(20000, 4);
