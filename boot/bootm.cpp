@@ -402,8 +402,9 @@ int do_bootm_states(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]
   if (states & BMST_START) start(boot);
   if (states & BMST_FIND_OS && (ret = find_os(cmdtp, argc, argv, boot))) return ret;
   if (states & BMST_FIND_OTHER && (ret = find_other(flag, argc, argv, boot))) return ret;
+  // Also for the last step alone: since the OS was loaded, commands may have started devices again.
+  if (states & (BMST_LOADOS | BMST_GO)) interrupts = bootm_disable_interrupts();
   if (states & BMST_LOADOS) {
-    interrupts = bootm_disable_interrupts();
     ret = load_os(boot);
     if (ret && ret != BMERR_OVERLAP) return finish(ret);
   }

@@ -92,7 +92,6 @@ int start_kernel(const Operands &operands, ulong start, ulong size, u8 arch) {
   images.os.end = start + size;
   (void)lmb_reserve(&images.lmb, start, size);  // refused when a part of it is reserved already
   if (bootm_find_images(0, operands.count(), operands.words(), start, size)) return 1;
-  bootm_disable_interrupts();
   images.os.os = IH_OS_LINUX;
   images.os.arch = arch;
   return run_states(operands, kTail);

@@ -226,6 +226,7 @@ TEST_F(Boot, StepByStep) {
   session.run_ok("bootm fdt");
   EXPECT_EQ(session.run_command("bootm cmdline"), "subcommand failed (err=-1)\n");
   session.run_ok("bootm prep");
+  session.run_ok("usb start");  // whose controllers write to memory
   start("bootm go");
   expect_proper_entry(kElsewhere);
   expect_ramdisk(handed_over_tree(), ramdisk());
