@@ -74,12 +74,18 @@ bool start_controller(udevice *bus) {
   return usb_started = true;
 }
 
-// Devices that were there at an earlier start, or are only in the device tree.
-void remove_inactive_children(uclass *uc) {
+bool remove_inactive_child(uclass *uc) {
   for (udevice &parent : devices(uc)) {
     if (!device_active(&parent)) continue;
     for (udevice &child : children(&parent))
-      if (!device_active(&child)) device_unbind(&child);
+      if (!device_active(&child) && !device_unbind(&child)) return true;
+  }
+  return false;
+}
+
+// Devices that were there at an earlier start, or are only in the device tree. A hub takes others of the class along.
+void remove_inactive_children(uclass *uc) {
+  while (remove_inactive_child(uc)) {
   }
 }
 
