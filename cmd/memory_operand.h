@@ -1,6 +1,7 @@
 // Operands that name a place in memory.
 #pragma once
 
+#include <bit>
 #include <cstring>
 #include <string_view>
 
@@ -49,14 +50,22 @@ namespace tarn {
   return width > 0 ? report_memory(address_exists(address, width), address) : check_memory(address, 1);
 }
 
+// How much memory there is from an address on, up to `most`: for data that tell their end themselves.
+inline ulong memory_up_to(ulong address, ulong most) {
+  if (memory_exists(address, most)) return most;
+  ulong room = 0;
+  for (ulong step = std::bit_floor(most); step; step /= 2)
+    if (room + step < most && memory_exists(address, room + step)) room += step;
+  return room;
+}
+
 constexpr ulong kLongestMemoryText = 65536;
 
 // A text without end stops where the memory does.
 inline std::string_view text_in_memory(const char *operand) {
-  ulong address = leading_hex(operand + 1), room = kLongestMemoryText;
-  while (room && !memory_exists(address, room)) room /= 2;
+  ulong address = leading_hex(operand + 1);
   auto *text = reinterpret_cast<const char *>(address);
-  return {text, strnlen(text, room)};
+  return {text, strnlen(text, memory_up_to(address, kLongestMemoryText))};
 }
 
 }  // namespace tarn

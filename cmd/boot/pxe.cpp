@@ -16,7 +16,9 @@
 namespace tarn {
 namespace {
 
-bool parse_address(const char *text, ulong *address) { return !strict_strtoul(text, 16, address); }
+constexpr ulong kLongestMenu = 1 * MiB;
+
+bool parse_address(const char *text, ulong *address) { return parse_ulong(text, 16, address); }
 
 const char *configuration_address() { return from_env("pxefile_addr_r"); }
 
@@ -44,6 +46,11 @@ int do_pxe_boot(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
   ulong address;
   if (!parse_address(text, &address)) return invalid_address(text);
   if (!check_ram(address, 1)) return CMD_RET_FAILURE;
+  const ulong room = memory_up_to(address, kLongestMenu);
+  if (strnlen(reinterpret_cast<const char *>(address), room) == room) {
+    printf("The configuration at 0x%lx has no end\n", address);
+    return CMD_RET_FAILURE;
+  }
   pxe_context ctx;
   if (pxe_setup_ctx(&ctx, cmdtp, do_get_tftp, nullptr, false, env_get("bootfile"), false)) {
     printf("Out of memory\n");

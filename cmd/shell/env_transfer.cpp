@@ -34,10 +34,12 @@ char separator_of(EnvFormat format) { return format == EnvFormat::text ? '\n' : 
 
 // The environment ends where a separator is followed by a zero byte; both count.
 size_t find_size(const char *data, char separator) {
+  constexpr size_t kEnd = 2;
+  const size_t room = memory_up_to(ulong(data), kLongestImport + kEnd), longest = room - std::min(room, kEnd);
   size_t size = 0;
-  while (size < kLongestImport && (data[size] != separator || data[size + 1])) ++size;
-  if (size == kLongestImport) printf("## Warning: Input data exceeds %d bytes - truncated\n", int(kLongestImport));
-  size += 2;
+  while (size < longest && (data[size] != separator || data[size + 1])) ++size;
+  if (size == longest) printf("## Warning: Input data exceeds %d bytes - truncated\n", int(longest));
+  size = std::min(size + kEnd, room);
   printf("## Info: input data size = %zu = 0x%zX\n", size, size);
   return size;
 }

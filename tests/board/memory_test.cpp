@@ -105,6 +105,17 @@ TEST(MemoryTest, MistypedAddressesAreRefused) {
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
 }
 
+// Data that tell their end themselves can lack it.
+TEST(MemoryTest, TextsEndWithTheMemory) {
+  Session session = Session::booted();
+  session.run_ok("mw.b bfffff00 55 100");
+  const std::string import = session.run_command("env import -t bfffff00");
+  EXPECT_NE(import.find("input data size = 256 = "), std::string::npos) << import;
+  EXPECT_EQ(session.run_command("pxe boot bfffff00"), "The configuration at 0xbfffff00 has no end\n");
+  EXPECT_EQ(session.run_ok("setexpr.s x *bfffff00; echo $x"), std::string(256, 'U') + "\n");
+  EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
+}
+
 // Whatever a command fetches or makes, it must not put it into the running loader or into peripherals.
 TEST(MemoryTest, DataStaysWhereMemoryIsFree) {
   Session session = Session::booted({.spi_nor = true});
