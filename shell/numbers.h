@@ -30,7 +30,10 @@ class Numbers {
   const char *wrong_ = nullptr;
 };
 
-// For commands that answer with their usage.
+// For commands that have their own answer to a mistyped one.
+[[nodiscard]] inline bool parse_ulong(const char *text, uint base, ulong *number) {
+  return !strict_strtoul(text, base, number);
+}
 [[nodiscard]] bool parse_u32(const char *text, uint base, u32 *number);
 // A hexadecimal number. Anything else gets a message.
 [[nodiscard]] bool parse_number(const char *text, u64 *number);

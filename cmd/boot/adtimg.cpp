@@ -17,7 +17,7 @@ ulong working_img;
 int do_adtimg_addr(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 2) return CMD_RET_USAGE;
   ulong address;
-  if (!str2long(argv[1], &address)) {
+  if (!parse_ulong(argv[1], 16, &address)) {
     printf("Error: Wrong image address '%s'\n", argv[1]);
     return CMD_RET_FAILURE;
   }

@@ -40,7 +40,7 @@ int run_from_memory(const char *place) {
   if (!address) return CMD_RET_USAGE;
   void *image = reinterpret_cast<void *>(address);
   if (*end == ':') {
-    if (strict_strtoul(end + 1, 16, &size) || !size) return CMD_RET_USAGE;
+    if (!parse_ulong(end + 1, 16, &size) || !size) return CMD_RET_USAGE;
     efi_clear_bootdev();
   } else {
     void *known;

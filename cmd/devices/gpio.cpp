@@ -6,6 +6,7 @@
 #include "common/text/format.h"
 #include "lib/error_codes.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -24,7 +25,7 @@ class Listing {
     }
     if (!number || !*number) {
       for (int offset = 0; offset < count; ++offset) show_line(dev, offset, show_all);
-    } else if (ulong offset; !strict_strtoul(number, 10, &offset)) {
+    } else if (ulong offset; parse_ulong(number, 10, &offset)) {
       show_line(dev, int(offset), true);
     }
   }

@@ -16,7 +16,7 @@ namespace {
 int update_from_package(int argc, char *const argv[], const char *interface, const char *device) {
   ulong address = 0;
   if (argc == 3 || argc == 5) {
-    if (!str2long(argv[argc - 1], &address) || !address) return CMD_RET_USAGE;
+    if (!parse_ulong(argv[argc - 1], 16, &address) || !address) return CMD_RET_USAGE;
     if (!check_ram(address, 1)) return CMD_RET_FAILURE;
   }
   return update_tftp(address, interface, device) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
@@ -35,7 +35,7 @@ int do_dfu(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (!strcmp(argv[1], "tftp")) return update_from_package(argc, argv, interface, device);
   if (!strcmp(argv[argc - 1], "list")) return show_list(interface, device);
   ulong controller;
-  if (strict_strtoul(argv[1], 0, &controller)) return CMD_RET_USAGE;
+  if (!parse_ulong(argv[1], 0, &controller)) return CMD_RET_USAGE;
   return serve_dfu(int(controller), interface, device) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 

@@ -19,7 +19,7 @@ bool read_options(int *argc, char *const **argv, ulong *address, ulong *size) {
       if (!value || *argc < 3) return false;
       --*argc;
       ++*argv;
-      if (!str2long((*argv)[1], value)) return false;
+      if (!parse_ulong((*argv)[1], 16, value)) return false;
     }
   }
   return true;
@@ -42,8 +42,7 @@ int do_fastboot(const cmd_tbl *, int, int argc, char *const argv[]) {
     argv++;
   }
   if (argc < 2) return CMD_RET_USAGE;
-  if (strict_strtoul(argv[1], 0, &controller))
-    return refuse("Error: Wrong USB controller index format", CMD_RET_FAILURE);
+  if (!parse_ulong(argv[1], 0, &controller)) return refuse("Error: Wrong USB controller index format", CMD_RET_FAILURE);
 
   fastboot_init(address, u32(size));
   if (!check_target(address ? address : FASTBOOT_BUF_ADDR, fastboot_buffer_size())) return CMD_RET_FAILURE;

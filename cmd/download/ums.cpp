@@ -3,6 +3,7 @@
 
 #include "common/text/format.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -10,7 +11,7 @@ namespace {
 int do_usb_mass_storage(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
   ulong controller;
-  if (strict_strtoul(argv[1], 0, &controller)) return CMD_RET_USAGE;
+  if (!parse_ulong(argv[1], 0, &controller)) return CMD_RET_USAGE;
   const char *devtype = argc > 3 ? argv[2] : "mmc";
   return export_disks(int(controller), devtype, argv[argc - 1]) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }

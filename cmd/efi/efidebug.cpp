@@ -14,6 +14,7 @@
 #include "efi/network/network.h"
 #include "efi/variable/variable.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -91,7 +92,7 @@ int efidebug_run(std::span<const cmd_tbl> table, int flag, int argc, char *const
 
 bool efidebug_number(const char *text, u16 *number) {
   ulong value;
-  bool valid = str2long(text, &value) && value <= UINT16_MAX;
+  bool valid = parse_ulong(text, 16, &value) && value <= UINT16_MAX;
   *number = u16(value);
   return valid;
 }

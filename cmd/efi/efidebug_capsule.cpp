@@ -12,6 +12,7 @@
 #include "efi/variable/variable.h"
 #include "memory_map/ram.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -19,7 +20,7 @@ namespace {
 // The capsule at an address that a user has typed; null when it isn't all there.
 efi_capsule_header *find_capsule(const char *text) {
   ulong address;
-  bool valid = str2long(text, &address);
+  bool valid = parse_ulong(text, 16, &address);
   auto *capsule = reinterpret_cast<efi_capsule_header *>(address);
   if (valid && memory_exists(address, sizeof *capsule) &&
       memory_exists(address, std::max<u32>(capsule->capsule_image_size, sizeof *capsule)))

@@ -48,9 +48,9 @@ bool parse_sectors(const char *text, Part *part) {
 
 // "start end" or "start +length", which goes to the end of a sector.
 bool parse_addresses(const char *start, const char *end, Part *part) {
-  if (!str2long(start, &part->first)) return false;
-  if (*end != '+') return str2long(end, &part->last);
-  if (!str2long(end + 1, &part->last)) return false;
+  if (!parse_ulong(start, 16, &part->first)) return false;
+  if (*end != '+') return parse_ulong(end, 16, &part->last);
+  if (!parse_ulong(end + 1, 16, &part->last)) return false;
   part->last += part->first - 1;
   return !flash_sect_roundb(&part->last);
 }
@@ -91,7 +91,7 @@ int parse_part(int argc, char *const argv[], const char *action, Part *part) {
   if (!strcmp(argv[0], "bank")) {
     part->form = Part::kBank;
     ulong bank;
-    return str2long(argv[1], &bank) && bank == kBanks ? CMD_RET_SUCCESS : refuse_bank();
+    return parse_ulong(argv[1], 16, &bank) && bank == kBanks ? CMD_RET_SUCCESS : refuse_bank();
   }
   part->form = Part::kAddresses;
   if (!parse_addresses(argv[0], argv[1], part)) {

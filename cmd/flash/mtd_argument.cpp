@@ -21,7 +21,7 @@ const mtd_info *find_partition(const char *name, int devtype, const mtd_info *ma
 
 int mtd_arg_off(const char *arg, int *idx, u64 *off, u64 *size, u64 *maxsize, int devtype, u64 chipsize,
                 const mtd_info *master) {
-  if (str2off(arg, off)) {
+  if (parse_ulong(arg, 16, off)) {
     if (*off >= chipsize) {
       puts("Offset exceeds device limit\n");
       return -1;

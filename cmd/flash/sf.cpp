@@ -164,7 +164,7 @@ class Update {
 int do_spi_flash_read_write(int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
   ulong address;
-  if (!str2long(argv[1], &address)) return CMD_RET_USAGE;
+  if (!parse_ulong(argv[1], 16, &address)) return CMD_RET_USAGE;
   bool reads = !strcmp(argv[0], "read"), updates = !strcmp(argv[0], "update");
   int device = 0;
   u64 offset, length, most;
@@ -188,7 +188,7 @@ int do_spi_flash_read_write(int argc, char *const argv[]) {
 bool parse_erase_length(const char *text, u64 *length) {
   bool rounds = *text == '+';
   if (rounds) text++;
-  if (!str2off(text, length)) return false;
+  if (!parse_ulong(text, 16, length)) return false;
   u64 rest = *length % flash->sector_size;
   if (rounds && rest) *length += flash->sector_size - rest;
   return true;
@@ -202,7 +202,7 @@ int do_spi_flash_erase(int argc, char *const argv[]) {
     return CMD_RET_FAILURE;
   if (!parse_erase_length(argv[2], &length)) return CMD_RET_USAGE;
   if (!length) return CMD_RET_FAILURE;
-  bool is_partition = !str2off(argv[1], &number);
+  bool is_partition = !parse_ulong(argv[1], 16, &number);
   if (is_partition && length > area) {
     puts("Size exceeds partition or device limit\n");
     return CMD_RET_FAILURE;
@@ -218,11 +218,11 @@ int do_spi_flash_erase(int argc, char *const argv[]) {
 int do_spi_protect(int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
   u64 start, length;
-  if (!str2off(argv[2], &start)) {
+  if (!parse_ulong(argv[2], 16, &start)) {
     puts("start sector is not a valid number\n");
     return CMD_RET_FAILURE;
   }
-  if (!str2off(argv[3], &length)) {
+  if (!parse_ulong(argv[3], 16, &length)) {
     puts("len is not a valid number\n");
     return CMD_RET_FAILURE;
   }

@@ -134,7 +134,7 @@ int ubi_create(int argc, Words argv) {
   // Half of a mistyped number would make a volume of any size, or empty one.
   ulong id, size = 0;
   if (argc > 5) {
-    if (!str2long(argv[5], &id)) return usage_hint();
+    if (!parse_ulong(argv[5], 16, &id)) return usage_hint();
     req.vol_id = s32(id);
   }
   if (argc > 4) {
@@ -145,7 +145,7 @@ int ubi_create(int argc, Words argv) {
     }
     if (type == 's') req.vol_type = UBI_STATIC_VOLUME;
   }
-  if (argc > 3 && argv[3][0] != '-' && !str2long(argv[3], &size)) return usage_hint();
+  if (argc > 3 && argv[3][0] != '-' && !parse_ulong(argv[3], 16, &size)) return usage_hint();
   req.bytes = s64(size);
   if (!req.bytes) {
     req.bytes = s64(ubi->avail_pebs) * ubi->leb_size;
@@ -168,8 +168,8 @@ int ubi_skipcheck(int, Words argv) { return ubi_set_skip_check(argv[2], std::str
 int ubi_write(int argc, Words argv) {
   ulong address, size, full_size = 0;
   const char *volume = argv[3];
-  if (!str2long(argv[2], &address) || !str2long(argv[4], &size)) return usage_hint();
-  if (argc > 5 && !str2long(argv[5], &full_size)) return usage_hint();
+  if (!parse_ulong(argv[2], 16, &address) || !parse_ulong(argv[4], 16, &size)) return usage_hint();
+  if (argc > 5 && !parse_ulong(argv[5], 16, &full_size)) return usage_hint();
   if (!check_memory(address, size)) return CMD_RET_FAILURE;
   auto *data = reinterpret_cast<const void *>(address);
   int err;
@@ -182,7 +182,7 @@ int ubi_write(int argc, Words argv) {
 
 int ubi_read(int argc, Words argv) {
   ulong address, size = 0;
-  if (!str2long(argv[2], &address) || (argc > 4 && !str2long(argv[4], &size))) return usage_hint();
+  if (!parse_ulong(argv[2], 16, &address) || (argc > 4 && !parse_ulong(argv[4], 16, &size))) return usage_hint();
   if (const ubi_volume *vol = find_quietly(argv[3])) {
     ulong content = ulong(vol->used_bytes);
     if (!check_target(address, size ? std::min(size, content) : content)) return CMD_RET_FAILURE;

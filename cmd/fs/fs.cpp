@@ -65,7 +65,7 @@ int do_load(int argc, char *const argv[], int fstype) {
 
   Load load{};
   if (argc > 3) {
-    if (strict_strtoul(argv[3], 16, &load.address)) return CMD_RET_USAGE;
+    if (!parse_ulong(argv[3], 16, &load.address)) return CMD_RET_USAGE;
   } else {
     load.address = env_get_hex("loadaddr", kTextBase);
   }

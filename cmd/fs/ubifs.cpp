@@ -7,6 +7,7 @@
 #include "lib/error_codes.h"
 #include "memory_map/ram.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -53,7 +54,8 @@ int do_ubifs_load(const cmd_tbl *, int, int argc, char *const argv[]) {
     return CMD_RET_FAILURE;
   }
   ulong addr, size = 0;
-  if (argc < 3 || !str2long(argv[1], &addr) || (argc > 3 && !str2long(argv[3], &size))) return CMD_RET_USAGE;
+  if (argc < 3 || !parse_ulong(argv[1], 16, &addr) || (argc > 3 && !parse_ulong(argv[3], 16, &size)))
+    return CMD_RET_USAGE;
   if (!ubifs_load(argv[2], addr, size)) return CMD_RET_SUCCESS;
   printf("** File not found %s **\n", argv[2]);
   return CMD_RET_FAILURE;

@@ -2,6 +2,7 @@
 #include "common/text/format.h"
 #include "drivers/block/blk.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -16,7 +17,7 @@ int blkc_show(const cmd_tbl *, int, int, char *const[]) {
 
 int blkc_configure(const cmd_tbl *, int, int argc, char *const argv[]) {
   ulong blocks, entries;
-  if (argc != 3 || strict_strtoul(argv[1], 0, &blocks) || strict_strtoul(argv[2], 0, &entries)) return CMD_RET_USAGE;
+  if (argc != 3 || !parse_ulong(argv[1], 0, &blocks) || !parse_ulong(argv[2], 0, &entries)) return CMD_RET_USAGE;
   blkcache_configure(blocks, entries);
   printf("changed to max of %u entries of %u blocks each\n", uint(entries), uint(blocks));
   return CMD_RET_SUCCESS;

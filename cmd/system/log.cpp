@@ -187,7 +187,7 @@ int do_log_filter_remove(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (all) return remove_all_filters(drv_name);
 
   ulong filter_num;
-  if (strict_strtoul(argv[gs.index], 10, &filter_num) || filter_num > INT_MAX) {
+  if (!parse_ulong(argv[gs.index], 10, &filter_num) || filter_num > INT_MAX) {
     printf("Invalid filter number \"%s\"\n", argv[gs.index]);
     return CMD_RET_FAILURE;
   }

@@ -29,11 +29,6 @@ bool read_digits(const char *&text, uint base, ulong *number) {
   return fits;
 }
 
-bool parse_hex(const char *text, ulong *number) {
-  const char *end = text;
-  return read_digits(end, 16, number) && *text && !*end && is_hex_digit(end[-1]);
-}
-
 }  // namespace
 
 ulong simple_strtoul(const char *text, char **end, uint base) {
@@ -58,6 +53,7 @@ int strict_strtoul(const char *text, uint base, ulong *result) {
   ulong value;
   // Behind a bare "0x" the parser has moved on without having seen a digit.
   if (!read_digits(end, base, &value) || end == text || !is_hex_digit(end[-1])) return -EINVAL;
+  if (*end == '\r') ++end;  // from a file with the line ends of other systems
   if (*end == '\n') ++end;
   if (*end) return -EINVAL;
   *result = value;
@@ -81,8 +77,8 @@ ulong ustrtoul(const char *text, char **end, uint base) {
 
 unsigned long long ustrtoull(const char *text, char **end, uint base) { return ustrtoul(text, end, base); }
 
-bool str2off(const char *text, u64 *number) { return parse_hex(text, number); }
-bool str2long(const char *text, ulong *number) { return parse_hex(text, number); }
+bool str2off(const char *text, u64 *number) { return !strict_strtoul(text, 16, number); }
+bool str2long(const char *text, ulong *number) { return !strict_strtoul(text, 16, number); }
 
 long trailing_strtoln_end(const char *text, const char *end, const char **digits) {
   if (!end) end = text + strlen(text);

@@ -46,7 +46,8 @@ int find_window(mtd_internal_data *place, DfuArguments arguments) {
   if (arguments.empty()) return -EINVAL;
   const char *kind = arguments[0];
   if (!strcmp(kind, "raw")) {
-    if (arguments.size() != 3 || !str2off(arguments[1], &place->start) || !str2off(arguments[2], &place->size))
+    if (arguments.size() != 3 || strict_strtoul(arguments[1], 16, &place->start) ||
+        strict_strtoul(arguments[2], 16, &place->size))
       return -EINVAL;
     return 0;
   }

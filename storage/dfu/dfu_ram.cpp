@@ -51,7 +51,7 @@ int dfu_fill_entity_ram(dfu_entity *dfu, const char *, DfuArguments arguments) {
     return -ENODEV;
   }
   u64 start, size;
-  if (!str2off(arguments[1], &start) || !str2off(arguments[2], &size) || size > ~0u) return -EINVAL;
+  if (strict_strtoul(arguments[1], 16, &start) || strict_strtoul(arguments[2], 16, &size) || size > ~0u) return -EINVAL;
   dfu->dev_type = DFU_DEV_RAM;
   dfu->layout = DFU_RAM_ADDR;
   dfu->data.ram = {ulong(start), u32(size)};

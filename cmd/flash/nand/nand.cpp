@@ -138,7 +138,7 @@ int nand_erase_or_scrub(mtd_info *mtd, int argc, char *const argv[]) {
   printf("\nNAND %s: ", word);
   int device = nand_curr_device;
   u64 offset, size, limit;
-  if (form->range_words == 1 && str2off(argv[first], &offset)) {  // which would mean all that follows it
+  if (form->range_words == 1 && parse_ulong(argv[first], 16, &offset)) {  // which would mean all that follows it
     printf("'%s' is not a partition\n", argv[first]);
     return CMD_RET_FAILURE;
   }

@@ -132,7 +132,8 @@ std::optional<int> boot_partition(int argc, char *const argv[]) {
   mtd_device *device;
   part_info *part;
   u8 part_number;
-  if (str2off(name, &number) || mtdparts_init() || find_dev_and_part(name, &device, &part_number, &part)) return {};
+  if (parse_ulong(name, 16, &number) || mtdparts_init() || find_dev_and_part(name, &device, &part_number, &part))
+    return {};
   if (device->id->type != MTD_DEV_ID_NAND) {
     puts("Not a NAND device\n");
     return CMD_RET_FAILURE;

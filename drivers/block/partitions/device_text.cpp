@@ -21,11 +21,11 @@ int fail(int error, const char *what, const char *ifname, std::string_view text)
 }
 
 std::optional<int> hex_number(std::string_view text) {
-  char digits[20], *end;
+  char digits[20];
+  ulong value = 0;
   if (text.size() >= sizeof digits) return {};
   digits[text.copy(digits, sizeof digits)] = '\0';
-  ulong value = hextoul(digits, &end);
-  if (*end || value > INT_MAX) return {};
+  if ((*digits && strict_strtoul(digits, 16, &value)) || value > INT_MAX) return {};
   return int(value);
 }
 

@@ -175,16 +175,17 @@ TEST(Numbers, BaseRules) {
 
 TEST(Numbers, WholeTexts) {
   ulong value;
-  EXPECT_EQ(strict_strtoul("42\n", 10, &value), 0);
-  EXPECT_EQ(value, 42u);
-  for (const char *text : {"", "\n", "0x", "4 2", "42\n\n", "x", "18446744073709551616"}) {
+  for (const char *text : {"42", "42\n", "42\r", "42\r\n"}) {  // as lines of files end
+    EXPECT_EQ(strict_strtoul(text, 10, &value), 0);
+    EXPECT_EQ(value, 42u);
+  }
+  for (const char *text : {"", "\n", "\r", "0x", "4 2", "4\r2", "42\n\n", "x", "18446744073709551616"}) {
     EXPECT_EQ(strict_strtoul(text, 10, &value), -EINVAL) << text;
     EXPECT_EQ(value, 0u);
   }
-  u64 offset;
-  EXPECT_TRUE(str2off("1f", &offset) && offset == 0x1f);
-  EXPECT_FALSE(str2off("", &offset) || str2off("0x", &offset) || str2off("1g", &offset) ||
-               str2off("10000000000000000", &offset));
+  EXPECT_EQ(strict_strtoul("1f", 16, &value), 0);
+  EXPECT_EQ(value, 0x1fu);
+  EXPECT_EQ(strict_strtoul("1g", 16, &value), -EINVAL);
 }
 
 TEST(Numbers, TrailingNumber) {
