@@ -9,6 +9,7 @@ namespace tarn {
 struct bootm_headers;
 struct device_node;
 struct lmb;
+struct mtd_info;
 struct udevice;
 
 enum event_t : int {
@@ -30,6 +31,7 @@ enum event_t : int {
   EVT_DHCP_REPLY,      // event_dhcp_reply
   EVT_MEMORY_CLAIMED,  // event_memory_claimed
   EVT_SYSTEM_STARTS,   // an operating system is about to get the devices: nobody may hold on to one
+  EVT_FLASH_CHANGES,   // event_flash_change
   EVT_COUNT,
 };
 
@@ -61,12 +63,19 @@ struct event_memory_claimed {
   tarn::lmb *lmb;
 };
 
+// Somebody is about to erase or write a range of a flash memory: who keeps records of what is there lets go of them.
+struct event_flash_change {
+  const mtd_info *flash;  // no partition
+  u64 offset, length;
+};
+
 union event_data {
   event_dm dm;
   event_ft_fixup ft_fixup;
   event_file_loaded file_loaded;
   event_dhcp_reply dhcp_reply;
   event_memory_claimed memory_claimed;
+  event_flash_change flash_change;
   u8 bytes[40];
 };
 

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <utility>
 
+#include "common/events/event.h"
 #include "common/panic/bug.h"
 #include "common/text/format.h"
 #include "devicetree/ofnode.h"
@@ -47,16 +48,27 @@ int read_result(const mtd_info *mtd, int result) {
   return mtd->ecc_strength && u32(result) >= mtd->bitflip_threshold ? -EUCLEAN : 0;
 }
 
+u32 spare_per_page(const mtd_info *mtd, const mtd_oob_ops *ops) {
+  return ops->mode == MTD_OPS_AUTO_OOB ? mtd->oobavail : mtd->oobsize;
+}
+
 int check_oob_ops(const mtd_info *mtd, loff_t offset, mtd_oob_ops *ops) {
   if (!ops->datbuf) ops->len = 0;
   if (!ops->oobbuf) ops->ooblen = 0;
   if (!in_range(mtd, offset, ops->len)) return -EINVAL;
   if (!ops->ooblen) return 0;
-  u32 available = ops->mode == MTD_OPS_AUTO_OOB ? mtd->oobavail : mtd->oobsize;
+  u32 available = spare_per_page(mtd, ops);
   if (ops->ooboffs >= available) return -EINVAL;
   u64 pages = mtd_div_by_ws(mtd->size, mtd) - mtd_div_by_ws(offset, mtd);
   u64 room = pages * available;
   return room < ops->ooboffs || ops->ooblen > room - ops->ooboffs ? -EINVAL : 0;
+}
+
+// Spare areas may be written alone.
+u64 written_length(const mtd_info *mtd, const mtd_oob_ops *ops) {
+  if (!ops->ooblen) return ops->len;
+  u64 pages = (ops->ooboffs + ops->ooblen - 1) / spare_per_page(mtd, ops) + 1;
+  return std::max<u64>(ops->len, pages * mtd->writesize);
 }
 
 bool matches_path(const mtd_info *mtd, const char *name) {
@@ -136,6 +148,17 @@ void __put_mtd_device(mtd_info *mtd) {
 
 void put_mtd_device(mtd_info *mtd) { __put_mtd_device(mtd); }
 
+mtd_place mtd_place_of(const mtd_info *mtd, u64 offset) {
+  for (; mtd->parent; mtd = mtd->parent) offset += mtd->offset;
+  return {mtd, offset};
+}
+
+void mtd_announce_change(const mtd_info *mtd, u64 offset, u64 length) {
+  mtd_place place = mtd_place_of(mtd, offset);
+  event_flash_change change = {.flash = place.flash, .offset = place.offset, .length = length};
+  (void)event_notify(EVT_FLASH_CHANGES, &change, sizeof change);  // nobody can object
+}
+
 int mtd_read(mtd_info *mtd, loff_t from, size_t len, size_t *retlen, u8 *buf) {
   *retlen = 0;
   if (!in_range(mtd, from, len)) return -EINVAL;
@@ -153,6 +176,7 @@ int mtd_write(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8 *bu
   if (!in_range(mtd, to, len)) return -EINVAL;
   if ((!mtd->_write && !mtd->_write_oob) || !(mtd->flags & MTDF_WRITABLE)) return -EROFS;
   if (!len) return 0;
+  mtd_announce_change(mtd, u64(to), len);
   if (mtd->_write) return mtd->_write(mtd, to, len, retlen, buf);
   mtd_oob_ops ops = {.mode = MTD_OPS_PLACE_OOB, .len = len, .datbuf = const_cast<u8 *>(buf)};
   int result = mtd->_write_oob(mtd, to, &ops);
@@ -164,9 +188,12 @@ int mtd_erase(mtd_info *mtd, erase_info *instr) {
   if (instr->addr > mtd->size || instr->len > mtd->size - instr->addr) return -EINVAL;
   if (!(mtd->flags & MTDF_WRITABLE)) return -EROFS;
   instr->fail_addr = MTD_FAIL_ADDR_UNKNOWN;
-  if (instr->len) return mtd->_erase(mtd, instr);
-  instr->state = MTD_ERASE_DONE;
-  return 0;
+  if (!instr->len) {
+    instr->state = MTD_ERASE_DONE;
+    return 0;
+  }
+  mtd_announce_change(mtd, instr->addr, instr->len);
+  return mtd->_erase(mtd, instr);
 }
 
 int mtd_read_oob(mtd_info *mtd, loff_t from, mtd_oob_ops *ops) {
@@ -181,8 +208,9 @@ int mtd_write_oob(mtd_info *mtd, loff_t to, mtd_oob_ops *ops) {
   ops->retlen = ops->oobretlen = 0;
   if (!(mtd->flags & MTDF_WRITABLE)) return -EROFS;
   if (int error = check_oob_ops(mtd, to, ops)) return error;
+  if (!mtd->_write_oob && (!mtd->_write || ops->oobbuf)) return -EOPNOTSUPP;
+  mtd_announce_change(mtd, u64(to), written_length(mtd, ops));
   if (mtd->_write_oob) return mtd->_write_oob(mtd, to, ops);
-  if (!mtd->_write || ops->oobbuf) return -EOPNOTSUPP;
   return mtd->_write(mtd, to, ops->len, &ops->retlen, ops->datbuf);
 }
 
@@ -213,7 +241,9 @@ int mtd_block_markbad(mtd_info *mtd, loff_t ofs) {
   if (!mtd->_block_markbad) return -EOPNOTSUPP;
   // Right behind the device begins somebody else's block.
   if (ofs < 0 || u64(ofs) >= mtd->size) return -EINVAL;
-  return mtd->flags & MTDF_WRITABLE ? mtd->_block_markbad(mtd, ofs) : -EROFS;
+  if (!(mtd->flags & MTDF_WRITABLE)) return -EROFS;
+  mtd_announce_change(mtd, u64(ofs), 1);
+  return mtd->_block_markbad(mtd, ofs);
 }
 
 }  // namespace tarn

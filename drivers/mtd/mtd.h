@@ -171,6 +171,17 @@ mtd_info *get_mtd_device_nm(const char *name);
 void __put_mtd_device(mtd_info *mtd);
 void put_mtd_device(mtd_info *mtd);
 
+// Where a device, or a place in it, is on the flash memory that it belongs to.
+struct mtd_place {
+  const mtd_info *flash;
+  u64 offset;
+};
+mtd_place mtd_place_of(const mtd_info *mtd, u64 offset = 0);
+
+// Tells those who keep records of the content, as EVT_FLASH_CHANGES. The functions below do so themselves: it is for
+// who reaches the chips on another way.
+void mtd_announce_change(const mtd_info *mtd, u64 offset, u64 length);
+
 [[nodiscard]] int mtd_read(mtd_info *mtd, loff_t from, size_t len, size_t *retlen,
                            u8 *buf);  // -EUCLEAN: good data, worn block
 [[nodiscard]] int mtd_write(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8 *buf);

@@ -19,11 +19,8 @@ storage::FlashArea area_of(const dfu_entity *dfu) {
 int size_of_flash(dfu_entity *dfu, u64 *size) { return *size = dfu->data.mtd.size, 0; }
 s64 read_flash(dfu_entity *dfu, u64 offset, ByteSpan buffer) { return area_of(dfu).read(offset, buffer); }
 int write_flash(dfu_entity *dfu, u64 offset, ByteView data) { return area_of(dfu).write(offset, data); }
-// A block that can't be erased is none that UBI would miss.
-int flush_flash(dfu_entity *dfu) {
-  area_of(dfu).finish(dfu->transfer.offset);
-  return 0;
-}
+// What is left of an older UBI behind the image would spoil it.
+int flush_flash(dfu_entity *dfu) { return area_of(dfu).finish(dfu->transfer.offset); }
 uint no_wait(dfu_entity *) { return 0; }
 void release_flash(dfu_entity *dfu) { put_mtd_device(dfu->data.mtd.info); }
 

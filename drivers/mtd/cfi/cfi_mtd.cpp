@@ -143,7 +143,10 @@ int cfi_mtd_init() {
   mtd->_is_locked = cfi_mtd_is_locked;
   mtd->priv = info;
   mtd->dev = info->dev;
-  if (!add_mtd_device(mtd)) return 0;
+  if (!add_mtd_device(mtd)) {
+    info->mtd = mtd;
+    return 0;
+  }
   free(mtd->eraseregions);
   *mtd = {};
   return -ENOMEM;

@@ -11,6 +11,7 @@
 #include "common/text/format.h"
 #include "common/time/cyclic.h"
 #include "common/time/timing.h"
+#include "drivers/mtd/mtd.h"
 
 namespace tarn {
 
@@ -236,12 +237,17 @@ class Countdown {
   int step_ = kSteps;
 };
 
+void announce_change(const flash_info_t *info, ulong address, ulong length) {
+  if (info->mtd) mtd_announce_change(info->mtd, address - info->start[0], length);
+}
+
 }  // namespace
 }  // namespace cfi
 
 int write_buff(flash_info_t *info, const u8 *src, ulong addr, ulong cnt) {
   using namespace cfi;
   const uint width = info->portwidth;
+  announce_change(info, addr, cnt);
   Countdown countdown{cnt};
   auto write_partial = [&](uint first, uint count) {
     int error = flash_write_cfiword(info, addr - first, merge_word(info, addr - first, first, src, count));
@@ -298,6 +304,8 @@ int flash_erase(flash_info_t *info, int s_first, int s_last) {
   if (skipped) printf("- Warning: %d protected sectors will not be erased!\n", skipped);
   else if (flash_verbose) putc('\n');
 
+  announce_change(info, info->start[s_first],
+                  info->start[s_last] + flash_sector_size(info, ulong(s_last)) - info->start[s_first]);
   int result = 0;
   for (int sector = s_first; sector <= s_last; sector++) {
     if (ctrlc()) {

@@ -27,14 +27,14 @@ int spi_flash_std_read(udevice *dev, u32 offset, size_t len, void *buf) {
 int spi_flash_std_write(udevice *dev, u32 offset, size_t len, const void *buf) {
   mtd_info *mtd = &nor_of(dev)->mtd;
   size_t retlen = 0;
-  return mtd->_write(mtd, offset, len, &retlen, static_cast<const u8 *>(buf));
+  return mtd_write(mtd, offset, len, &retlen, static_cast<const u8 *>(buf));
 }
 
 int spi_flash_std_erase(udevice *dev, u32 offset, size_t len) {
   mtd_info *mtd = &nor_of(dev)->mtd;
   if (!mtd->erasesize || mtd_mod_by_eb(offset, mtd) || mtd_mod_by_eb(len, mtd)) return -EINVAL;
   erase_info instr{.addr = offset, .len = len};
-  return mtd->_erase(mtd, &instr);
+  return mtd_erase(mtd, &instr);
 }
 
 int spi_flash_std_get_sw_write_prot(udevice *dev) { return spi_flash_cmd_get_sw_write_prot(nor_of(dev)); }

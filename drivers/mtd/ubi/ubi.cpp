@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/events/event.h"
 #include "common/text/format.h"
 #include "common/time/cyclic.h"
 #include "drivers/mtd/mtd_partitions.h"
@@ -15,6 +16,19 @@ namespace tarn {
 namespace {
 
 ubi_device *current;
+
+// What UBI knows of the partition would soon destroy what somebody else writes there.
+int let_go(void *, event *event) {
+  const event_flash_change &change = event->data.flash_change;
+  if (!current || current->changes_flash) return 0;
+  const mtd_info *mtd = current->mtd;
+  mtd_place own = mtd_place_of(mtd);
+  if (own.flash != change.flash || change.offset >= own.offset + mtd->size) return 0;
+  if (change.offset + change.length <= own.offset) return 0;
+  printf("Detaching UBI from %s, which is being changed!\n", mtd->name);
+  return ubi_detach();
+}
+EVENT_LISTENER(EVT_FLASH_CHANGES, let_go);
 
 int attach(mtd_info *mtd, const char *parameter) {
   mtd_dev_param param;

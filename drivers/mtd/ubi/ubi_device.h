@@ -93,6 +93,7 @@ struct ubi_device {
   int ec_hdr_alsize, vid_hdr_alsize, vid_hdr_offset, vid_hdr_aloffset, vid_hdr_shift;
   bool bad_allowed, nor_flash;
   bool ro_mode;
+  bool changes_flash;  // it is UBI itself that does
   mtd_info *mtd;
   u8 *peb_buf;  // for whoever works on a whole PEB
 };
@@ -101,6 +102,17 @@ struct ubi_device {
 #define ubi_err_in(ubi, operation, format, ...) \
   log_err(::tarn::LOGC_NONE, "ubi%d error: %s: " format, (ubi)->ubi_num, operation __VA_OPT__(, ) __VA_ARGS__)
 #define ubi_err(ubi, ...) ubi_err_in(ubi, __func__, __VA_ARGS__)
+
+// For as long as this exists, what changes on the flash is known to the records.
+class UbiOwnChange {
+ public:
+  explicit UbiOwnChange(ubi_device *ubi) : ubi_{ubi} { ubi->changes_flash = true; }
+  UbiOwnChange(const UbiOwnChange &) = delete;
+  ~UbiOwnChange() { ubi_->changes_flash = false; }
+
+ private:
+  ubi_device *ubi_;
+};
 
 // A header together with the rest of its I/O unit, all zero at first.
 template <class Header>
@@ -144,7 +156,7 @@ enum ubi_io_result : int {
 // How often the PEB was erased, or a negative error number; -EIO when it has gone bad.
 [[nodiscard]] int ubi_io_sync_erase(ubi_device *ubi, int pnum, bool torture);
 int ubi_io_is_bad(const ubi_device *ubi, int pnum);
-[[nodiscard]] int ubi_io_mark_bad(const ubi_device *ubi, int pnum);
+[[nodiscard]] int ubi_io_mark_bad(ubi_device *ubi, int pnum);
 [[nodiscard]] int ubi_io_read_ec_hdr(const ubi_device *ubi, int pnum, ubi_ec_hdr *ec_hdr, bool verbose);
 [[nodiscard]] int ubi_io_read_vid_hdr(const ubi_device *ubi, int pnum, ubi_vid_hdr *vid_hdr, bool verbose);
 // These fill in magic, version and checksum, and what follows from the device.

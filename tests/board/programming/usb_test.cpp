@@ -1,5 +1,7 @@
 // The programming service at the USB port, in the hands of a host tool.
 #include "simboard/media/cards/sd_card.h"
+#include "simboard/soc/system/tamp.h"
+#include "tests/board/flash/ubi_image.h"
 #include "tests/board/programming/product.h"
 #include "tests/board/usb/dfu_host.h"
 
@@ -172,6 +174,30 @@ TEST_F(OnEveryMedium, ArrivesWhatBelongsThere) {
   card->image().read(1 << 20, data);
   EXPECT_TRUE(std::ranges::equal(data, std::as_bytes(std::span(images.at(5)))));
   EXPECT_TRUE(std::ranges::equal(session.memory(0x90000000, 9), std::as_bytes(std::span(images.at(8)))));
+}
+
+// Its settings lie in UBI, which is attached from the start.
+struct OfABoardThatStartedFromNand : UsbProgramming {
+  OfABoardThatStartedFromNand()
+      : UsbProgramming({.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, 0x3100}}, .nand = true}) {}
+};
+
+TEST_F(OfABoardThatStartedFromNand, TheNewSystemStaysWhole) {
+  send_layout("-\t0x04\tboot\tBinary\tnand0\t0\nP\t0x20\tUBI\tSystem\tnand0\t4194304\n");
+  leave();
+  ASSERT_TRUE(host.enumerate(60 * kSecond)) << session.transcript();
+  const std::string kernel = pattern(700'000, 3);
+  use(0x20);
+  ASSERT_EQ(download(ubi_image(kernel)), (Status{0, kIdle}));
+  leave();
+  session.expect("Download done");
+  session.expect(Session::kPrompt);
+  session.run_ok("setenv greeting hello; saveenv");
+  session.cycle_power();
+  session.boot_to_prompt();
+  EXPECT_EQ(session.run_command("echo $greeting"), "hello\n");
+  session.run_ok("ubi read 98000000 kernel");
+  EXPECT_TRUE(std::ranges::equal(session.memory(0x98000000, kernel.size()), std::as_bytes(std::span(kernel))));
 }
 
 TEST_F(UsbProgramming, TellsWhatIsWrongAndResets) {

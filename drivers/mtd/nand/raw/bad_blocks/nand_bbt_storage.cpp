@@ -6,6 +6,7 @@
 #include "common/heap/owner.h"
 #include "drivers/core/device.h"
 #include "drivers/mtd/nand/raw/nand_die.h"
+#include "drivers/mtd/nand/raw/nand_mtd.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
@@ -171,7 +172,7 @@ int StoredTable::store(int page, int die, u8 *buffer) const {
                      .ooblen = marked_in_data() ? 0 : (length >> chip_->page_shift) * mtd->oobsize,
                      .datbuf = buffer,
                      .oobbuf = marked_in_data() ? nullptr : spare};
-  return mtd_write_oob(mtd, loff_t(first) << chip_->page_shift, &ops);
+  return nand_write_oob(mtd, loff_t(first) << chip_->page_shift, &ops);
 }
 
 int StoredTable::write(int die, const nand_bbt_descr *other) {

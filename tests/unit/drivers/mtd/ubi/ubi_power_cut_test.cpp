@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "linux_case.h"
+#include "storage/place.h"
 #include "ubi_flash.h"
 
 namespace tarn {
@@ -121,6 +122,44 @@ TEST_F(UbiPowerCut, EveryVolumeIsOldOrNewOrMarked) {
     ASSERT_TRUE(attach());
   }
   LinuxCase{"ubi_written", std::string{"repaired=nothing"} + kLinuxScript, {text(states())}}.add("disk", flash.data);
+}
+
+// Nobody detaches UBI before, and after a cut somebody attaches what is there by then.
+TEST_F(UbiPowerCut, AnImageWrittenOverTheAttachedFlashIsWhole) {
+  const Bytes erased = flash.data, kernel = noise(300'000), later = noise(40'000, 3);
+  load_image("[kernel]\nmode=ubi\nimage=@kernel@\nvol_id=3\nvol_type=static\nvol_name=kernel\n", {{"kernel", kernel}});
+  const Bytes image = flash.data;
+  auto program = [&] {
+    return storage::FlashArea{&flash.mtd, 0, flash.mtd.size, storage::FlashArea::kUbi}.write_all(
+        bytes_at(image.data(), image.size()));
+  };
+
+  flash.data = erased;
+  ASSERT_TRUE(attach());
+  run("ubi create kept 10000; ubi create stable 60000 s");
+  ASSERT_EQ(write("kept", noise(50'000)) + write("stable", noise(300'000, 2)), 0);
+  const Bytes before = flash.data;
+  const State programmed = {{"kernel", md5(kernel)}, {"new", md5(later)}};
+  LinuxCase judged{"ubi_written_over", std::string{"repaired=nothing"} + kLinuxScript, {text(programmed)}};
+  for (long cut : {0, 1, 2, 40, 100, 150}) {
+    flash.data = before;
+    flash.unreadable_pages.clear();
+    ASSERT_TRUE(attach());
+    flash.operations_left = cut;
+    flash.torn = cut % 2;
+    EXPECT_NE(program(), 0);
+    EXPECT_EQ(ubi_current_device(), nullptr);
+    flash.operations_left = -1;
+    if (attach()) write("kept", noise(1'000, 4));
+
+    ASSERT_EQ(program(), 0);
+    ASSERT_EQ(try_run("ubi part UBI; ubi create new 10000 s"), 0);
+    ASSERT_EQ(write("new", later), 0);
+    State state;
+    for (const char *volume : {"kernel", "new"}) state[volume] = md5(read(volume));
+    EXPECT_EQ(state, programmed) << "after " << cut;
+    judged.add(std::to_string(cut), flash.data);
+  }
 }
 
 // NOR flash is written byte by byte, so headers are cut in two as well.

@@ -1,0 +1,158 @@
+// UBI is attached, and somebody else erases and writes its flash: a new image must arrive whole, and stay so.
+#include "simboard/soc/system/tamp.h"
+#include "tests/board/flash/ubi_image.h"
+#include "tests/board/usb/dfu_host.h"
+
+namespace tarn {
+namespace {
+
+constexpr uint32_t kFromNand = 0x3100, kFromSpiNand = 0x7100;
+constexpr char kDetached[] = "Detaching UBI from UBI, which is being changed!\n";
+
+BoardOptions started_from(uint32_t context, bool BoardOptions::*fitted) {
+  BoardOptions options{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, context}}};
+  options.*fitted = true;
+  return options;
+}
+
+bool contains(const std::string &text, const std::string &part) { return text.find(part) != text.npos; }
+
+struct Way {
+  const char *name;
+  bool BoardOptions::*fitted;
+  uint32_t context;
+  const char *partitions;  // "UBI" is among them; null: the board's own
+  unsigned block, page;
+  const char *erase, *write;  // the image lies at 90000000 and has $size bytes
+};
+
+class ForeignChanges : public testing::TestWithParam<Way> {
+ protected:
+  void attach() {
+    if (GetParam().partitions) session.run_ok(GetParam().partitions);
+    session.run_ok("ubi part UBI");
+  }
+  void expect_kernel() {
+    session.run_ok("ubi read 98000000 kernel");
+    EXPECT_TRUE(std::ranges::equal(session.memory(0x98000000, kernel.size()), std::as_bytes(std::span(kernel))));
+  }
+
+  const std::string kernel = pattern(700'000, 1);
+  Session session = Session::booted(started_from(GetParam().context, GetParam().fitted));
+};
+
+TEST_P(ForeignChanges, LeaveAWholeImage) {
+  attach();
+  session.run_ok("ubi create old 200000; random 90000000 200000 1; ubi write 90000000 old 200000");
+  const std::string image = ubi_image(kernel, GetParam().block, GetParam().page);
+  session.write_memory(0x90000000, image);
+  session.run_ok("setenv size " + (std::ostringstream{} << std::hex << image.size()).str());
+
+  std::string output = session.run_ok(GetParam().erase);
+  EXPECT_TRUE(contains(output, kDetached)) << output;
+  EXPECT_EQ(session.run_command("ubi info"), "Error, no UBI device selected!\n");
+  EXPECT_FALSE(contains(session.run_ok(GetParam().write), "Detaching"));
+
+  session.run_ok("ubi part UBI");
+  expect_kernel();
+  // What UBI does from now on harms nobody either.
+  session.run_ok("ubi create new 200000; ubi write 90000000 new 200000; ubi remove new");
+  session.cycle_power();
+  session.boot_to_prompt();
+  attach();
+  expect_kernel();
+  EXPECT_FALSE(contains(session.run_ok("ubi list"), "old"));
+}
+
+constexpr char kNorParts[] = "setenv mtdids nor1=nor1; setenv mtdparts nor1:1m(first),8m(UBI)";
+constexpr char kMappedParts[] = "setenv mtdids nor0=nor0; setenv mtdparts nor0:16m(first),16m(UBI)";
+INSTANTIATE_TEST_SUITE_P(, ForeignChanges,
+                         testing::Values(Way{"Nand", &BoardOptions::nand, kFromNand, nullptr, 128 << 10, 2048,
+                                             "nand erase.part UBI", "nand write 90000000 UBI $size"},
+                                         Way{"NandAsMtd", &BoardOptions::nand, kFromNand, nullptr, 128 << 10, 2048,
+                                             "mtd erase nand0", "mtd write.dontskipff UBI 90000000 0 $size"},
+                                         Way{"SpiNand", &BoardOptions::spi_nand, kFromSpiNand, nullptr, 128 << 10, 2048,
+                                             "mtd erase UBI", "mtd write UBI 90000000 0 $size"},
+                                         Way{"SpiNor", &BoardOptions::spi_nor, 0, kNorParts, 64 << 10, 1,
+                                             "sf probe; sf erase UBI 800000", "sf write 90000000 UBI $size"},
+                                         Way{"HyperFlash", &BoardOptions::hyperflash, 0, kMappedParts, 256 << 10, 1,
+                                             "erase 61000000 61ffffff", "cp.b 90000000 61000000 $size"}),
+                         [](auto &info) { return std::string(info.param.name); });
+
+struct SettingsInUbi : testing::Test {
+  Session session = Session::booted(started_from(kFromNand, &BoardOptions::nand));
+  const std::string image = ubi_image(pattern(700'000, 2));
+  const std::string size = (std::ostringstream{} << std::hex << image.size()).str();
+};
+
+TEST_F(SettingsInUbi, GoIntoTheNewImageOrSayThatTheyCannot) {
+  session.run_ok("ubi create qtarn_config 2000; ubi create qtarn_config_r 2000; setenv greeting hello; saveenv");
+  session.run_ok("nand erase.part UBI");
+  std::string output = session.run_command("saveenv; echo result $?");
+  EXPECT_TRUE(contains(output, "Unable to write env to UBI:")) << output;
+  EXPECT_TRUE(contains(output, "result 1\n")) << output;
+
+  session.write_memory(0x90000000, image);
+  session.run_ok("nand erase.part UBI; nand write 90000000 UBI " + size);
+  session.run_ok("saveenv");
+  session.cycle_power();
+  session.boot_to_prompt();
+  EXPECT_EQ(session.run_command("echo $greeting"), "hello\n");
+  session.run_ok("ubi read 98000000 kernel");
+}
+
+// The table of bad blocks lies within the last partition, which is UBI's.
+TEST_F(SettingsInUbi, ChangesBesideThemDisturbNobody) {
+  std::string output = session.run_ok(
+      "ubi create data 20000; nand erase 0 400000; nand write 90000000 3e0000 20000; nand markbad 20000; "
+      "mtd erase nand0 0 400000; ubi write 90000000 data 20000");
+  EXPECT_FALSE(contains(output, "Detaching")) << output;
+  EXPECT_TRUE(contains(session.run_ok("nand markbad 400000"), kDetached));
+}
+
+TEST_F(SettingsInUbi, ThePowerFailsBetweenErasingAndWriting) {
+  session.run_ok("ubi create qtarn_config 2000; ubi create qtarn_config_r 2000; setenv greeting hello; saveenv");
+  session.write_memory(0x90000000, image);
+  session.run_ok("nand erase.part UBI");
+  session.board().power.cut_after(300);
+  session.type("nand write 90000000 UBI " + size + "\r");
+  EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff);
+  session.cycle_power();
+  session.boot_to_prompt();
+
+  session.write_memory(0x90000000, image);
+  session.run_ok("nand erase.part UBI; nand write 90000000 UBI " + size);
+  session.run_ok("setenv greeting again; saveenv; ubi read 98000000 kernel");
+  session.cycle_power();
+  session.boot_to_prompt();
+  EXPECT_EQ(session.run_command("echo $greeting"), "again\n");
+}
+
+// Between two pieces a volume is half written.
+TEST_F(SettingsInUbi, AnUpdateOfAVolumeEndsWithAnError) {
+  session.run_ok("ubi create data 200000; ubi write.part 90000000 data 30000 80000");
+  EXPECT_TRUE(contains(session.run_ok("mtd erase UBI 0 20000"), kDetached));
+  EXPECT_EQ(session.run_command("ubi write.part 90000000 data 50000"), "Error, no UBI device selected!\n");
+}
+
+TEST(DfuOverUbi, TheImageArrivesWhole) {
+  DfuHost board{started_from(kFromNand, &BoardOptions::nand)};
+  const std::string kernel = pattern(700'000, 3);
+  board.session.run_ok("ubi create qtarn_config 2000; setenv greeting hello; saveenv; ubi create old 100000");
+  board.session.type("setenv dfu_alt_info 'mtd nand0=system partubi 2'; dfu 0\r");
+  ASSERT_TRUE(board.host.enumerate()) << board.session.transcript();
+  EXPECT_EQ(board.download(ubi_image(kernel)), (DfuHost::Status{0, DfuHost::kIdle}));
+  board.session.type("\x03");
+  board.session.expect(Session::kPrompt);
+  board.session.run_ok("saveenv");
+  board.session.cycle_power();
+  board.session.boot_to_prompt();
+  EXPECT_EQ(board.session.run_command("echo $greeting"), "hello\n");
+  EXPECT_FALSE(contains(board.session.run_ok("ubi list"), "old"));
+  board.session.run_ok("ubi read 98000000 kernel");
+  auto read = board.session.memory(0x98000000, kernel.size());
+  EXPECT_TRUE(std::ranges::equal(read, std::as_bytes(std::span(kernel))));
+}
+
+}  // namespace
+}  // namespace tarn
