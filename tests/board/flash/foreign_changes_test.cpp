@@ -37,13 +37,13 @@ class ForeignChanges : public testing::TestWithParam<Way> {
     EXPECT_TRUE(std::ranges::equal(session.memory(0x98000000, kernel.size()), std::as_bytes(std::span(kernel))));
   }
 
-  const std::string kernel = pattern(700'000, 1);
+  const std::string kernel = pattern(150'000, 1);
   Session session = Session::booted(started_from(GetParam().context, GetParam().fitted));
 };
 
 TEST_P(ForeignChanges, LeaveAWholeImage) {
   attach();
-  session.run_ok("ubi create old 200000; random 90000000 200000 1; ubi write 90000000 old 200000");
+  session.run_ok("ubi create old 10000; random 90000000 10000 1; ubi write 90000000 old 10000");
   const std::string image = ubi_image(kernel, GetParam().block, GetParam().page);
   session.write_memory(0x90000000, image);
   session.run_ok("setenv size " + (std::ostringstream{} << std::hex << image.size()).str());
@@ -56,7 +56,7 @@ TEST_P(ForeignChanges, LeaveAWholeImage) {
   session.run_ok("ubi part UBI");
   expect_kernel();
   // What UBI does from now on harms nobody either.
-  session.run_ok("ubi create new 200000; ubi write 90000000 new 200000; ubi remove new");
+  session.run_ok("ubi create new 10000; ubi write 90000000 new 10000; ubi remove new");
   session.cycle_power();
   session.boot_to_prompt();
   attach();
@@ -64,8 +64,8 @@ TEST_P(ForeignChanges, LeaveAWholeImage) {
   EXPECT_FALSE(contains(session.run_ok("ubi list"), "old"));
 }
 
-constexpr char kNorParts[] = "setenv mtdids nor1=nor1; setenv mtdparts nor1:1m(first),8m(UBI)";
-constexpr char kMappedParts[] = "setenv mtdids nor0=nor0; setenv mtdparts nor0:16m(first),16m(UBI)";
+constexpr char kNorParts[] = "setenv mtdids nor1=nor1; setenv mtdparts nor1:1m(first),4m(UBI)";
+constexpr char kMappedParts[] = "setenv mtdids nor0=nor0; setenv mtdparts nor0:16m(first),4m(UBI)";
 INSTANTIATE_TEST_SUITE_P(, ForeignChanges,
                          testing::Values(Way{"Nand", &BoardOptions::nand, kFromNand, nullptr, 128 << 10, 2048,
                                              "nand erase.part UBI", "nand write 90000000 UBI $size"},
@@ -74,9 +74,9 @@ INSTANTIATE_TEST_SUITE_P(, ForeignChanges,
                                          Way{"SpiNand", &BoardOptions::spi_nand, kFromSpiNand, nullptr, 128 << 10, 2048,
                                              "mtd erase UBI", "mtd write UBI 90000000 0 $size"},
                                          Way{"SpiNor", &BoardOptions::spi_nor, 0, kNorParts, 64 << 10, 1,
-                                             "sf probe; sf erase UBI 800000", "sf write 90000000 UBI $size"},
+                                             "sf probe; sf erase UBI 400000", "sf write 90000000 UBI $size"},
                                          Way{"HyperFlash", &BoardOptions::hyperflash, 0, kMappedParts, 256 << 10, 1,
-                                             "erase 61000000 61ffffff", "cp.b 90000000 61000000 $size"}),
+                                             "erase 61000000 613fffff", "cp.b 90000000 61000000 $size"}),
                          [](auto &info) { return std::string(info.param.name); });
 
 struct SettingsInUbi : testing::Test {
