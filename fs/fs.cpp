@@ -1,5 +1,4 @@
-// Volumes and directories. A file system serves one volume at a time: whoever takes his turn after another is mounted
-// again.
+// Volumes and directories.
 #include "fs/fs.h"
 
 #include "common/console/log.h"
@@ -10,17 +9,7 @@
 namespace tarn::fs {
 namespace {
 
-u32 opened;  // how many volumes until now
-struct {
-  u32 volume;  // 0: none
-  void (*close)();
-} mounted;
-
-void unmount() {
-  if (std::exchange(mounted.volume, 0)) mounted.close();
-}
-
-int print_entries(Directory &directory) {
+int print_entries(fs_dir_stream &directory) {
   int files = 0, directories = 0;
   auto entry = directory.next();
   for (; entry && *entry; entry = directory.next()) {
@@ -53,98 +42,100 @@ std::expected<Volume, int> open(blk_desc *device, int partition) {
 }
 
 std::expected<Volume, int> Volume::find_type(int type) {
-  number_ = ++opened;
+  int error = -ENODATA;
   for (const fstype_info &row : fs_types()) {
     if (type != FS_TYPE_ANY && row.fstype != type) continue;
     if (!device_ && !row.null_dev_desc_ok) continue;
     type_ = &row;
-    if (!mount()) return std::move(*this);
+    int refused = refresh();
+    if (!refused) return std::move(*this);
+    if (refused != -ENODATA) error = refused;
   }
-  return std::unexpected{-ENODATA};
+  return std::unexpected{error};
 }
 
-int Volume::mount() {
-  if (mounted.volume == number_) return 0;
-  unmount();
-  if (int error = type_->probe(device_, &partition_)) return error;
-  mounted = {number_, type_->close};
+// Since the last operation others may have written to the volume, or exchanged the medium.
+int Volume::refresh() {
+  u32 generation = blkcache_generation();
+  if (system_ && generation_ == generation) return 0;
+  auto opened = type_->open(device_, partition_);
+  if (!opened) return opened.error();
+  system_ = std::move(*opened);
+  generation_ = generation;
   return 0;
 }
 
-Volume::~Volume() {
-  if (number_ && mounted.volume == number_) unmount();
-}
+Volume::Volume() = default;
+Volume::Volume(Volume &&) = default;
+Volume::~Volume() = default;
 
 int Volume::type() const { return type_->fstype; }
 const char *Volume::type_name() const { return type_->name; }
 
 int Volume::list(const char *path) {
-  if (int error = mount()) return error;
-  if (type_->ls) return type_->ls(path);
-  auto directory = open_directory(path);
-  return directory ? print_entries(*directory) : directory.error();
+  int error = refresh();
+  return error ? error : system_->list(path);
 }
 
-bool Volume::exists(const char *path) { return !mount() && type_->exists(path); }
+bool Volume::exists(const char *path) { return size(path).has_value(); }
 
 std::expected<u64, int> Volume::size(const char *path) {
-  if (int error = mount()) return std::unexpected{error};
-  return type_->size(path);
+  if (int error = refresh()) return std::unexpected{error};
+  return system_->size(path);
 }
 
 std::expected<size_t, int> Volume::read(const char *path, ByteSpan buffer, u64 offset) {
-  if (int error = mount()) return std::unexpected{error};
-  return type_->read(path, buffer, offset);
+  if (int error = refresh()) return std::unexpected{error};
+  return system_->read(path, buffer, offset);
 }
 
 std::expected<Directory, int> Volume::open_directory(const char *path) {
-  if (int error = mount()) return std::unexpected{error};
-  auto stream = type_->opendir(path);
+  if (int error = refresh()) return std::unexpected{error};
+  auto stream = system_->open_directory(path);
   if (!stream) return std::unexpected{stream.error()};
-  return Directory{type_, *stream, device_};
+  return Directory{std::move(*stream), device_};
 }
 
 int Volume::write(const char *path, ByteView data, u64 offset) {
-  int error = mount();
-  if (!error) error = type_->write(path, data, offset);
+  int error = refresh();
+  if (!error) error = system_->write(path, data, offset);
   if (error) log_err(LOGC_CORE, "** Unable to write file %s **\n", path);
   return error;
 }
 
 int Volume::replace(const char *path, ByteView contents) {
-  int error = mount();
-  if (!error) error = type_->replace(path, contents);
+  int error = refresh();
+  if (!error) error = system_->replace(path, contents);
   if (error) log_err(LOGC_CORE, "** Unable to write file %s **\n", path);
   return error;
 }
 
 int Volume::remove(const char *path) {
-  int error = mount();
-  return error ? error : type_->unlink(path);
+  int error = refresh();
+  return error ? error : system_->remove(path);
 }
 
 int Volume::make_directory(const char *path) {
-  int error = mount();
-  return error ? error : type_->mkdir(path);
+  int error = refresh();
+  return error ? error : system_->make_directory(path);
 }
 
 int Volume::make_link(const char *path, const char *target) {
-  int error = mount();
-  if (!error) error = type_->ln(target, path);
+  int error = refresh();
+  if (!error) error = system_->make_link(path, target);
   if (error) log_err(LOGC_CORE, "** Unable to create link %s -> %s **\n", target, path);
   return error;
 }
 
-Directory::Directory(const fstype_info *type, fs_dir_stream *stream, const blk_desc *device)
-    : type_{type}, stream_{stream}, device_{device} {
+Directory::Directory(ObjectPtr<fs_dir_stream> stream, const blk_desc *device)
+    : stream_{std::move(stream)}, device_{device} {
   if (!device) return;
   interface_ = device->uclass_id;
   number_ = device->devnum;
 }
 
-Directory::~Directory() {
-  if (stream_) type_->closedir(stream_);
-}
+Directory::Directory(Directory &&) = default;
+Directory::~Directory() = default;
 
 std::expected<const fs_dirent *, int> Directory::next() {
   // It stays open while commands and applications run, which can take a disk away.
@@ -152,7 +143,12 @@ std::expected<const fs_dirent *, int> Directory::next() {
   bool present = !device_ || (!blk_find_device(interface_, number_, &dev) && device_active(dev) &&
                               uclass_plat<blk_desc>(dev) == device_);
   if (!present) return std::unexpected{-ENODEV};
-  return type_->readdir(stream_);
+  return stream_->next();
 }
 
 }  // namespace tarn::fs
+
+int tarn::FileSystem::list(const char *path) {
+  auto directory = open_directory(path);
+  return directory ? fs::print_entries(**directory) : directory.error();
+}

@@ -3,8 +3,8 @@
 #pragma once
 
 #include <expected>
-#include <utility>
 
+#include "common/heap/owner.h"
 #include "drivers/block/partitions/part.h"
 #include "lib/bytes.h"
 #include "lib/calendar.h"
@@ -32,44 +32,45 @@ struct fs_dirent {
 struct fs_dir_stream;
 struct fstype_info;
 
+class FileSystem;
+
 namespace fs {
 
 // Outlives its volume.
 class Directory {
  public:
-  Directory(Directory &&other) : Directory{other} { other.stream_ = nullptr; }
+  Directory(Directory &&);
   ~Directory();
 
   // The next entry, valid until the next call; null behind the last.
-  std::expected<const fs_dirent *, int> next();
+  [[nodiscard]] std::expected<const fs_dirent *, int> next();
 
  private:
   friend class Volume;
-  Directory(const fstype_info *type, fs_dir_stream *stream, const blk_desc *device);
-  Directory(const Directory &) = default;
+  Directory(ObjectPtr<fs_dir_stream> stream, const blk_desc *device);
 
-  const fstype_info *type_;
-  fs_dir_stream *stream_;
+  ObjectPtr<fs_dir_stream> stream_;
   const blk_desc *device_;  // null: none is needed
   uclass_id interface_;     // these two tell whether the device is still there
   int number_;
 };
 
-// Errors are negative numbers.
+// Errors are negative numbers. -ENOENT only says that there is no such file: who makes or replaces one that can't be
+// read would lose what it holds.
 class Volume {
  public:
-  Volume(Volume &&other) : Volume{other} { other.number_ = 0; }
+  Volume(Volume &&);
   ~Volume();
 
   int type() const;
   const char *type_name() const;
 
-  int list(const char *directory);  // prints
-  bool exists(const char *path);
-  std::expected<u64, int> size(const char *path);
+  [[nodiscard]] int list(const char *directory);  // prints
+  bool exists(const char *path);  // for those who only read: size() tells a missing file from one that can't be read
+  [[nodiscard]] std::expected<u64, int> size(const char *path);
   // Fills the buffer as far as the file goes. Where it lies is not checked: see dram_make_usable.
-  std::expected<size_t, int> read(const char *path, ByteSpan buffer, u64 offset = 0);
-  std::expected<Directory, int> open_directory(const char *path);
+  [[nodiscard]] std::expected<size_t, int> read(const char *path, ByteSpan buffer, u64 offset = 0);
+  [[nodiscard]] std::expected<Directory, int> open_directory(const char *path);
 
   // The file ends where the data end.
   [[nodiscard]] int write(const char *path, ByteView data, u64 offset = 0);
@@ -83,20 +84,20 @@ class Volume {
  private:
   friend std::expected<Volume, int> open(const char *interface, const char *device, int type);
   friend std::expected<Volume, int> open(blk_desc *device, int partition);
-  Volume() = default;
-  Volume(const Volume &) = default;
-  std::expected<Volume, int> find_type(int type);
-  int mount();
+  Volume();
+  [[nodiscard]] std::expected<Volume, int> find_type(int type);
+  [[nodiscard]] int refresh();
 
   blk_desc *device_ = nullptr;
   disk_partition partition_;
   const fstype_info *type_ = nullptr;
-  u32 number_ = 0;  // 0 when another object has taken over
+  ObjectPtr<FileSystem> system_;
+  u32 generation_ = 0;  // of the block cache, when it was opened
 };
 
-// -ENODEV without the device or the partition, -ENODATA when it holds no file system of the type.
-std::expected<Volume, int> open(const char *interface, const char *device, int type = FS_TYPE_ANY);
-std::expected<Volume, int> open(blk_desc *device, int partition);  // below 1: the whole device
+// -ENODEV without the device or the partition, -ENODATA only when it holds no file system of the type.
+[[nodiscard]] std::expected<Volume, int> open(const char *interface, const char *device, int type = FS_TYPE_ANY);
+[[nodiscard]] std::expected<Volume, int> open(blk_desc *device, int partition);  // below 1: the whole device
 
 }  // namespace fs
 }  // namespace tarn

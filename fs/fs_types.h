@@ -1,4 +1,5 @@
-// What a file system provides. Each serves one volume at a time, from `probe` to `close`.
+// What a file system provides. Any number of volumes may be open and in the middle of an operation: reading the disk of
+// an application can lead to a file on another one.
 #pragma once
 
 #include <span>
@@ -8,36 +9,43 @@
 
 namespace tarn {
 
-// What a row leaves out is refused.
+// An open directory, which may outlive its volume.
+struct fs_dir_stream : HeapObject {
+  [[nodiscard]] virtual std::expected<const fs_dirent *, int> next() = 0;  // null behind the last
+};
+
+// An open volume. What a file system leaves out is refused. -ENOENT only says that there is no such file.
+class FileSystem : public HeapObject {
+ public:
+  [[nodiscard]] virtual int list(const char *directory);  // not needed where directories can be opened
+  [[nodiscard]] virtual std::expected<u64, int> size(const char *path) = 0;
+  [[nodiscard]] virtual std::expected<size_t, int> read(const char *path, ByteSpan buffer, u64 offset) = 0;
+  [[nodiscard]] virtual int write(const char *, ByteView, u64) { return -ENOSYS; }
+  [[nodiscard]] virtual int replace(const char *, ByteView) { return -ENOSYS; }
+  [[nodiscard]] virtual int uuid(char *) { return -ENOSYS; }
+  [[nodiscard]] virtual std::expected<ObjectPtr<fs_dir_stream>, int> open_directory(const char *) {
+    return std::unexpected{-ENOSYS};
+  }
+  [[nodiscard]] virtual int remove(const char *) { return -ENOSYS; }
+  [[nodiscard]] virtual int make_directory(const char *) { return -ENOSYS; }
+  [[nodiscard]] virtual int make_link(const char *, const char *) { return -ENOSYS; }
+};
+
+using OpenedFileSystem = std::expected<ObjectPtr<FileSystem>, int>;
+
 struct fstype_info {
   int fstype;
   const char *name;
   bool null_dev_desc_ok = false;  // needs no block device
-  // 0 when the partition holds this file system, which is then ready for the operations below.
-  int (*probe)(blk_desc *desc, disk_partition *partition);
-  int (*ls)(const char *dirname) = nullptr;  // not needed where directories can be opened
-  bool (*exists)(const char *filename);
-  std::expected<u64, int> (*size)(const char *filename);
-  std::expected<size_t, int> (*read)(const char *filename, ByteSpan buffer, u64 offset);
-  int (*write)(const char *filename, ByteView data, u64 offset) = [](const char *, ByteView, u64) { return -ENOSYS; };
-  int (*replace)(const char *filename, ByteView contents) = [](const char *, ByteView) { return -ENOSYS; };
-  void (*close)() = [] {};
-  int (*uuid)(char *uuid_str) = [](char *) { return -ENOSYS; };
-  std::expected<fs_dir_stream *, int> (*opendir)(const char *filename) =
-      [](const char *) -> std::expected<fs_dir_stream *, int> { return std::unexpected{-ENOSYS}; };
-  // Reached only through streams that the same row opened.
-  std::expected<const fs_dirent *, int> (*readdir)(fs_dir_stream *dirs) = nullptr;  // null behind the last
-  void (*closedir)(fs_dir_stream *dirs) = nullptr;
-  int (*unlink)(const char *filename) = [](const char *) { return -ENOSYS; };
-  int (*mkdir)(const char *dirname) = [](const char *) { return -ENOSYS; };
-  int (*ln)(const char *target, const char *linkname) = [](const char *, const char *) { return -ENOSYS; };
+  // -ENODATA when the partition doesn't hold this file system.
+  OpenedFileSystem (*open)(blk_desc *desc, const disk_partition &partition);
 };
 
 // In the order in which they are tried.
 std::span<const fstype_info> fs_types();
 
 // Reads any bytes of a partition. `byte_offset` counts from the start of block `sector`.
-bool fs_devread(blk_desc *blk, const disk_partition *partition, lbaint_t sector, u64 byte_offset, u64 byte_len,
-                void *buf);
+[[nodiscard]] bool fs_devread(blk_desc *blk, const disk_partition *partition, lbaint_t sector, u64 byte_offset,
+                              u64 byte_len, void *buf);
 
 }  // namespace tarn

@@ -33,7 +33,8 @@ int do_fatinfo(const cmd_tbl *, int, int argc, char *const argv[]) {
   disk_partition partition;
   int part = blk_get_device_part_str(argv[1], argc > 2 ? argv[2] : nullptr, &desc, &partition, 1);
   if (part < 0) return CMD_RET_FAILURE;
-  if (desc && !fat_set_blk_dev(desc, &partition)) return file_fat_detectfs() ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
+  if (desc && !fat_probe(desc, partition))
+    return FatFileSystem{desc, partition}.print_info() ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
   printf("\n** Unable to use %s %d:%d for fatinfo **\n", argv[1], desc ? desc->devnum : 0, part);
   return CMD_RET_FAILURE;
 }

@@ -26,7 +26,7 @@ int do_ubifs_ls(const cmd_tbl *, int, int argc, char *const argv[]) {
     return CMD_RET_FAILURE;
   }
   const char *directory = argc > 1 ? argv[1] : "/";
-  if (!ubifs_ls(directory)) return CMD_RET_SUCCESS;
+  if (!UbifsFileSystem{}.list(directory)) return CMD_RET_SUCCESS;
   printf("** File not found %s **\n", directory);
   return CMD_RET_FAILURE;
 }
@@ -34,14 +34,15 @@ int do_ubifs_ls(const cmd_tbl *, int, int argc, char *const argv[]) {
 // A `size` of 0 means the whole file.
 int ubifs_load(const char *filename, ulong addr, size_t size) {
   printf("Loading file '%s' to addr 0x%08lx...\n", filename, addr);
-  auto file_size = ubifs_size(filename);
+  UbifsFileSystem volume;
+  auto file_size = volume.size(filename);
   if (!file_size) return file_size.error();
   if (!size || size > *file_size) size = *file_size;
   if (!ram_is_free(addr, size)) {
     log_err(LOGC_CORE, "** Reading file would overwrite reserved memory **\n");
     return -ENOSPC;
   }
-  auto done = ubifs_read(filename, bytes_at(reinterpret_cast<void *>(addr), size), 0);
+  auto done = volume.read(filename, bytes_at(reinterpret_cast<void *>(addr), size), 0);
   if (!done) return done.error();
   env_set_hex("filesize", *done);
   printf("Done\n");

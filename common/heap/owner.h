@@ -37,6 +37,17 @@ class HeapPtr {
   T *block_ = nullptr;
 };
 
+// Base of interfaces through which ObjectPtr owns their objects. `new` is null when the memory is exhausted.
+class HeapObject {
+ public:
+  virtual ~HeapObject() = default;
+  static void *operator new(size_t size, std::align_val_t alignment) noexcept {
+    return memalign(size_t(alignment), size);
+  }
+  static void *operator new(size_t size) noexcept { return tarn::malloc(size); }
+  static void operator delete(void *block) { tarn::free(block); }
+};
+
 // One record on the heap that owns things itself: they are given back with it.
 template <class T>
 class ObjectPtr {

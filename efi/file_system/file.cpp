@@ -10,6 +10,7 @@
 #include "efi/device_path/device_path.h"
 #include "efi/disk/disk.h"
 #include "efi/file_system/file_system.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 namespace {
@@ -37,8 +38,11 @@ bool find_or_create(file_handle *file, u64 attributes) {
   if (file->isdir) return true;
   auto volume = file->fs->open();
   if (!volume) return false;
-  file->isdir = volume->open_directory(path).has_value();  // not every file system knows directories by exists()
-  if (file->isdir || volume->exists(path)) return true;
+  file->isdir = volume->open_directory(path).has_value();  // not every file system knows directories by size()
+  if (file->isdir) return true;
+  auto size = volume->size(path);
+  if (size) return true;
+  if (size.error() != -ENOENT) return false;  // there may be a file that can't be read
   file->isdir = attributes & EFI_FILE_DIRECTORY;
   return file->open_mode & EFI_FILE_MODE_CREATE && create(*volume, path, attributes);
 }

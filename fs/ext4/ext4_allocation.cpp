@@ -60,27 +60,24 @@ bool is_power_of(u32 base, u32 number) {
   return number == 1;
 }
 
-bool wide_groups() { return get_fs()->gdsize >= sizeof(ext2_block_group); }
-bool has_checksums() { return get_fs()->sb.feature_ro_compat & RO_COMPAT_GDT_CSUM; }
-u64 table_blocks() { return align_up(u64(get_fs()->no_blkgrp) * get_fs()->gdsize, get_fs()->blksz) / get_fs()->blksz; }
-u64 inode_table_blocks() {
-  return (u64(get_fs()->sb.inodes_per_group) * get_fs()->inodesz + get_fs()->blksz - 1) / get_fs()->blksz;
-}
-
 u32 free_blocks_of(const ext2_block_group &group) { return u32(group.free_blocks_high) << 16 | group.free_blocks; }
 u32 free_inodes_of(const ext2_block_group &group) { return u32(group.free_inodes_high) << 16 | group.free_inodes; }
 
-u16 ext4fs_checksum_update(u32 index, const u8 *descriptor) {
+}  // namespace
+
+u64 Allocation::inode_table_blocks() const {
+  return (u64(fs_.sb.inodes_per_group) * fs_.inodesz + fs_.blksz - 1) / fs_.blksz;
+}
+
+u16 Allocation::ext4fs_checksum_update(u32 index, const u8 *descriptor) const {
   constexpr u32 before_checksum = offsetof(ext2_block_group, bg_checksum), behind_checksum = before_checksum + 2;
   if (!has_checksums()) return 0;
   le32 number = index;
-  u16 crc = crc16(0xffff, get_fs()->sb.unique_id, sizeof(ext2_sblock::unique_id));
+  u16 crc = crc16(0xffff, fs_.sb.unique_id, sizeof(ext2_sblock::unique_id));
   crc = crc16(crc, &number, sizeof number);
   crc = crc16(crc, descriptor, before_checksum);
-  return crc16(crc, descriptor + behind_checksum, get_fs()->gdsize - behind_checksum);
+  return crc16(crc, descriptor + behind_checksum, fs_.gdsize - behind_checksum);
 }
-
-}  // namespace
 
 bool Allocation::damaged(u32 index) {
   printf("Block group %u is damaged, not writing.\n", index);
@@ -89,22 +86,21 @@ bool Allocation::damaged(u32 index) {
 
 ext2_block_group Allocation::read_group(u32 index) {
   ext2_block_group result{};
-  memcpy(static_cast<void *>(&result), group(index), std::min<size_t>(get_fs()->gdsize, sizeof result));
+  memcpy(static_cast<void *>(&result), group(index), std::min<size_t>(fs_.gdsize, sizeof result));
   return result;
 }
 
 bool Allocation::open() {
-  const ext_filesystem &fs = *get_fs();
-  descriptors_ = BlockBuffer{table_blocks() * fs.blksz};
-  verified_ = static_cast<u8 *>(calloc(fs.no_blkgrp, 1));
+  descriptors_ = BlockBuffer{table_blocks() * fs_.blksz};
+  verified_ = HeapPtr<u8>::zeroed(fs_.no_blkgrp);
   if (!descriptors_ || !verified_ || !transaction_.superblock() ||
-      !ext4fs_read_blocks(fs.gdtable_blkno, 0, table_blocks() * fs.blksz, descriptors_.data)) {
+      !fs_.read_blocks(fs_.gdtable_blkno, 0, table_blocks() * fs_.blksz, descriptors_.data)) {
     puts("Error in getting the block group descriptor table\n");
     return false;
   }
-  for (u32 i = 0; i < fs.no_blkgrp; i++) {
+  for (u32 i = 0; i < fs_.no_blkgrp; i++) {
     ext2_block_group group = read_group(i);
-    if (free_blocks_of(group) > blocks_in(i) || free_inodes_of(group) > fs.sb.inodes_per_group) return damaged(i);
+    if (free_blocks_of(group) > blocks_in(i) || free_inodes_of(group) > fs_.sb.inodes_per_group) return damaged(i);
     free_blocks_ += free_blocks_of(group);
     free_inodes_ += free_inodes_of(group);
   }
@@ -127,33 +123,30 @@ void Allocation::change_group(u32 index, s64 free_blocks, s64 free_inodes) {
 }
 
 bool Allocation::close() {
-  const ext_filesystem &fs = *get_fs();
-  for (u32 i = 0; i < fs.no_blkgrp; i++) {
+  for (u32 i = 0; i < fs_.no_blkgrp; i++) {
     if (!(verified_[i] & CHANGED)) continue;
     u8 *descriptor = reinterpret_cast<u8 *>(group(i));
     group(i)->bg_checksum = ext4fs_checksum_update(i, descriptor);
-    u32 per_block = fs.blksz / fs.gdsize;
-    u8 *block = transaction_.edit(fs.gdtable_blkno + i / per_block);
+    u32 per_block = fs_.blksz / fs_.gdsize;
+    u8 *block = transaction_.edit(fs_.gdtable_blkno + i / per_block);
     if (!block) return false;
-    memcpy(block + i % per_block * fs.gdsize, descriptor, fs.gdsize);
+    memcpy(block + i % per_block * fs_.gdsize, descriptor, fs_.gdsize);
   }
   ext2_sblock &sb = *transaction_.superblock();
   sb.free_blocks = u32(free_blocks_);
-  if (fs.sb.feature_incompat & INCOMPAT_64BIT) sb.free_blocks_high = u32(free_blocks_ >> 32);
+  if (fs_.sb.feature_incompat & INCOMPAT_64BIT) sb.free_blocks_high = u32(free_blocks_ >> 32);
   sb.free_inodes = u32(free_inodes_);
   return true;
 }
 
-u64 Allocation::start_of(u32 index) const {
-  return get_fs()->sb.first_data_block + u64(index) * get_fs()->sb.blocks_per_group;
-}
+u64 Allocation::start_of(u32 index) const { return fs_.sb.first_data_block + u64(index) * fs_.sb.blocks_per_group; }
 
 u32 Allocation::blocks_in(u32 index) const {
-  return u32(std::min<u64>(get_fs()->sb.blocks_per_group, get_fs()->total_blocks - start_of(index)));
+  return u32(std::min<u64>(fs_.sb.blocks_per_group, fs_.total_blocks - start_of(index)));
 }
 
 bool Allocation::holds_superblock(u32 index) const {
-  const ext2_sblock &sb = get_fs()->sb;
+  const ext2_sblock &sb = fs_.sb;
   if (!index) return true;
   if (sb.feature_compatibility & COMPAT_SPARSE_SUPER2)
     return index == sb.backup_groups[0] || index == sb.backup_groups[1];
@@ -170,10 +163,9 @@ bool Allocation::for_each_own_range(u32 index, Visit visit) {
     first = std::max(first, start);
     return first >= last || visit(u32(first - start), u32(last - start));
   };
-  if (holds_superblock(index) && !visit_part(start, 1 + table_blocks() + get_fs()->sb.reserved_gdt_blocks))
-    return false;
+  if (holds_superblock(index) && !visit_part(start, 1 + table_blocks() + fs_.sb.reserved_gdt_blocks)) return false;
   // The structures of several groups may lie together in one of them.
-  for (u32 i = 0; i < get_fs()->no_blkgrp; i++) {
+  for (u32 i = 0; i < fs_.no_blkgrp; i++) {
     ext2_block_group group = read_group(i);
     if (!visit_part(ext4fs_bg_get_block_id(group), 1) || !visit_part(ext4fs_bg_get_inode_id(group), 1) ||
         !visit_part(ext4fs_bg_get_inode_table_id(group), inode_table_blocks())) {
@@ -192,9 +184,9 @@ bool Allocation::verify_blocks(u32 index, u8 *bitmap) {
   }
   u32 blocks = blocks_in(index);
   if (has_checksums() && group.bg_flags & BG_BLOCK_UNINIT) {
-    memset(bitmap, 0, get_fs()->blksz);
-    set_bits(bitmap, blocks, get_fs()->blksz * 8);
-    for_each_own_range(index, [&](u32 first, u32 end) {
+    memset(bitmap, 0, fs_.blksz);
+    set_bits(bitmap, blocks, fs_.blksz * 8);
+    (void)for_each_own_range(index, [&](u32 first, u32 end) {  // never ends early
       set_bits(bitmap, first, end);
       return true;
     });
@@ -220,10 +212,10 @@ u8 *Allocation::inode_bitmap(u32 index) {
   ext2_block_group group = read_group(index);
   u8 *bitmap = transaction_.edit(ext4fs_bg_get_inode_id(group));
   if (!bitmap || verified_[index] & INODES_VERIFIED) return bitmap;
-  u32 inodes = get_fs()->sb.inodes_per_group;
+  u32 inodes = fs_.sb.inodes_per_group;
   if (has_checksums() && group.bg_flags & BG_INODE_UNINIT) {
-    memset(bitmap, 0, get_fs()->blksz);
-    set_bits(bitmap, inodes, get_fs()->blksz * 8);
+    memset(bitmap, 0, fs_.blksz);
+    set_bits(bitmap, inodes, fs_.blksz * 8);
     this->group(index)->bg_flags = group.bg_flags & ~BG_INODE_UNINIT;
     verified_[index] |= CHANGED;
   }
@@ -236,11 +228,10 @@ u8 *Allocation::inode_bitmap(u32 index) {
 }
 
 BlockRange Allocation::ext4fs_get_new_blocks(u64 wanted) {
-  const ext_filesystem &fs = *get_fs();
-  u64 end_of_volume = std::min(fs.total_blocks, HIGHEST_BLOCK);
-  next_block_ = std::max<u64>(next_block_, fs.sb.first_data_block);
+  u64 end_of_volume = std::min(fs_.total_blocks, HIGHEST_BLOCK);
+  next_block_ = std::max<u64>(next_block_, fs_.sb.first_data_block);
   while (next_block_ < end_of_volume) {
-    u32 index = u32((next_block_ - fs.sb.first_data_block) / fs.sb.blocks_per_group);
+    u32 index = u32((next_block_ - fs_.sb.first_data_block) / fs_.sb.blocks_per_group);
     u64 start = start_of(index);
     u32 end = u32(std::min(start + blocks_in(index), end_of_volume) - start);
     if (free_blocks_of(read_group(index))) {
@@ -255,19 +246,19 @@ BlockRange Allocation::ext4fs_get_new_blocks(u64 wanted) {
         return {start + first, last - first};
       }
     }
-    next_block_ = start + fs.sb.blocks_per_group;
+    next_block_ = start + fs_.sb.blocks_per_group;
   }
   return {};
 }
 
 u32 Allocation::ext4fs_get_new_inode_no() {
-  u32 per_group = get_fs()->sb.inodes_per_group;
-  for (u32 index = 0; index < get_fs()->no_blkgrp; index++) {
+  u32 per_group = fs_.sb.inodes_per_group;
+  for (u32 index = 0; index < fs_.no_blkgrp; index++) {
     if (!free_inodes_of(read_group(index))) continue;
     u8 *bitmap = inode_bitmap(index);
     if (!bitmap) return 0;
     u32 bit = find_clear(bitmap, 0, per_group), ino = index * per_group + bit + 1;
-    if (ino < get_fs()->sb.first_inode) return damaged(index);
+    if (ino < fs_.sb.first_inode) return damaged(index);
     set_bit(bitmap, bit);
     change_group(index, 0, -1);
     ext2_block_group copy = read_group(index);
@@ -283,14 +274,13 @@ u32 Allocation::ext4fs_get_new_inode_no() {
 
 template <class Visit>
 bool Allocation::for_each_part(BlockRange range, Visit visit) {
-  const ext_filesystem &fs = *get_fs();
-  if (range.start < fs.sb.first_data_block || range.start >= fs.total_blocks ||
-      range.count > fs.total_blocks - range.start) {
+  if (range.start < fs_.sb.first_data_block || range.start >= fs_.total_blocks ||
+      range.count > fs_.total_blocks - range.start) {
     puts("The file is damaged, not writing.\n");
     return false;
   }
   while (range.count) {
-    u32 index = u32((range.start - fs.sb.first_data_block) / fs.sb.blocks_per_group);
+    u32 index = u32((range.start - fs_.sb.first_data_block) / fs_.sb.blocks_per_group);
     u32 first = u32(range.start - start_of(index));
     u32 end = u32(std::min<u64>(first + range.count, blocks_in(index)));
     u8 *bitmap = block_bitmap(index);
@@ -309,7 +299,7 @@ bool Allocation::are_in_use(BlockRange range) {
 }
 
 bool Allocation::release_blocks(BlockRange range) {
-  next_block_ = get_fs()->total_blocks;
+  next_block_ = fs_.total_blocks;
   return for_each_part(range, [&](u32 index, u8 *bitmap, u32 first, u32 end) {
     // Two files with the same block are damage too.
     if (!all_set(bitmap, first, end)) return damaged(index);
@@ -320,10 +310,10 @@ bool Allocation::release_blocks(BlockRange range) {
 }
 
 bool Allocation::release_inode(u32 ino) {
-  u32 index = (ino - 1) / get_fs()->sb.inodes_per_group, bit = (ino - 1) % get_fs()->sb.inodes_per_group;
+  u32 index = (ino - 1) / fs_.sb.inodes_per_group, bit = (ino - 1) % fs_.sb.inodes_per_group;
   u8 *bitmap = inode_bitmap(index);
   if (!bitmap) return false;
-  if (ino < get_fs()->sb.first_inode || !test_bit(bitmap, bit)) return damaged(index);
+  if (ino < fs_.sb.first_inode || !test_bit(bitmap, bit)) return damaged(index);
   clear_bit(bitmap, bit);
   change_group(index, 0, 1);
   return true;

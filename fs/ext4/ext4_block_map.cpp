@@ -4,7 +4,6 @@
 
 #include "common/console/console.h"
 #include "common/text/format.h"
-#include "ext4_volume.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
@@ -66,7 +65,7 @@ int invalid_extents() {
 
 // One node of an extent tree, which is responsible for the file's blocks from `start` up to `end`. That each node keeps
 // to its range is also what ends the walk through a tree that contains itself.
-int walk_extents(ByteView node, u32 depth, u64 start, u64 end, RunCollector &runs) {
+int walk_extents(const ext_filesystem &fs, ByteView node, u32 depth, u64 start, u64 end, RunCollector &runs) {
   Reader in{node};
   auto header = in.take<ext4_extent_header>();
   u32 count = header->eh_entries;
@@ -92,7 +91,7 @@ int walk_extents(ByteView node, u32 depth, u64 start, u64 end, RunCollector &run
     return 0;
   }
 
-  BlockBuffer buffer{get_fs()->blksz};
+  BlockBuffer buffer{fs.blksz};
   if (!buffer) return -ENOMEM;
   auto index = *in.take<ext4_extent_idx>();
   while (count--) {
@@ -102,9 +101,9 @@ int walk_extents(ByteView node, u32 depth, u64 start, u64 end, RunCollector &run
     if (index.ei_block >= runs.end) return 0;
     if (child_end > runs.position) {
       u64 child = u64(index.ei_leaf_hi) << 32 | index.ei_leaf_lo;
-      if (!ext4fs_read_block(child, buffer.data)) return invalid_extents();
+      if (!fs.read_block(child, buffer.data)) return invalid_extents();
       if (int result = runs.add_mapping(child)) return result;
-      if (int result = walk_extents({reinterpret_cast<std::byte *>(buffer.data), get_fs()->blksz}, depth - 1,
+      if (int result = walk_extents(fs, {reinterpret_cast<std::byte *>(buffer.data), fs.blksz}, depth - 1,
                                     index.ei_block, child_end, runs)) {
         return result;
       }
@@ -117,9 +116,10 @@ int walk_extents(ByteView node, u32 depth, u64 start, u64 end, RunCollector &run
 
 // Tables of block numbers: `levels` is how many lie between the inode and the data.
 struct TableWalk {
+  const ext_filesystem &fs;
   RunCollector &runs;
   u32 levels;
-  u32 per_table = get_fs()->blksz / 4;
+  u32 per_table = fs.blksz / 4;
 
   // How many blocks of the file lie below one entry of a table.
   u64 below(u32 level) const { return level ? per_table * below(level - 1) : 1; }
@@ -135,9 +135,9 @@ struct TableWalk {
   int walk(u32 block, u32 level, u64 file_block) {
     if (!level) return runs.add({BlockRun::DATA, file_block, block, 1});
     u32 depth = levels - level + 1;
-    BlockBuffer table{get_fs()->blksz};
+    BlockBuffer table{fs.blksz};
     if (!table) return failed(depth, "malloc ");
-    if (!ext4fs_read_block(block, table.data)) return failed(depth, "");
+    if (!fs.read_block(block, table.data)) return failed(depth, "");
     if (int result = runs.add_mapping(block)) return result;
     u64 step = below(level - 1);
     u64 skipped = runs.position > file_block ? (runs.position - file_block) / step : 0;
@@ -165,11 +165,11 @@ struct TableWalk {
   }
 };
 
-int walk_tables(const datablocks &blocks, RunCollector &runs) {
-  if (int result = TableWalk{runs, 0}.walk_entries(blocks.dir_blocks, DIRECT_BLOCKS, 0, 0)) return result;
+int walk_tables(const ext_filesystem &fs, const datablocks &blocks, RunCollector &runs) {
+  if (int result = TableWalk{fs, runs, 0}.walk_entries(blocks.dir_blocks, DIRECT_BLOCKS, 0, 0)) return result;
   u64 file_block = DIRECT_BLOCKS;
   for (u32 levels = 1; const le32 &table : {blocks.indir_block, blocks.double_indir_block, blocks.triple_indir_block}) {
-    TableWalk walk{runs, levels};
+    TableWalk walk{fs, runs, levels};
     u64 next = file_block + walk.below(levels);
     if (file_block >= runs.end) return 0;
     if (next > runs.position) {
@@ -183,7 +183,7 @@ int walk_tables(const datablocks &blocks, RunCollector &runs) {
 
 }  // namespace
 
-int walk_blocks(const ext2_inode &inode, u64 first, u64 end, RunVisitor &visitor) {
+int walk_blocks(const ext_filesystem &fs, const ext2_inode &inode, u64 first, u64 end, RunVisitor &visitor) {
   RunCollector runs{first, end, visitor};
   int result;
   if (inode.flags & (INODE_INLINE_DATA | INODE_ENCRYPTED)) {
@@ -193,16 +193,16 @@ int walk_blocks(const ext2_inode &inode, u64 first, u64 end, RunVisitor &visitor
   if (inode.flags & INODE_EXTENTS) {
     u32 depth = reinterpret_cast<const ext4_extent_header *>(inode.b.extents)->eh_depth;
     result =
-        depth > DEEPEST_EXTENT_TREE ? invalid_extents() : walk_extents(inode.b.extents, depth, 0, ALL_BLOCKS, runs);
+        depth > DEEPEST_EXTENT_TREE ? invalid_extents() : walk_extents(fs, inode.b.extents, depth, 0, ALL_BLOCKS, runs);
   } else {
-    result = walk_tables(inode.b.blocks, runs);
+    result = walk_tables(fs, inode.b.blocks, runs);
   }
   return result ? result : runs.finish();
 }
 
-s64 read_allocated_block(const ext2_inode &inode, u64 fileblock) {
+s64 read_allocated_block(const ext_filesystem &fs, const ext2_inode &inode, u64 fileblock) {
   s64 block = 0;
-  int result = for_each_run(inode, fileblock, fileblock + 1, [&](const BlockRun &run) {
+  int result = for_each_run(fs, inode, fileblock, fileblock + 1, [&](const BlockRun &run) {
     if (run.kind == BlockRun::DATA) block = s64(run.block);
     return 0;
   });

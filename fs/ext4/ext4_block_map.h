@@ -1,7 +1,7 @@
 // Which blocks of the volume a file consists of. Extents and the older tables of block numbers look the same from here.
 #pragma once
 
-#include "ext4_format.h"
+#include "ext4_volume.h"
 
 namespace tarn {
 
@@ -21,7 +21,7 @@ struct BlockRun {
 class RunVisitor {
  public:
   // Anything but 0 ends the walk.
-  virtual int visit(const BlockRun &run) = 0;
+  [[nodiscard]] virtual int visit(const BlockRun &run) = 0;
 
  protected:
   ~RunVisitor() = default;
@@ -31,7 +31,7 @@ template <class Function>
 class RunFunction final : public RunVisitor {
  public:
   explicit RunFunction(Function function) : function_{function} {}
-  int visit(const BlockRun &run) override { return function_(run); }
+  [[nodiscard]] int visit(const BlockRun &run) override { return function_(run); }
 
  private:
   Function function_;
@@ -39,18 +39,20 @@ class RunFunction final : public RunVisitor {
 
 // Visits the file's blocks from `first` up to `end` in order, in runs as long as they are contiguous. The result of the
 // visitor that ended the walk, a negative error after a message when the map is damaged, or 0.
-int walk_blocks(const ext2_inode &inode, u64 first, u64 end, RunVisitor &visitor);
+[[nodiscard]] int walk_blocks(const ext_filesystem &fs, const ext2_inode &inode, u64 first, u64 end,
+                              RunVisitor &visitor);
 
 template <class Function>
-int for_each_run(const ext2_inode &inode, u64 first, u64 end, Function function) {
+[[nodiscard]] int for_each_run(const ext_filesystem &fs, const ext2_inode &inode, u64 first, u64 end,
+                               Function function) {
   RunFunction visitor{function};
-  return walk_blocks(inode, first, end, visitor);
+  return walk_blocks(fs, inode, first, end, visitor);
 }
 
 // Behind the last block that any file can have.
 constexpr u64 ALL_BLOCKS = u64(1) << 32;
 
 // The block behind one of the file's; 0 for a hole, negative after a message.
-s64 read_allocated_block(const ext2_inode &inode, u64 fileblock);
+[[nodiscard]] s64 read_allocated_block(const ext_filesystem &fs, const ext2_inode &inode, u64 fileblock);
 
 }  // namespace tarn

@@ -6,8 +6,8 @@
 
 namespace tarn {
 
-NewContent::NewContent(ByteView content) : content_{content} {
-  u64 size = get_fs()->blksz, per_table = size / 4;
+NewContent::NewContent(const ext_filesystem &fs, ByteView content) : fs_{fs}, content_{content} {
+  u64 size = fs_.blksz, per_table = size / 4;
   data_blocks_ = (content.size() + size - 1) / size;
   u64 rest = data_blocks_ > DIRECT_BLOCKS ? data_blocks_ - DIRECT_BLOCKS : 0;
   u64 below = per_table;  // data blocks below a tree of this many levels
@@ -25,7 +25,7 @@ NewContent::NewContent(ByteView content) : content_{content} {
 bool NewContent::write(Allocation &allocation, ext2_inode *inode) {
   allocation_ = &allocation;
   left_ = data_blocks_;
-  inode->blockcnt = u32(blocks() * (get_fs()->blksz / 512));
+  inode->blockcnt = u32(blocks() * (fs_.blksz / 512));
   datablocks &blocks = inode->b.blocks;
   if (!fill(blocks.dir_blocks, DIRECT_BLOCKS, 0) || !fill(&blocks.indir_block, 1, 1) ||
       !fill(&blocks.double_indir_block, 1, 2) || !fill(&blocks.triple_indir_block, 1, 3)) {
@@ -46,29 +46,30 @@ bool NewContent::fill(le32 *entries, u32 count, u32 level) {
 
 u32 NewContent::next_block(u32 level) {
   if (!level) return next_data();
-  u32 size = get_fs()->blksz;
+  u32 size = fs_.blksz;
   BlockRange place = allocation_->ext4fs_get_new_blocks(1);
   BlockBuffer table{size};
   if (!place.count || !table) return 0;
   memset(table.data, 0, size);
-  bool written = fill(reinterpret_cast<le32 *>(table.data), size / 4, level - 1) && put_block(place.start, table.data);
+  bool written =
+      fill(reinterpret_cast<le32 *>(table.data), size / 4, level - 1) && put_block(fs_, place.start, table.data);
   return written ? u32(place.start) : 0;
 }
 
 // Data is written in runs as long as the volume has them.
 u32 NewContent::next_data() {
   if (!written_.count) {
-    u32 size = get_fs()->blksz;
+    u32 size = fs_.blksz;
     written_ = allocation_->ext4fs_get_new_blocks(left_);
     if (!written_.count) return 0;
     u64 length = std::min<u64>(written_.count * size, content_.size()), tail = length % size;
-    if (!put_ext4(written_.start * size, content_.data(), length - tail)) return 0;
+    if (!put_ext4(fs_, written_.start * size, content_.data(), length - tail)) return 0;
     if (tail) {
       BlockBuffer last{size};
       if (!last) return 0;
       memset(last.data, 0, size);
       memcpy(last.data, content_.data() + length - tail, tail);
-      if (!put_block(written_.start + written_.count - 1, last.data)) return 0;
+      if (!put_block(fs_, written_.start + written_.count - 1, last.data)) return 0;
     }
     content_ = content_.subspan(length);
   }

@@ -31,8 +31,8 @@ const char *type_prefix(const ext2_inode &inode) {
 // Calls visit(entry) for each entry in use until it returns something else than 0. A negative result is a failure, and
 // the user knows.
 template <class Visit>
-int for_each_entry(const ext2_inode &directory, std::string_view name, Visit visit) {
-  int result = for_each_directory_block(directory, [&](u64, ByteView block) {
+int for_each_entry(const ext_filesystem &fs, const ext2_inode &directory, std::string_view name, Visit visit) {
+  int result = for_each_directory_block(fs, directory, [&](u64, ByteView block) {
     DirectoryEntry entry;
     for (u32 offset = 0; offset < block.size(); offset += entry.length) {
       if (!parse_entry(block, offset, &entry)) return -EIO;
@@ -52,39 +52,44 @@ std::string_view next_component(std::string_view &path) {
   return component;
 }
 
-bool read_root(ext2fs_node *node) {
-  node->ino = EXT2_ROOT_INODE;
-  return ext4fs_read_inode(EXT2_ROOT_INODE, &node->inode);
-}
-
 class Lookup {
  public:
+  explicit Lookup(ext_filesystem &fs) : fs_{fs} {}
+
   // Goes on from `node`, and leaves there what it finds.
-  bool follow(std::string_view path, ext2fs_node *node) {
+  int follow(std::string_view path, ext2fs_node *node) {
     for (std::string_view name; !(name = next_component(path)).empty();) {
       ext2fs_node directory = *node;
-      if (inode_type(directory.inode) != MODE_DIRECTORY) return false;
-      if (!ext4fs_find_entry(directory.inode, name, &node->ino)) return false;
-      if (!ext4fs_read_inode(node->ino, &node->inode)) return false;
-      if (inode_type(node->inode) == MODE_SYMLINK && !follow_link(directory, node)) return false;
+      if (inode_type(directory.inode) != MODE_DIRECTORY) return -ENOENT;
+      u32 ino;
+      if (int error = ext4fs_find_entry(fs_, directory.inode, name, &ino)) return error;
+      if (int error = go_to(ino, node)) return error;
+      if (inode_type(node->inode) != MODE_SYMLINK) continue;
+      if (int error = follow_link(directory, node)) return error;
     }
-    return true;
+    return 0;
+  }
+  int go_to(u32 ino, ext2fs_node *node) {
+    node->ino = ino;
+    return fs_.read_inode(ino, &node->inode) ? 0 : -EIO;
   }
 
  private:
-  bool follow_link(const ext2fs_node &directory, ext2fs_node *node) {
+  int follow_link(const ext2fs_node &directory, ext2fs_node *node) {
     u64 size = inode_size(node->inode);
-    if (++symlinknest >= LONGEST_LINK_CHAIN || !size || size > get_fs()->blksz) return false;
-    BlockBuffer text{get_fs()->blksz};
-    if (!text) return false;
+    if (++symlinknest >= LONGEST_LINK_CHAIN) return -ELOOP;
+    if (!size || size > fs_.blksz) return -EIO;
+    BlockBuffer text{fs_.blksz};
+    if (!text) return -ENOMEM;
     if (is_short_symlink(node->inode)) memcpy(text.data, node->inode.b.symlink, size);
-    else if (ext4fs_read_file(node->inode, 0, size, text.data) < 0) return false;
+    else if (int error = ext4fs_read_file(fs_, node->inode, 0, size, text.data)) return error;
     std::string_view target{reinterpret_cast<char *>(text.data), size};
     if (!target.starts_with('/')) *node = directory;
-    else if (!read_root(node)) return false;
+    else if (int error = go_to(EXT2_ROOT_INODE, node)) return error;
     return follow(target, node);
   }
 
+  ext_filesystem &fs_;
   u32 symlinknest = 0;
 };
 
@@ -107,22 +112,26 @@ bool parse_entry(ByteView block, u32 offset, DirectoryEntry *entry) {
   return true;
 }
 
-bool ext4fs_find_entry(const ext2_inode &directory, std::string_view name, u32 *ino) {
-  return for_each_entry(directory, name, [&](const DirectoryEntry &entry) {
-           if (entry.name != name) return 0;
-           *ino = entry.inode;
-           return 1;
-         }) == 1;
+int ext4fs_find_entry(const ext_filesystem &fs, const ext2_inode &directory, std::string_view name, u32 *ino) {
+  int result = for_each_entry(fs, directory, name, [&](const DirectoryEntry &entry) {
+    if (entry.name != name) return 0;
+    *ino = entry.inode;
+    return 1;
+  });
+  return result < 0 ? result : result ? 0 : -ENOENT;
 }
 
-bool ext4fs_find_file(std::string_view path, u8 type, ext2fs_node *found) {
-  return read_root(found) && Lookup{}.follow(path, found) && (!type || type_of(found->inode) == type);
+int ext4fs_find_file(ext_filesystem &fs, std::string_view path, u8 type, ext2fs_node *found) {
+  Lookup lookup{fs};
+  int error = lookup.go_to(EXT2_ROOT_INODE, found);
+  if (!error) error = lookup.follow(path, found);
+  return !error && type && type_of(found->inode) != type ? -ENOENT : error;
 }
 
-int ext4fs_list(const ext2_inode &directory, const char *name) {
-  return for_each_entry(directory, name, [](const DirectoryEntry &entry) {
+int ext4fs_list(ext_filesystem &fs, const ext2_inode &directory, const char *name) {
+  return for_each_entry(fs, directory, name, [&](const DirectoryEntry &entry) {
     ext2_inode inode;
-    if (!ext4fs_read_inode(entry.inode, &inode)) return -EIO;
+    if (!fs.read_inode(entry.inode, &inode)) return -EIO;
     printf("%s%10llu %.*s\n", type_prefix(inode), (unsigned long long)inode_size(inode), int(entry.name.size()),
            entry.name.data());
     return 0;

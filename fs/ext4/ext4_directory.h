@@ -4,7 +4,6 @@
 #include <string_view>
 
 #include "ext4_block_map.h"
-#include "ext4_volume.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
@@ -30,15 +29,15 @@ bool parse_entry(ByteView block, u32 offset, DirectoryEntry *entry);
 
 // Calls visit(block, bytes) for each block of a directory until it returns something else than 0.
 template <class Visit>
-int for_each_directory_block(const ext2_inode &directory, Visit visit) {
-  u32 size = get_fs()->blksz;
-  if (inode_size(directory) / size > get_fs()->partition.size / get_fs()->sect_perblk)
+[[nodiscard]] int for_each_directory_block(const ext_filesystem &fs, const ext2_inode &directory, Visit visit) {
+  u32 size = fs.blksz;
+  if (inode_size(directory) / size > fs.partition.size / fs.sect_perblk)
     return -EIO;  // a lie, which would take hours to follow
   BlockBuffer buffer{size};
   if (!buffer) return -ENOMEM;
-  return for_each_run(directory, 0, inode_size(directory) / size, [&](const BlockRun &run) {
+  return for_each_run(fs, directory, 0, inode_size(directory) / size, [&](const BlockRun &run) {
     for (u64 i = 0; run.kind == BlockRun::DATA && i < run.count; i++) {
-      if (!ext4fs_read_block(run.block + i, buffer.data)) return -EIO;
+      if (!fs.read_block(run.block + i, buffer.data)) return -EIO;
       if (int result = visit(run.block + i, bytes_at(buffer.data, size))) return result;
     }
     return 0;
@@ -50,9 +49,11 @@ struct ext2fs_node {
   ext2_inode inode;
 };
 
-bool ext4fs_find_entry(const ext2_inode &directory, std::string_view name, u32 *ino);
-// `type` is one of the FILETYPE_ values; FILETYPE_UNKNOWN accepts everything. Follows symbolic links.
-bool ext4fs_find_file(std::string_view path, u8 type, ext2fs_node *found);
-int ext4fs_list(const ext2_inode &directory, const char *name);
+// 0, -ENOENT only when there is no such entry, or why nobody can tell.
+[[nodiscard]] int ext4fs_find_entry(const ext_filesystem &fs, const ext2_inode &directory, std::string_view name,
+                                    u32 *ino);
+// The same. `type` is one of the FILETYPE_ values; FILETYPE_UNKNOWN accepts everything. Follows symbolic links.
+[[nodiscard]] int ext4fs_find_file(ext_filesystem &fs, std::string_view path, u8 type, ext2fs_node *found);
+[[nodiscard]] int ext4fs_list(ext_filesystem &fs, const ext2_inode &directory, const char *name);
 
 }  // namespace tarn

@@ -1,11 +1,12 @@
 // The contents of files.
 #pragma once
 
-#include "ext4_format.h"
+#include "ext4_volume.h"
 
 namespace tarn {
 
 // Exactly `length` bytes, which the file must have, or a negative error.
-int ext4fs_read_file(const ext2_inode &inode, u64 position, u64 length, void *buffer);
+[[nodiscard]] int ext4fs_read_file(const ext_filesystem &fs, const ext2_inode &inode, u64 position, u64 length,
+                                   void *buffer);
 
 }  // namespace tarn

@@ -10,18 +10,18 @@ template <class Visit>
 bool OldFile::for_each_block_range(Visit visit) {
   bool has_blocks =
       inode_type(inode_) == MODE_REGULAR || (inode_type(inode_) == MODE_SYMLINK && !is_short_symlink(inode_));
-  return !has_blocks || !for_each_run(inode_, 0, ALL_BLOCKS, [&](const BlockRun &run) {
+  return !has_blocks || !for_each_run(fs_, inode_, 0, ALL_BLOCKS, [&](const BlockRun &run) {
     return run.kind == BlockRun::HOLE || visit(BlockRange{run.block, run.count}) ? 0 : -EIO;
   });
 }
 
 bool OldFile::open(Allocation &allocation, u32 ino) {
-  if (!ext4fs_read_inode(ino, &inode_)) return false;
+  if (!fs_.read_inode(ino, &inode_)) return false;
   if (inode_type(inode_) == MODE_DIRECTORY) {
     puts("It is a Directory\n");
     return false;
   }
-  if (!inode_.nlinks || ino < get_fs()->sb.first_inode) {
+  if (!inode_.nlinks || ino < fs_.sb.first_inode) {
     puts("The file is damaged, not writing.\n");
     return false;
   }
@@ -30,7 +30,7 @@ bool OldFile::open(Allocation &allocation, u32 ino) {
   return for_each_block_range([&](BlockRange range) {
     // A map that leads in a circle counts more than there is.
     blocks_ += range.count;
-    if (blocks_ <= get_fs()->total_blocks) return allocation.are_in_use(range);
+    if (blocks_ <= fs_.total_blocks) return allocation.are_in_use(range);
     puts("The file is damaged, not writing.\n");
     return false;
   });
@@ -51,7 +51,7 @@ bool OldFile::remove(Transaction &transaction, Allocation &allocation) {
   if (!replace(transaction, allocation)) return false;
   if (!has_one_name()) return true;
   ext2_inode *inode = transaction.inode(ino_);
-  if (inode) memset(static_cast<void *>(inode), 0, get_fs()->inodesz);
+  if (inode) memset(static_cast<void *>(inode), 0, fs_.inodesz);
   return inode && allocation.release_inode(ino_);
 }
 
@@ -71,11 +71,11 @@ bool OldFile::release_attributes(Transaction &transaction, Allocation &allocatio
 
 // Another system was interrupted while it shortened the file, and wanted to go on after its next start.
 bool OldFile::leave_orphans(Transaction &transaction) {
-  u32 next = get_fs()->sb.last_orphan;
-  for (u32 before = 0, left = get_fs()->sb.total_inodes; next && left; left--) {
+  u32 next = fs_.sb.last_orphan;
+  for (u32 before = 0, left = fs_.sb.total_inodes; next && left; left--) {
     ext2_inode inode;
     if (next != ino_) {
-      if (!ext4fs_read_inode(next, &inode)) return false;
+      if (!fs_.read_inode(next, &inode)) return false;
       before = next;
       next = inode.dtime;
       continue;

@@ -8,24 +8,27 @@ namespace tarn {
 
 class OldFile {
  public:
+  explicit OldFile(ext_filesystem &fs) : fs_{fs} {}
+
   // Prints why the file can't be replaced.
-  bool open(Allocation &allocation, u32 ino);
+  [[nodiscard]] bool open(Allocation &allocation, u32 ino);
 
   bool has_one_name() const { return ino_ && inode_.nlinks == 1; }
   // How many become free with it.
   u64 blocks() const { return has_one_name() ? blocks_ : 0; }
 
   // The name leads to another file now; if it was the only one, to a new file in the same inode.
-  bool replace(Transaction &transaction, Allocation &allocation);
+  [[nodiscard]] bool replace(Transaction &transaction, Allocation &allocation);
   // The name is gone.
-  bool remove(Transaction &transaction, Allocation &allocation);
+  [[nodiscard]] bool remove(Transaction &transaction, Allocation &allocation);
 
  private:
   template <class Visit>
-  bool for_each_block_range(Visit visit);
-  bool release_attributes(Transaction &transaction, Allocation &allocation);
-  bool leave_orphans(Transaction &transaction);
+  [[nodiscard]] bool for_each_block_range(Visit visit);
+  [[nodiscard]] bool release_attributes(Transaction &transaction, Allocation &allocation);
+  [[nodiscard]] bool leave_orphans(Transaction &transaction);
 
+  ext_filesystem &fs_;
   u32 ino_ = 0;
   ext2_inode inode_{};
   u64 blocks_ = 0;

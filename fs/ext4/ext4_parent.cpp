@@ -8,15 +8,13 @@ namespace {
 
 constexpr size_t LONGEST_NAME = 255;
 
-u8 stored_type(u8 type) { return get_fs()->sb.feature_incompat & INCOMPAT_FILETYPE ? type : u8(FILETYPE_UNKNOWN); }
-
-void put_entry(u8 *place, u32 ino, u32 length, std::string_view name, u8 type) {
-  ext2_dirent header{ino, u16(length), u8(name.size()), stored_type(type)};  // 64 KiB wrap to 0, which means that
-  memcpy(place, &header, sizeof header);
-  memcpy(place + sizeof header, name.data(), name.size());
-}
-
 }  // namespace
+
+void ParentDirectory::put_entry(u8 *place, u32 ino, u32 length, u8 type) const {
+  ext2_dirent header{ino, u16(length), u8(name_.size()), stored_type(type)};  // 64 KiB wrap to 0, which means that
+  memcpy(place, &header, sizeof header);
+  memcpy(place + sizeof header, name_.data(), name_.size());
+}
 
 bool ParentDirectory::find(const char *path) {
   if (*path != '/') {
@@ -37,7 +35,7 @@ bool ParentDirectory::find(const char *path) {
   }
   node_.ino = EXT2_ROOT_INODE;
   for (;;) {
-    if (!ext4fs_read_inode(node_.ino, &node_.inode)) return false;
+    if (!fs_.read_inode(node_.ino, &node_.inode)) return false;
     if (inode_type(node_.inode) != MODE_DIRECTORY) {
       puts("Invalid path\n");
       return false;
@@ -46,7 +44,7 @@ bool ParentDirectory::find(const char *path) {
     if (rest.empty()) break;
     std::string_view component = rest.substr(0, rest.find('/'));
     rest.remove_prefix(component.size());
-    if (!ext4fs_find_entry(node_.inode, component, &node_.ino)) {
+    if (ext4fs_find_entry(fs_, node_.inode, component, &node_.ino)) {
       puts("Invalid path\n");
       return false;
     }
@@ -62,7 +60,7 @@ bool ParentDirectory::find(const char *path) {
 bool ParentDirectory::search_dir() {
   u32 needed = entry_size(name_.size());
   u64 last_block = 0;
-  int result = for_each_directory_block(node_.inode, [&](u64 number, ByteView block) {
+  int result = for_each_directory_block(fs_, node_.inode, [&](u64 number, ByteView block) {
     last_block = number;
     DirectoryEntry entry;
     u32 previous = 0;
@@ -112,15 +110,15 @@ bool ParentDirectory::ext4fs_update_parent_dentry(Transaction &transaction, Allo
     return true;
   }
   DirectoryEntry entry;
-  if (!parse_entry(bytes_at(block, get_fs()->blksz), room_offset_, &entry)) return false;
+  if (!parse_entry(bytes_at(block, fs_.blksz), room_offset_, &entry)) return false;
   u32 used = entry.inode ? entry_size(entry.name.size()) : 0;
   if (used) reinterpret_cast<ext2_dirent *>(block + room_offset_)->direntlen = u16(used);
-  put_entry(block + room_offset_ + used, ino, entry.length - used, name_, type);
+  put_entry(block + room_offset_ + used, ino, entry.length - used, type);
   return true;
 }
 
 bool ParentDirectory::grow(Transaction &transaction, Allocation &allocation, u32 ino, u8 type) {
-  u32 size = get_fs()->blksz;
+  u32 size = fs_.blksz;
   u64 count = inode_size(node_.inode) / size;
   puts("All blocks full: Allocate new\n");
   if (node_.inode.flags & INODE_EXTENTS) {
@@ -138,9 +136,9 @@ bool ParentDirectory::grow(Transaction &transaction, Allocation &allocation, u32
     return false;
   }
   memset(block.data, 0, size);
-  put_entry(block.data, ino, size, name_, type);
+  put_entry(block.data, ino, size, type);
   ext2_inode *inode = transaction.inode(node_.ino);
-  if (!inode || !put_block(added.start, block.data)) return false;
+  if (!inode || !put_block(fs_, added.start, block.data)) return false;
   inode->b.blocks.dir_blocks[count] = u32(added.start);
   inode->size += size;
   inode->blockcnt += size / 512;

@@ -8,8 +8,10 @@ namespace tarn {
 
 class ParentDirectory {
  public:
+  explicit ParentDirectory(ext_filesystem &fs) : fs_{fs} {}
+
   // Prints why the path can't name a new file.
-  bool find(const char *path);
+  [[nodiscard]] bool find(const char *path);
 
   // The file that has the name now; 0: none.
   u32 existing() const { return existing_; }
@@ -17,13 +19,16 @@ class ParentDirectory {
   bool must_grow() const { return !existing_ && !room_block_; }
 
   // Lets the name lead to `ino`, whether it existed or not.
-  bool ext4fs_update_parent_dentry(Transaction &transaction, Allocation &allocation, u32 ino, u8 type);
-  bool ext4fs_filename_unlink(Transaction &transaction);
+  [[nodiscard]] bool ext4fs_update_parent_dentry(Transaction &transaction, Allocation &allocation, u32 ino, u8 type);
+  [[nodiscard]] bool ext4fs_filename_unlink(Transaction &transaction);
 
  private:
-  bool search_dir();
-  bool grow(Transaction &transaction, Allocation &allocation, u32 ino, u8 type);
+  u8 stored_type(u8 type) const { return fs_.sb.feature_incompat & INCOMPAT_FILETYPE ? type : u8(FILETYPE_UNKNOWN); }
+  void put_entry(u8 *place, u32 ino, u32 length, u8 type) const;
+  [[nodiscard]] bool search_dir();
+  [[nodiscard]] bool grow(Transaction &transaction, Allocation &allocation, u32 ino, u8 type);
 
+  ext_filesystem &fs_;
   ext2fs_node node_;
   std::string_view name_;
   u32 existing_ = 0;

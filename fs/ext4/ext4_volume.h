@@ -1,10 +1,8 @@
 // The mounted volume: where things are on it, and reading them.
 #pragma once
 
-#include <span>
-
 #include "common/dma/dma.h"
-#include "common/heap/heap.h"
+#include "common/heap/growing_array.h"
 #include "drivers/block/partitions/part.h"
 #include "ext4_format.h"
 
@@ -35,11 +33,28 @@ struct JournaledBlock {
 
 // The block read last.
 struct ext_block_cache {
-  u8 *buf;
+  HeapPtr<u8> buf;
   u64 block;
 };
 
+// Where an inode is.
+struct InodePlace {
+  u64 block;
+  u32 offset;
+};
+
 struct ext_filesystem {
+  // 0 when the partition holds such a file system, -ENODATA when it doesn't. Leaves everything as it was on failure.
+  [[nodiscard]] int mount(blk_desc *device, const disk_partition &partition);
+  // Again after the volume was changed.
+  [[nodiscard]] bool remount() { return !mount(dev_desc, disk_partition{partition}); }
+
+  // `offset` counts from the start of the block and may pass its end.
+  [[nodiscard]] bool read_blocks(u64 block, u64 offset, u64 length, void *buffer) const;
+  [[nodiscard]] bool read_block(u64 block, void *buffer) const { return read_blocks(block, 0, blksz, buffer); }
+  [[nodiscard]] bool find_inode(u32 ino, InodePlace *place);
+  [[nodiscard]] bool read_inode(u32 ino, ext2_inode *inode);
+
   blk_desc *dev_desc;
   disk_partition partition;
   ext2_sblock sb;
@@ -51,28 +66,17 @@ struct ext_filesystem {
   u64 total_blocks;
   u32 no_blkgrp;
   ext_block_cache descriptors, inodes;
-  std::span<JournaledBlock> journaled;  // on the heap, in the order of their numbers
+  GrowingArray<JournaledBlock> journaled;  // in the order of their numbers
+  mutable bool device_failed = false;      // a journal that makes no sense is passed over, one that can't be read isn't
+
+ private:
+  [[nodiscard]] int load();
+  [[nodiscard]] int take_geometry();
+  const u8 *cached_block(ext_block_cache &cache, u64 block);
+  [[nodiscard]] bool read_group(u32 index, ext2_block_group *group);
+  [[nodiscard]] bool read_in_place(u64 block, u64 offset, u64 length, void *buffer) const;
+  [[nodiscard]] bool read_copy(const JournaledBlock &journaled, u64 offset, u64 length, u8 *buffer) const;
 };
-
-// Null when nothing is mounted.
-ext_filesystem *get_fs();
-
-bool ext4fs_mount(blk_desc *device, const disk_partition &partition);
-void ext4fs_unmount();
-// Reads the superblock again after the volume was changed.
-bool ext4fs_remount();
-
-// `offset` counts from the start of the block and may pass its end.
-bool ext4fs_read_blocks(u64 block, u64 offset, u64 length, void *buffer);
-inline bool ext4fs_read_block(u64 block, void *buffer) { return ext4fs_read_blocks(block, 0, get_fs()->blksz, buffer); }
-
-// Where an inode is.
-struct InodePlace {
-  u64 block;
-  u32 offset;
-};
-bool ext4fs_find_inode(u32 ino, InodePlace *place);
-bool ext4fs_read_inode(u32 ino, ext2_inode *inode);
 
 inline u16 inode_type(const ext2_inode &inode) { return inode.mode & MODE_TYPE; }
 u64 inode_size(const ext2_inode &inode);

@@ -39,23 +39,24 @@ bool is_writable(const ext_filesystem &fs) {
 
 // One change of the volume, from a consistent state to the next.
 struct WriteCycle {
-  Journal journal;
-  Transaction transaction{journal};
-  Allocation allocation{transaction};
+  ext_filesystem &fs;
+  Journal journal{fs};
+  Transaction transaction{fs, journal};
+  Allocation allocation{fs, transaction};
 
   bool ext4fs_init() {
-    bool ready = journal.open() && journal.replay() && ext4fs_remount() && allocation.open();
+    bool ready = journal.open() && journal.replay() && fs.remount() && allocation.open();
     if (!ready) puts("error in File System init\n");
     return ready;
   }
-  bool commit() { return allocation.close() && transaction.ext4fs_update() && ext4fs_remount(); }
+  bool commit() { return allocation.close() && transaction.ext4fs_update() && fs.remount(); }
 };
 
 // When the new file only fits into the place of the old one, that has to go first. A power cut can then leave neither.
-bool delete_first(const char *path) {
-  WriteCycle cycle;
-  ParentDirectory parent;
-  OldFile old;
+bool delete_first(ext_filesystem &fs, const char *path) {
+  WriteCycle cycle{fs};
+  ParentDirectory parent{fs};
+  OldFile old{fs};
   return cycle.ext4fs_init() && parent.find(path) && old.open(cycle.allocation, parent.existing()) &&
          parent.ext4fs_filename_unlink(cycle.transaction) && old.remove(cycle.transaction, cycle.allocation) &&
          cycle.commit();
@@ -63,15 +64,15 @@ bool delete_first(const char *path) {
 
 enum class Outcome { WRITTEN, FAILED, NEEDS_ROOM_OF_OLD_FILE };
 
-Outcome write_file(const char *path, ByteView content, u8 type) {
-  WriteCycle cycle;
-  ParentDirectory parent;
-  OldFile old;
+Outcome write_file(ext_filesystem &fs, const char *path, ByteView content, u8 type) {
+  WriteCycle cycle{fs};
+  ParentDirectory parent{fs};
+  OldFile old{fs};
   if (!cycle.ext4fs_init() || !parent.find(path)) return Outcome::FAILED;
   if (parent.existing() && !old.open(cycle.allocation, parent.existing())) return Outcome::FAILED;
 
   bool in_inode = type == FILETYPE_SYMLINK && content.size() < SHORT_SYMLINK;
-  NewContent data{in_inode ? ByteView{} : content};
+  NewContent data{fs, in_inode ? ByteView{} : content};
   u64 needed = data.blocks() + parent.must_grow();
   if (needed > cycle.allocation.free_blocks()) {
     if (needed <= cycle.allocation.free_blocks() + old.blocks()) return Outcome::NEEDS_ROOM_OF_OLD_FILE;
@@ -99,7 +100,7 @@ Outcome write_file(const char *path, ByteView content, u8 type) {
 
   ext2_inode *place = cycle.transaction.inode(ino);
   if (!place) return Outcome::FAILED;
-  memset(static_cast<void *>(place), 0, get_fs()->inodesz);
+  memset(static_cast<void *>(place), 0, fs.inodesz);
   *place = inode;
   if (content.size() >> 31) {
     ext2_sblock &sb = *cycle.transaction.superblock();
@@ -110,16 +111,16 @@ Outcome write_file(const char *path, ByteView content, u8 type) {
 
 }  // namespace
 
-int ext4fs_write(const char *fname, ByteView content, u8 type, bool old_may_go_first) {
-  if (!get_fs() || !is_writable(*get_fs())) return -EROFS;
-  if (type == FILETYPE_SYMLINK && (content.empty() || content.size() >= get_fs()->blksz)) {
+int ext4fs_write(ext_filesystem &fs, const char *fname, ByteView content, u8 type, bool old_may_go_first) {
+  if (!is_writable(fs)) return -EROFS;
+  if (type == FILETYPE_SYMLINK && (content.empty() || content.size() >= fs.blksz)) {
     puts("The text of a link must have 1 byte to less than a block.\n");
     return -EINVAL;
   }
-  Outcome outcome = write_file(fname, content, type);
+  Outcome outcome = write_file(fs, fname, content, type);
   if (outcome == Outcome::NEEDS_ROOM_OF_OLD_FILE) {
     if (!old_may_go_first) puts("Not enough space on partition !!!\n");
-    else if (delete_first(fname)) outcome = write_file(fname, content, type);
+    else if (delete_first(fs, fname)) outcome = write_file(fs, fname, content, type);
   }
   if (outcome == Outcome::WRITTEN) return 0;
   return outcome == Outcome::FAILED ? -EIO : -ENOSPC;

@@ -19,8 +19,8 @@ class ChainCursor {
     u64 offset, size;  // in bytes
   };
   // The next 1 to `most` bytes. Fails where the chain ends.
-  std::expected<Extent, int> take(u64 most);
-  int skip(u64 bytes);
+  [[nodiscard]] std::expected<Extent, int> take(u64 most);
+  [[nodiscard]] int skip(u64 bytes);
 
  private:
   const Volume &volume_;
@@ -30,10 +30,11 @@ class ChainCursor {
 };
 
 // 0 when the chain is whole, so that it can be followed and released.
-int check_chain(const Volume &volume, AllocationTable &table, u32 first);
+[[nodiscard]] int check_chain(const Volume &volume, AllocationTable &table, u32 first);
 
 // Links free clusters, preferably behind `after`; -ENOSPC when there are too few, and then nothing has changed.
-std::expected<u32, int> allocate_chain(const Volume &volume, AllocationTable &table, u64 count, u32 after = 0);
-int release_chain(const Volume &volume, AllocationTable &table, u32 first);
+[[nodiscard]] std::expected<u32, int> allocate_chain(const Volume &volume, AllocationTable &table, u64 count,
+                                                     u32 after = 0);
+[[nodiscard]] int release_chain(const Volume &volume, AllocationTable &table, u32 first);
 
 }  // namespace tarn

@@ -33,16 +33,16 @@ class DirectoryReader {
   DirectoryReader(const Volume &volume, AllocationTable &table, u32 start);
 
   // 0, -ENOENT at the end, or why the directory cannot be read.
-  int next(DirectoryEntry &entry);
+  [[nodiscard]] int next(DirectoryEntry &entry);
   // The same for bare records, whether they are in use or not, up to the end of the directory's space.
-  int next_record(const dir_entry *&record, RecordPlace &place);
+  [[nodiscard]] int next_record(const dir_entry *&record, RecordPlace &place);
   // Valid once next_record() has reached the end.
   u32 last_cluster() const { return last_cluster_; }
 
  private:
   class LongName;
-  int next_extent();
-  int next_piece();
+  [[nodiscard]] int next_extent();
+  [[nodiscard]] int next_piece();
 
   // Small, because most directories are, and because the block cache keeps pieces of this size.
   static constexpr u32 kPieceSize = 4096;
@@ -68,9 +68,10 @@ bool is_root(const Volume &volume, const dir_entry &directory);
 
 // Looks a name up in a directory. Only readers put up with names that are matched approximately.
 enum class Match { exactly, approximately };
-int find_entry(const Volume &volume, AllocationTable &table, const dir_entry &directory, std::string_view name,
-               Match match, DirectoryEntry &entry);
+[[nodiscard]] int find_entry(const Volume &volume, AllocationTable &table, const dir_entry &directory,
+                             std::string_view name, Match match, DirectoryEntry &entry);
 // The record of a file or directory; the root's is made up.
-std::expected<dir_entry, int> resolve_path(const Volume &volume, AllocationTable &table, std::string_view path);
+[[nodiscard]] std::expected<dir_entry, int> resolve_path(const Volume &volume, AllocationTable &table,
+                                                         std::string_view path);
 
 }  // namespace tarn

@@ -44,7 +44,7 @@ int grow_directory(const Volume &volume, AllocationTable &table, u32 last_cluste
   if (!cluster) return cluster.error();
   memset(zeros.get(), 0, volume.cluster_size);
   if (!volume.write(volume.sector_of(*cluster), volume.cluster_sectors, zeros.get())) {
-    release_chain(volume, table, *cluster);
+    (void)release_chain(volume, table, *cluster);  // the error is told; lost clusters harm nobody
     return write_failed();
   }
   if (int error = table.set(last_cluster, *cluster)) return error;

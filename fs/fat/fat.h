@@ -1,27 +1,37 @@
-// The FAT12, FAT16 and FAT32 file systems, as the file-system layer sees them. The volume is selected by
-// fat_set_blk_dev and stays selected until the next call.
+// The FAT12, FAT16 and FAT32 file systems, as the file-system layer sees them. Nothing of a volume is kept between two
+// operations.
 #pragma once
 
-#include "fs/fs.h"
+#include "fs/fs_types.h"
 
 namespace tarn {
 
-int fat_set_blk_dev(blk_desc *dev_desc, disk_partition *info);
-bool fat_exists(const char *filename);
-std::expected<u64, int> fat_size(const char *filename);
-std::expected<size_t, int> fat_read_file(const char *filename, ByteSpan buffer, u64 offset);
-std::expected<fs_dir_stream *, int> fat_opendir(const char *filename);
-std::expected<const fs_dirent *, int> fat_readdir(fs_dir_stream *dirs);
-void fat_closedir(fs_dir_stream *dirs);
-int fat_uuid(char *uuid_str);
-// Prints what "fatinfo" shows.
-int file_fat_detectfs();
+class FatFileSystem final : public FileSystem {
+ public:
+  FatFileSystem(blk_desc *device, const disk_partition &partition) : device_{device}, partition_{partition} {}
 
-// The file ends where the written data ends. A position of -1 appends.
-int file_fat_write_at(const char *filename, loff_t pos, ByteView data);
-int file_fat_write(const char *filename, ByteView data, u64 offset);
-int file_fat_replace(const char *filename, ByteView contents);
-int fat_unlink(const char *filename);
-int fat_mkdir(const char *dirname);
+  [[nodiscard]] std::expected<u64, int> size(const char *path) override;
+  [[nodiscard]] std::expected<size_t, int> read(const char *path, ByteSpan buffer, u64 offset) override;
+  [[nodiscard]] std::expected<ObjectPtr<fs_dir_stream>, int> open_directory(const char *path) override;
+  [[nodiscard]] int uuid(char *text) override;
+
+  [[nodiscard]] int write(const char *path, ByteView data, u64 offset) override;
+  // The same, but a position of -1 appends.
+  [[nodiscard]] int write_at(const char *path, loff_t position, ByteView data);
+  [[nodiscard]] int replace(const char *path, ByteView contents) override;
+  [[nodiscard]] int remove(const char *path) override;
+  [[nodiscard]] int make_directory(const char *path) override;
+
+  // Prints what "fatinfo" shows.
+  [[nodiscard]] int print_info();
+
+ private:
+  blk_desc *device_;
+  disk_partition partition_;
+};
+
+// 0, -ENODATA without such a file system, or why nobody can tell.
+[[nodiscard]] int fat_probe(blk_desc *device, const disk_partition &partition);
+[[nodiscard]] OpenedFileSystem open_fat(blk_desc *device, const disk_partition &partition);
 
 }  // namespace tarn

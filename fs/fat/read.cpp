@@ -11,18 +11,20 @@
 #include "lib/text/text.h"
 
 namespace tarn {
-
-struct fs_dir_stream {
-  fs_dirent dirent{};
-  Volume volume;
-  AllocationTable table{volume};
-  DirectoryReader reader;
-  DirectoryEntry entry;
-
-  fs_dir_stream(const Volume &volume, u32 start) : volume{volume}, reader{this->volume, table, start} {}
-};
-
 namespace {
+
+class FatDirectory final : public fs_dir_stream {
+ public:
+  FatDirectory(const Volume &volume, u32 start) : volume_{volume}, reader_{volume_, table_, start} {}
+  std::expected<const fs_dirent *, int> next() override;
+
+ private:
+  fs_dirent dirent_{};
+  Volume volume_;
+  AllocationTable table_{volume_};
+  DirectoryReader reader_;
+  DirectoryEntry entry_;
+};
 
 void fat2rtc(u16 date, u16 time, rtc_time *tm) {
   *tm = {};
@@ -33,14 +35,6 @@ void fat2rtc(u16 date, u16 time, rtc_time *tm) {
   tm->tm_min = time >> 5 & 0x3f;
   tm->tm_hour = time >> 11;
   rtc_calc_weekday(tm);
-}
-
-// The entry behind a path on the selected volume.
-std::expected<dir_entry, int> find_on_volume(const char *path) {
-  Volume volume;
-  if (int error = open_volume(volume)) return std::unexpected{error};
-  AllocationTable table{volume};
-  return resolve_path(volume, table, path);
 }
 
 int invalid_chain() {
@@ -73,21 +67,46 @@ int read_chain(const Volume &volume, AllocationTable &table, u32 cluster, u64 of
   return 0;
 }
 
+std::expected<const fs_dirent *, int> FatDirectory::next() {
+  int error = reader_.next(entry_);
+  if (error == -ENOENT) return nullptr;
+  if (error) return std::unexpected{error};
+
+  fs_dirent &out = dirent_;
+  const dir_entry &record = entry_.record;
+  strlcpy(out.name, entry_.approximate ? entry_.short_name : entry_.name(), sizeof out.name);
+  out.attr = record.attr;
+  fat2rtc(record.cdate, record.ctime, &out.create_time);
+  fat2rtc(record.date, record.time, &out.change_time);
+  fat2rtc(record.adate, 0, &out.access_time);
+  out.type = entry_.is_directory() ? FS_DT_DIR : FS_DT_REG;
+  out.size = entry_.is_directory() ? 0 : u32{record.size};
+  return &out;
+}
+
 }  // namespace
 
-bool fat_exists(const char *filename) { return find_on_volume(filename).has_value(); }
+OpenedFileSystem open_fat(blk_desc *device, const disk_partition &partition) {
+  if (int error = fat_probe(device, partition)) return std::unexpected{error};
+  ObjectPtr<FileSystem> volume{new FatFileSystem{device, partition}};
+  if (!volume) return std::unexpected{-ENOMEM};
+  return volume;
+}
 
-std::expected<u64, int> fat_size(const char *filename) {
-  auto entry = find_on_volume(filename);
+std::expected<u64, int> FatFileSystem::size(const char *path) {
+  Volume volume{device_, partition_};
+  if (int error = open_volume(volume)) return std::unexpected{error};
+  AllocationTable table{volume};
+  auto entry = resolve_path(volume, table, path);
   if (!entry) return std::unexpected{entry.error()};
   return entry->attr & ATTR_DIR ? 0 : u32{entry->size};
 }
 
-std::expected<size_t, int> fat_read_file(const char *filename, ByteSpan buffer, u64 offset) {
-  Volume volume;
+std::expected<size_t, int> FatFileSystem::read(const char *path, ByteSpan buffer, u64 offset) {
+  Volume volume{device_, partition_};
   if (int error = open_volume(volume)) return std::unexpected{error};
   AllocationTable table{volume};
-  auto entry = resolve_path(volume, table, filename);
+  auto entry = resolve_path(volume, table, path);
   if (!entry) return std::unexpected{entry.error()};
   if (entry->attr & ATTR_DIR) return std::unexpected{-ENOENT};
 
@@ -99,61 +118,32 @@ std::expected<size_t, int> fat_read_file(const char *filename, ByteSpan buffer, 
   return size;
 }
 
-std::expected<fs_dir_stream *, int> fat_opendir(const char *filename) {
-  Volume volume;
+std::expected<ObjectPtr<fs_dir_stream>, int> FatFileSystem::open_directory(const char *path) {
+  Volume volume{device_, partition_};
   if (int error = open_volume(volume)) return std::unexpected{error};
   AllocationTable table{volume};
-  auto entry = resolve_path(volume, table, filename);
+  auto entry = resolve_path(volume, table, path);
   if (!entry) return std::unexpected{entry.error()};
   if (!(entry->attr & ATTR_DIR)) return std::unexpected{-ENOTDIR};
-
-  void *memory = memalign(alignof(fs_dir_stream), sizeof(fs_dir_stream));
-  if (!memory) return std::unexpected{-ENOMEM};
-  return new (memory) fs_dir_stream{volume, first_cluster(volume, *entry)};
+  ObjectPtr<fs_dir_stream> stream{new FatDirectory{volume, first_cluster(volume, *entry)}};
+  if (!stream) return std::unexpected{-ENOMEM};
+  return stream;
 }
 
-std::expected<const fs_dirent *, int> fat_readdir(fs_dir_stream *stream) {
-  DirectoryEntry &entry = stream->entry;
-  int error = stream->reader.next(entry);
-  if (error == -ENOENT) return nullptr;
-  if (error) return std::unexpected{error};
-
-  fs_dirent &out = stream->dirent;
-  const dir_entry &record = entry.record;
-  strlcpy(out.name, entry.approximate ? entry.short_name : entry.name(), sizeof out.name);
-  out.attr = record.attr;
-  fat2rtc(record.cdate, record.ctime, &out.create_time);
-  fat2rtc(record.date, record.time, &out.change_time);
-  fat2rtc(record.adate, 0, &out.access_time);
-  out.type = entry.is_directory() ? FS_DT_DIR : FS_DT_REG;
-  out.size = entry.is_directory() ? 0 : u32{record.size};
-  return &out;
-}
-
-void fat_closedir(fs_dir_stream *stream) {
-  stream->~fs_dir_stream();
-  free(stream);
-}
-
-int fat_uuid(char *uuid_str) {
-  Volume volume;
+int FatFileSystem::uuid(char *text) {
+  Volume volume{device_, partition_};
   if (int error = read_bootsectandvi(volume)) return error;
   const u8 *id = volume.info.volume_id;
-  snprintf(uuid_str, 10, "%02X%02X-%02X%02X", id[3], id[2], id[1], id[0]);
+  snprintf(text, 10, "%02X%02X-%02X%02X", id[3], id[2], id[1], id[0]);
   return 0;
 }
 
-int file_fat_detectfs() {
-  Volume volume;
-  int error = read_bootsectandvi(volume);
-  if (!volume.device) {
-    printf("No current device\n");
-    return -ENODEV;
-  }
-  printf("Interface:  %s\n", blk_get_uclass_name(volume.device->uclass_id));
-  printf("  Device %d: ", volume.device->devnum);
-  dev_print(volume.device);
-  if (error) {
+int FatFileSystem::print_info() {
+  printf("Interface:  %s\n", blk_get_uclass_name(device_->uclass_id));
+  printf("  Device %d: ", device_->devnum);
+  dev_print(device_);
+  Volume volume{device_, partition_};
+  if (int error = read_bootsectandvi(volume)) {
     printf("\nNo valid FAT fs found\n");
     return error;
   }

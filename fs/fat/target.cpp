@@ -45,7 +45,7 @@ int Target::add(dir_entry record, u32 start) {
   set_first_cluster(record, start);
   int error = add_entry(volume, table, directory, name, record);
   // After a failed transfer nobody knows whether the entry is on the disk; then the clusters must stay its own.
-  if (error && error != -EIO) release(start);
+  if (error && error != -EIO) (void)release(start);  // the error is told; lost clusters harm nobody
   return error;
 }
 

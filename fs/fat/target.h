@@ -11,6 +11,8 @@ int print_error(int error, const char *text);
 void set_first_cluster(dir_entry &record, u32 cluster);
 
 struct Target {
+  Target(blk_desc *device, const disk_partition &partition) : volume{device, partition} {}
+
   Volume volume;
   AllocationTable table{volume, AllocationTable::kWriterSectors};
   dir_entry directory;    // in which it lies
@@ -18,18 +20,18 @@ struct Target {
   DirectoryEntry entry;   // as find() has found it
 
   // Splits the path and goes to the directory. The second form is for names that may be new.
-  int open(const char *path);
-  int open_for_new(const char *path);
+  [[nodiscard]] int open(const char *path);
+  [[nodiscard]] int open_for_new(const char *path);
   // 0, -ENOENT, or why nobody can tell.
-  int find() { return find_entry(volume, table, directory, name, Match::exactly, entry); }
+  [[nodiscard]] int find() { return find_entry(volume, table, directory, name, Match::exactly, entry); }
   // Says so when the file is marked as read-only. For a directory the mark means nothing.
   bool is_protected() const;
   u32 start() const { return first_cluster(volume, entry.record); }
 
   // Adds the entry for clusters that are written already; they are given back when that fails.
-  int add(dir_entry record, u32 start);
+  [[nodiscard]] int add(dir_entry record, u32 start);
   // Gives clusters back that no entry names any more.
-  int release(u32 start);
+  [[nodiscard]] int release(u32 start);
 };
 
 }  // namespace tarn

@@ -50,9 +50,9 @@ int write_empty_directory(Target &target, u32 cluster) {
 
 }  // namespace
 
-int fat_unlink(const char *filename) {
-  Target target;
-  if (int error = target.open(filename)) return error;
+int FatFileSystem::remove(const char *path) {
+  Target target{device_, partition_};
+  if (int error = target.open(path)) return error;
   if (target.name.empty()) return print_error(-EINVAL, "cannot remove root");
   if (target.name == "." || target.name == "..") return -EINVAL;
   if (int error = target.find()) {
@@ -72,9 +72,9 @@ int fat_unlink(const char *filename) {
   return target.release(start);
 }
 
-int fat_mkdir(const char *dirname) {
-  Target target;
-  if (int error = target.open_for_new(dirname)) return error;
+int FatFileSystem::make_directory(const char *path) {
+  Target target{device_, partition_};
+  if (int error = target.open_for_new(path)) return error;
   int missing = target.find();
   if (!missing) {
     char shown[kLongestName + 1]{};
@@ -87,7 +87,7 @@ int fat_mkdir(const char *dirname) {
   auto cluster = allocate_chain(target.volume, target.table, 1);
   if (!cluster) return cluster.error();
   if (int error = write_empty_directory(target, *cluster)) {
-    target.release(*cluster);
+    (void)target.release(*cluster);  // the error is told; lost clusters harm nobody
     return error;
   }
   return target.add(directory_record("", 0), *cluster);

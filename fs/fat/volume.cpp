@@ -12,9 +12,6 @@
 namespace tarn {
 namespace {
 
-blk_desc *cur_dev;
-disk_partition cur_part_info;
-
 constexpr uint kLargestCluster = 65536, kLargestSector = 4096;
 
 // Clusters are numbered below the values with a meaning of their own.
@@ -57,18 +54,14 @@ int place_clusters(Volume &volume, u64 total_sectors) {
 
 }  // namespace
 
-int fat_set_blk_dev(blk_desc *dev_desc, disk_partition *info) {
-  cur_dev = nullptr;
-  cur_part_info = *info;
+int fat_probe(blk_desc *device, const disk_partition &partition) {
   alignas(64) u8 sector[kLargestSector];
-  if (dev_desc->blksz < 512 || dev_desc->blksz > sizeof sector) return -EINVAL;
-  if (blk_dread(dev_desc, info->start, 1, sector) != 1) return -EIO;
+  if (device->blksz < 512 || device->blksz > sizeof sector) return -ENODATA;
+  if (blk_dread(device, partition.start, 1, sector) != 1) return -EIO;
   bool signature = sector[510] == 0x55 && sector[511] == 0xaa;
   bool fat = !memcmp(sector + kVolumeInfoOffset + offsetof(volume_info, fs_type), "FAT", 3) ||
              !memcmp(sector + kVolumeInfoOffset32 + offsetof(volume_info, fs_type), "FAT32", 5);
-  if (!signature || !fat) return -ENODATA;
-  cur_dev = dev_desc;
-  return 0;
+  return signature && fat ? 0 : -ENODATA;
 }
 
 bool Volume::read(u64 sector, u64 offset, u64 size, void *buffer) const {
@@ -84,9 +77,6 @@ bool Volume::write(u64 sector, u64 count, const void *buffer) const {
 }
 
 int read_bootsectandvi(Volume &volume) {
-  volume.device = cur_dev;
-  volume.partition = cur_part_info;
-  if (!cur_dev) return -ENODEV;
   if (!volume.read(0, 0, sizeof volume.boot, &volume.boot)) return -EIO;
   bool fat32 = !volume.boot.fat_length;
   if (!volume.read(0, fat32 ? kVolumeInfoOffset32 : kVolumeInfoOffset, sizeof volume.info, &volume.info)) return -EIO;
@@ -98,7 +88,7 @@ int read_bootsectandvi(Volume &volume) {
 }
 
 int open_volume(Volume &volume) {
-  if (read_bootsectandvi(volume)) return -ENXIO;
+  if (int error = read_bootsectandvi(volume)) return error;
   const boot_sector &boot = volume.boot;
   bool fat32 = volume.fat_bits == 32;
   volume.sector_size = boot.sector_size;

@@ -1,5 +1,5 @@
-// A FAT volume: its geometry and its allocation table. Every operation opens the selected volume anew, so that nothing
-// outlives a change of the medium.
+// A FAT volume: its geometry and its allocation table. Every operation opens the volume anew, so that nothing outlives
+// a change of the medium.
 #pragma once
 
 #include <expected>
@@ -13,6 +13,8 @@ namespace tarn {
 
 // Sectors count from the start of the volume; cluster numbers from 2.
 struct Volume {
+  Volume(blk_desc *device, const disk_partition &partition) : device{device}, partition{partition} {}
+
   blk_desc *device;
   disk_partition partition;
   boot_sector boot;
@@ -33,10 +35,10 @@ struct Volume {
   bool write(u64 sector, u64 count, const void *buffer) const;
 };
 
-// Reads and checks the boot sector of the selected volume. Tells what is wrong with it.
-int open_volume(Volume &volume);
+// Reads and checks the boot sector. Tells what is wrong with it.
+[[nodiscard]] int open_volume(Volume &volume);
 // The part of it that tells what the volume is, without its geometry.
-int read_bootsectandvi(Volume &volume);
+[[nodiscard]] int read_bootsectandvi(Volume &volume);
 
 // What a chain of clusters ends with, and the value of a free cluster.
 constexpr u32 kEndOfChain = 0x0fffffff, kFreeCluster = 0;
@@ -50,7 +52,7 @@ class AllocationTable {
   explicit AllocationTable(const Volume &volume, u32 sectors = kReaderSectors) : volume_{volume}, sectors_{sectors} {}
 
   // What stands in the table for this cluster: a cluster, kFreeCluster, or a value that is_cluster() denies.
-  std::expected<u32, int> get(u32 cluster) {
+  [[nodiscard]] std::expected<u32, int> get(u32 cluster) {
     if (cluster - first_entry_ >= entries_) {
       if (int error = load(cluster)) return std::unexpected{error};
     }
@@ -59,20 +61,20 @@ class AllocationTable {
   // The cluster that follows in a chain, 0 behind the last. A damaged chain is an error, which is reported. Readers
   // take a chain that leads to no cluster as ended; for a writer its last cluster would be free, and given to another
   // file.
-  std::expected<u32, int> next(u32 cluster) {
+  [[nodiscard]] std::expected<u32, int> next(u32 cluster) {
     auto value = get(cluster);
     return !value || volume_.is_cluster(*value) ? value : check_end(*value);
   }
   // The change reaches the disk when another window is needed, or with flush().
-  int set(u32 cluster, u32 value);
-  int flush();
+  [[nodiscard]] int set(u32 cluster, u32 value);
+  [[nodiscard]] int flush();
 
   // Consecutive clusters of a chain, which can be transferred at once.
   struct Run {
     u32 first, length;
     u32 next;  // 0 behind the last cluster
   };
-  std::expected<Run, int> run(u32 first, u32 most);
+  [[nodiscard]] std::expected<Run, int> run(u32 first, u32 most);
 
  private:
   template <class T>
@@ -86,9 +88,9 @@ class AllocationTable {
     return index & 1 ? pair >> 4 : pair & 0xfff;
   }
   bool is_for_reading() const { return sectors_ == kReaderSectors; }
-  int load(u32 cluster);
-  std::expected<u32, int> check_end(u32 value) const;
-  int forget_free_count();
+  [[nodiscard]] int load(u32 cluster);
+  [[nodiscard]] std::expected<u32, int> check_end(u32 value) const;
+  [[nodiscard]] int forget_free_count();
 
   static constexpr u32 kEntryMask32 = 0x0fffffff;  // the other bits belong to nobody and are kept
 

@@ -101,7 +101,7 @@ std::expected<u32, int> write_new_chain(const Volume &volume, AllocationTable &t
   if (!start) return start;
   ChainCursor from{volume, table, contents.old_start}, to{volume, table, *start};
   if (int error = write_contents(volume, contents, 0, from, to)) {
-    release_chain(volume, table, *start);
+    (void)release_chain(volume, table, *start);  // the error is told; lost clusters harm nobody
     return std::unexpected{error};
   }
   return start;
@@ -137,7 +137,7 @@ int append(const Volume &volume, AllocationTable &table, const Contents &content
   ChainCursor from{volume, table, contents.old_start};
   int error = from.skip(start);
   if (!error) error = write_contents(volume, contents, start, from, from);
-  if (error && !relink(table, last, 0)) release_chain(volume, table, *added);
+  if (error && !relink(table, last, 0)) (void)release_chain(volume, table, *added);  // as above
   return error;
 }
 
@@ -206,9 +206,8 @@ int create(Target &target, const u8 *data, u64 size) {
   return target.add(record, *start);
 }
 
-int write_file(const char *filename, loff_t pos, ByteView contents, bool old_may_go_first) {
-  Target target;
-  if (int error = target.open_for_new(filename)) return error;
+int write_file(Target &&target, const char *path, loff_t pos, ByteView contents, bool old_may_go_first) {
+  if (int error = target.open_for_new(path)) return error;
   int missing = target.find();
   if (missing && missing != -ENOENT) return missing;
   if (!missing && target.entry.is_directory()) return -EISDIR;
@@ -224,12 +223,16 @@ int write_file(const char *filename, loff_t pos, ByteView contents, bool old_may
 
 }  // namespace
 
-int file_fat_write_at(const char *filename, loff_t pos, ByteView data) { return write_file(filename, pos, data, true); }
+int FatFileSystem::write_at(const char *path, loff_t position, ByteView data) {
+  return write_file({device_, partition_}, path, position, data, true);
+}
 
-int file_fat_replace(const char *filename, ByteView contents) { return write_file(filename, 0, contents, false); }
+int FatFileSystem::replace(const char *path, ByteView contents) {
+  return write_file({device_, partition_}, path, 0, contents, false);
+}
 
-int file_fat_write(const char *filename, ByteView data, u64 offset) {
-  return offset > u64(kLargestFile) ? -EINVAL : file_fat_write_at(filename, loff_t(offset), data);
+int FatFileSystem::write(const char *path, ByteView data, u64 offset) {
+  return offset > u64(kLargestFile) ? -EINVAL : write_at(path, loff_t(offset), data);
 }
 
 }  // namespace tarn

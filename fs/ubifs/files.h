@@ -1,6 +1,8 @@
 // Inodes and the contents of files.
 #pragma once
 
+#include <expected>
+
 #include "fs/ubifs/index/tnc.h"
 
 namespace tarn {
@@ -16,10 +18,10 @@ struct ubifs_inode {
   bool is_directory() const { return (mode & 0xf000) == 0x4000; }
 };
 
-int ubifs_iget(ubifs_info *c, u32 inum, ubifs_inode *inode);
+[[nodiscard]] int ubifs_iget(ubifs_info *c, u32 inum, ubifs_inode *inode);
 
-// The inode that a path leads to, through symbolic links; 0 when there is none.
-u32 ubifs_findfile(ubifs_info *c, const char *filename);
+// The inode that a path leads to, through symbolic links. -ENOENT only when there is none.
+[[nodiscard]] std::expected<u32, int> ubifs_findfile(ubifs_info *c, const char *filename);
 
 // Reads whole blocks of a file, and many at once where they lie side by side.
 class ubifs_file_reader {
@@ -27,11 +29,11 @@ class ubifs_file_reader {
   // Blocks from `last` on will not be asked for.
   ubifs_file_reader(ubifs_info *c, u32 inum, u32 last) : c_{c}, inum_{inum}, last_{last} {}
   // 0 with 4096 bytes at `addr`; zeros where the file has none.
-  int read_block(u8 *addr, u32 block);
+  [[nodiscard]] int read_block(u8 *addr, u32 block);
 
  private:
-  int find(u32 block);
-  int read_run();
+  [[nodiscard]] int find(u32 block);
+  [[nodiscard]] int read_run();
 
   ubifs_info *c_;
   u32 inum_, last_;
@@ -41,6 +43,7 @@ class ubifs_file_reader {
   bool damaged_ = false;
 };
 
-int ubifs_decompress(const ubifs_info *c, const u8 *in_buf, int in_len, u8 *out_buf, int *out_len, int compr_type);
+[[nodiscard]] int ubifs_decompress(const ubifs_info *c, const u8 *in_buf, int in_len, u8 *out_buf, int *out_len,
+                                   int compr_type);
 
 }  // namespace tarn

@@ -7,10 +7,10 @@ namespace tarn {
 
 // The file system that is mounted, or null.
 ubifs_info *ubifs_mounted();
-int ubifs_mount(const char *name);
+[[nodiscard]] int ubifs_mount(const char *name);
 void ubifs_umount();
 
-int ubifs_read_superblock(ubifs_info *c);
-int ubifs_read_master(ubifs_info *c);
+[[nodiscard]] int ubifs_read_superblock(ubifs_info *c);
+[[nodiscard]] int ubifs_read_master(ubifs_info *c);
 
 }  // namespace tarn

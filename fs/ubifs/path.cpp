@@ -6,6 +6,7 @@
 #include "common/text/format.h"
 #include "files.h"
 #include "fs/ubifs/index/tnc.h"
+#include "lib/error_codes.h"
 #include "lib/text/text.h"
 
 namespace tarn {
@@ -31,38 +32,41 @@ u32 key_test_hash(std::string_view name) {
   return key_hash(first);
 }
 
-u32 ubifs_finddir(ubifs_info *c, u32 directory, std::string_view name) {
+std::expected<u32, int> ubifs_finddir(ubifs_info *c, u32 directory, std::string_view name) {
   u32 hash = c->key_hash_type ? key_test_hash(name) : key_r5_hash(name);
   ubifs_dent_result dent = ubifs_tnc_locate_nm(c, {directory, UBIFS_DENT_KEY, hash}, name);
-  return dent ? u32((*dent)->inum) : 0;
+  if (!dent) return std::unexpected{dent.error()};
+  return u32((*dent)->inum);
 }
 
 }  // namespace
 
-u32 ubifs_findfile(ubifs_info *c, const char *filename) {
+std::expected<u32, int> ubifs_findfile(ubifs_info *c, const char *filename) {
   char path[kLongestPath + 1], rebuilt[kLongestPath + 1];
-  if (strlcpy(path, filename, sizeof path) >= sizeof path) return 0;
+  if (strlcpy(path, filename, sizeof path) >= sizeof path) return std::unexpected{-ENAMETOOLONG};
   u32 found = UBIFS_ROOT_INO;
   int links = 0;
   for (const char *rest = path;;) {
     rest += strspn(rest, "/");
     if (!*rest) return found;
     size_t length = strcspn(rest, "/");
-    u32 inum = ubifs_finddir(c, found, {rest, length});
+    auto inum = ubifs_finddir(c, found, {rest, length});
+    if (!inum) return inum;
     ubifs_inode inode;
-    if (!inum || ubifs_iget(c, inum, &inode)) return 0;
+    if (int err = ubifs_iget(c, *inum, &inode)) return std::unexpected{err};
     rest += length;
     if (!inode.is_link()) {
-      found = inum;
+      found = *inum;
       continue;
     }
     if (links++ == kMostLinks) {
       puts("Symlink recursion, aborting\n");
-      return 0;
+      return std::unexpected{-ELOOP};
     }
     const char *target = inode.target.get();
-    if (strlen(target) > kLongestTarget) return 0;
-    if (snprintf(rebuilt, sizeof rebuilt, "%s%s", target, rest) >= int(sizeof rebuilt)) return 0;
+    if (strlen(target) > kLongestTarget) return std::unexpected{-ENAMETOOLONG};
+    if (snprintf(rebuilt, sizeof rebuilt, "%s%s", target, rest) >= int(sizeof rebuilt))
+      return std::unexpected{-ENAMETOOLONG};
     strlcpy(path, rebuilt, sizeof path);
     rest = path;
     if (*target == '/') found = UBIFS_ROOT_INO;

@@ -31,7 +31,7 @@ class ubifs_scan_leb {
   bool empty() const { return nodes_.empty(); }
   const ubifs_scan_node &last() const { return nodes_.back(); }
   void drop_last() { nodes_.cut(nodes_.size() - 1); }
-  int add(const u8 *node, int offs);  // 0 or -ENOMEM
+  [[nodiscard]] int add(const u8 *node, int offs);  // 0 or -ENOMEM
 
  private:
   GrowingArray<ubifs_scan_node> nodes_;
@@ -47,10 +47,10 @@ enum : int {
   SCANNED_A_CORRUPT_NODE = -3,
   SCANNED_A_BAD_PAD_NODE = -4,
 };
-int ubifs_scan_a_node(const ubifs_info *c, const u8 *buf, int len, int lnum, int offs, bool quiet);
+[[nodiscard]] int ubifs_scan_a_node(const ubifs_info *c, const u8 *buf, int len, int lnum, int offs, bool quiet);
 
 // Reads an eraseblock from `offs` on to the same place in `sbuf`.
-int ubifs_start_scan(const ubifs_info *c, int lnum, int offs, u8 *sbuf);
+[[nodiscard]] int ubifs_start_scan(const ubifs_info *c, int lnum, int offs, u8 *sbuf);
 // Collects nodes from *offs on, and leaves *offs where they end. The result tells why: the last of the codes above,
 // which is SCANNED_EMPTY_SPACE at the end of the eraseblock as well. -ENOMEM: see `error`.
 struct ubifs_scan_end {
@@ -59,7 +59,7 @@ struct ubifs_scan_end {
 };
 ubifs_scan_end ubifs_scan_nodes(const ubifs_info *c, ubifs_scan_leb *sleb, const u8 *sbuf, int *offs, bool quiet);
 // The whole of it. -EUCLEAN when anything but nodes, padding and empty space is there.
-ubifs_scan_result ubifs_scan(const ubifs_info *c, int lnum, int offs, u8 *sbuf, bool quiet);
+[[nodiscard]] ubifs_scan_result ubifs_scan(const ubifs_info *c, int lnum, int offs, u8 *sbuf, bool quiet);
 void ubifs_scanned_corruption(const ubifs_info *c, int lnum, int offs, const u8 *buf);
 
 // The first byte of [from, size) that is not erased; `size` when all are.

@@ -49,12 +49,16 @@ bool print_entry(ubifs_info *c, const ubifs_dent_node *dent) {
   return true;
 }
 
-int open_file(const char *filename, const char *caller, ubifs_inode *inode) {
-  ubifs_info *c = ubifs_mounted();
-  u32 inum = c ? ubifs_findfile(c, filename) : 0;
-  if (!inum) return -ENOENT;
-  int err = ubifs_iget(c, inum, inode);
-  if (err) printf("%s: Error reading inode %ld!\n", caller, long{inum});
+std::expected<u32, int> find_file(const char *path) {
+  if (!ubifs_is_mounted()) return std::unexpected{-ENODEV};
+  return ubifs_findfile(ubifs_mounted(), path);
+}
+
+int open_file(const char *path, const char *caller, ubifs_inode *inode) {
+  auto inum = find_file(path);
+  if (!inum) return inum.error();
+  int err = ubifs_iget(ubifs_mounted(), *inum, inode);
+  if (err) printf("%s: Error reading inode %ld!\n", caller, long{*inum});
   return err;
 }
 
@@ -84,13 +88,18 @@ int cmd_ubifs_umount() {
 
 bool ubifs_is_mounted() { return ubifs_mounted(); }
 
-int ubifs_set_blk_dev(blk_desc *rbdd, disk_partition *) { return rbdd || !ubifs_is_mounted() ? -ENODATA : 0; }
+OpenedFileSystem open_ubifs(blk_desc *device, const disk_partition &) {
+  if (device || !ubifs_is_mounted()) return std::unexpected{-ENODATA};
+  ObjectPtr<FileSystem> volume{new UbifsFileSystem};
+  if (!volume) return std::unexpected{-ENOMEM};
+  return volume;
+}
 
-int ubifs_ls(const char *filename) {
+int UbifsFileSystem::list(const char *path) {
+  auto directory = find_file(path);
+  if (!directory) return directory.error();
   ubifs_info *c = ubifs_mounted();
-  u32 directory = c ? ubifs_findfile(c, filename) : 0;
-  if (!directory) return -ENOENT;
-  ubifs_dent_result dent = ubifs_tnc_next_ent(c, {directory, UBIFS_DENT_KEY}, {});
+  ubifs_dent_result dent = ubifs_tnc_next_ent(c, {*directory, UBIFS_DENT_KEY}, {});
   while (dent && print_entry(c, *dent)) {
     schedule();
     dent = ubifs_tnc_next_ent(c, (*dent)->key.value(), {(*dent)->name(), (*dent)->nlen});
@@ -101,24 +110,19 @@ int ubifs_ls(const char *filename) {
   return 0;
 }
 
-bool ubifs_exists(const char *filename) {
-  ubifs_info *c = ubifs_mounted();
-  return c && ubifs_findfile(c, filename);
-}
-
-std::expected<u64, int> ubifs_size(const char *filename) {
+std::expected<u64, int> UbifsFileSystem::size(const char *path) {
   ubifs_inode inode;
-  if (int err = open_file(filename, __func__, &inode)) return std::unexpected{err};
+  if (int err = open_file(path, "ubifs_size", &inode)) return std::unexpected{err};
   return u64(inode.size);
 }
 
-std::expected<size_t, int> ubifs_read(const char *filename, ByteSpan buffer, u64 offset) {
+std::expected<size_t, int> UbifsFileSystem::read(const char *path, ByteSpan buffer, u64 offset) {
   if (offset % UBIFS_BLOCK_SIZE) {
     printf("ubifs: Error offset must be a multiple of %d\n", UBIFS_BLOCK_SIZE);
     return std::unexpected{-EINVAL};
   }
   ubifs_inode inode;
-  if (int err = open_file(filename, __func__, &inode)) return std::unexpected{err};
+  if (int err = open_file(path, "ubifs_read", &inode)) return std::unexpected{err};
   if (inode.is_directory()) return std::unexpected{-EISDIR};  // it has a size, but no data
   if (offset > u64(inode.size)) {
     printf("ubifs: Error offset (%lld) > file-size (%lld)\n", offset, inode.size);
@@ -140,14 +144,12 @@ std::expected<size_t, int> ubifs_read(const char *filename, ByteSpan buffer, u64
     if (err) {
       ubifs_err_in(c, "do_readpage", "cannot read page %lu of inode %lu, error %d", ulong{block}, ulong{inode.inum},
                    err);
-      printf("Error reading file '%s'\n", filename);
+      printf("Error reading file '%s'\n", path);
       return std::unexpected{err};
     }
     if (!is_whole) memcpy(to, last_block.get(), size - done);
   }
   return size;
 }
-
-void ubifs_close() {}
 
 }  // namespace tarn

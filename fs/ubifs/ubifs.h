@@ -2,7 +2,7 @@
 // changed: after a power cut the journal is replayed in memory.
 #pragma once
 
-#include "fs/fs.h"
+#include "fs/fs_types.h"
 
 namespace tarn {
 
@@ -10,20 +10,22 @@ namespace tarn {
 
 // `vol_name` is "ubi0:NAME", "ubi:NAME" or by number "ubi0_3", "ubi3". What was mounted before is unmounted in any
 // case.
-int cmd_ubifs_mount(const char *vol_name);
+[[nodiscard]] int cmd_ubifs_mount(const char *vol_name);
 // UBI does it by itself before the volume or its device goes away.
 int cmd_ubifs_umount();
 bool ubifs_is_mounted();
 
-// --- Files of the mounted volume, for the file-system layer ---
+// --- Files of the mounted volume ---
 
-// 0 when a volume is mounted and no block device is meant.
-int ubifs_set_blk_dev(blk_desc *rbdd, disk_partition *info);
-int ubifs_ls(const char *filename);
-bool ubifs_exists(const char *filename);
-std::expected<u64, int> ubifs_size(const char *filename);
-// `offset` must be a multiple of 4096.
-std::expected<size_t, int> ubifs_read(const char *filename, ByteSpan buffer, u64 offset);
-void ubifs_close();
+// Follows the mount: it can be made at any time, and finds nothing while no volume is mounted.
+class UbifsFileSystem final : public FileSystem {
+ public:
+  [[nodiscard]] int list(const char *path) override;
+  [[nodiscard]] std::expected<u64, int> size(const char *path) override;
+  // `offset` must be a multiple of 4096.
+  [[nodiscard]] std::expected<size_t, int> read(const char *path, ByteSpan buffer, u64 offset) override;
+};
+
+[[nodiscard]] OpenedFileSystem open_ubifs(blk_desc *device, const disk_partition &partition);
 
 }  // namespace tarn

@@ -86,8 +86,11 @@ struct Places {
   bool reserved;  // for the environment, by the card's partition table or by the device tree
 };
 
-// Of a card without a partition table.
-bool holds_file_system(blk_desc *desc) { return fs::open(desc, 0).has_value(); }
+// A card without a partition table. When it can't be read, nobody knows.
+bool may_hold_file_system(blk_desc *desc) {
+  auto volume = fs::open(desc, 0);
+  return volume || volume.error() != -ENODATA;
+}
 
 bool is_free(blk_desc *desc, lbaint_t start, lbaint_t count) {
   auto overlaps = [&](auto &part) { return start < part.start + part.size && part.start < start + count; };
@@ -159,7 +162,7 @@ bool may_change(const Target &target, int copy) {
   const environment_s *content = target.copies.readable[copy] ? target.copies.block[copy].get() : nullptr;
   if (target.places.reserved || (content && are_settings(*content))) return true;
   if (part_driver_lookup_type(target.desc)) return is_free(target.desc, target.places.start[copy], target.blocks());
-  return content && is_blank(*content) && !holds_file_system(target.desc);
+  return content && is_blank(*content) && !may_hold_file_system(target.desc);
 }
 
 bool prepare_change(Target *target) {

@@ -58,9 +58,12 @@ ulong transfer(const udevice *dev, lbaint_t start, lbaint_t count, ulong &counte
   if (disk.error) return disk.error;
   if (disk.hwpart || !disk.power_lasts) return 0;
   lbaint_t done = start < disk.good_blocks ? std::min(count, disk.good_blocks - start) : 0;
-  if (&counter == &disk.blocks_written) disk.power_lasts -= done = std::min<lbaint_t>(done, disk.power_lasts);
+  bool writes = &counter == &disk.blocks_written;
+  if (writes) disk.power_lasts -= done = std::min<lbaint_t>(done, disk.power_lasts);
   counter += done;
+  if (disk.backing && !writes) disk.backing(writes, start, done);
   if (done) copy(&disk.data[start * disk.device.blksz], done * disk.device.blksz);
+  if (disk.backing && writes) disk.backing(writes, start, done);
   return done;
 }
 

@@ -74,14 +74,14 @@ struct PresentTable {
 // cache.
 std::expected<const PresentTable *, int> read_gpt(blk_desc *desc) {
   static constinit PresentTable last{};
-  if (last.desc != desc || last.generation != blkcache_generation()) {
+  if (u32 generation = blkcache_generation(); last.desc != desc || last.generation != generation) {
     GptTable table;
     GptCopy copy = read_gpt_copy(desc, GPT_PRIMARY_PARTITION_TABLE_LBA, &table);
     bool unreadable = copy == GptCopy::kUnreadable;
     if (copy != GptCopy::kGood) copy = read_gpt_copy(desc, desc->lba - 1, &table);
     // Only now: reading an application's disk may have asked for another disk's table.
     free(last.entries);
-    last = {.desc = desc, .generation = blkcache_generation()};
+    last = {.desc = desc, .generation = generation};
     if (copy == GptCopy::kGood) {
       last.header = table.header;
       last.entries = table.entries.release();

@@ -11,22 +11,20 @@ namespace tarn {
 // What is written alone lies in one block of any device, so that a power cut leaves the old or the new.
 constexpr u32 SMALLEST_DEVICE_BLOCK = 512;
 
-bool set_needs_recovery(bool needed) {
+bool set_needs_recovery(const ext_filesystem &fs, bool needed) {
   alignas(64) ext2_sblock sb;
-  const ext_filesystem &fs = *get_fs();
   u64 block = EXT2_SUPERBLOCK_OFFSET / fs.blksz, offset = EXT2_SUPERBLOCK_OFFSET % fs.blksz;
-  if (!ext4fs_read_blocks(block, offset, sizeof sb, &sb)) return false;
+  if (!fs.read_blocks(block, offset, sizeof sb, &sb)) return false;
   sb.feature_incompat = needed ? sb.feature_incompat | INCOMPAT_RECOVER : sb.feature_incompat & ~INCOMPAT_RECOVER;
-  return put_ext4(EXT2_SUPERBLOCK_OFFSET, &sb, SMALLEST_DEVICE_BLOCK);
+  return put_ext4(fs, EXT2_SUPERBLOCK_OFFSET, &sb, SMALLEST_DEVICE_BLOCK);
 }
 
 bool Journal::load() {
-  const ext_filesystem &fs = *get_fs();
-  exists_ = fs.sb.feature_compatibility & COMPAT_HAS_JOURNAL;
-  if (!exists_ || fs.sb.journal_dev || !ext4fs_read_inode(fs.sb.journal_inode, &inode_)) return false;
+  exists_ = fs_.sb.feature_compatibility & COMPAT_HAS_JOURNAL;
+  if (!exists_ || fs_.sb.journal_dev || !fs_.read_inode(fs_.sb.journal_inode, &inode_)) return false;
   alignas(64) u8 superblock[sizeof sb_];
-  s64 first = read_allocated_block(inode_, 0);
-  if (first <= 0 || !ext4fs_read_blocks(u64(first), 0, sizeof superblock, superblock)) return false;
+  s64 first = read_allocated_block(fs_, inode_, 0);
+  if (first <= 0 || !fs_.read_blocks(u64(first), 0, sizeof superblock, superblock)) return false;
   memcpy(static_cast<void *>(&sb_), superblock, sizeof sb_);
   if (sb_.s_header.h_blocktype == JBD2_SUPERBLOCK_V1) sb_.s_feature_compat = sb_.s_feature_incompat = 0;
   return is_sound();
@@ -45,13 +43,13 @@ bool Journal::is_sound() const {
   const journal_superblock_t &sb = sb_;
   u32 type = sb.s_header.h_blocktype;
   if (sb.s_header.h_magic != JBD2_MAGIC || (type != JBD2_SUPERBLOCK_V1 && type != JBD2_SUPERBLOCK_V2)) return false;
-  if (sb.s_feature_incompat & ~understood || sb.s_blocksize != get_fs()->blksz) return false;
+  if (sb.s_feature_incompat & ~understood || sb.s_blocksize != fs_.blksz) return false;
   // Commits that didn't wait would have to be checked block by block.
   if (has_checksums() && sb.s_feature_incompat & JBD2_INCOMPAT_ASYNC_COMMIT) return false;
   if (!sb.s_first || sb.s_first >= sb.s_maxlen) return false;
   if (sb.s_start && (sb.s_start < sb.s_first || sb.s_start >= sb.s_maxlen)) return false;
   u64 mapped = 0;
-  int result = for_each_run(inode_, 0, sb.s_maxlen, [&](const BlockRun &run) {
+  int result = for_each_run(fs_, inode_, 0, sb.s_maxlen, [&](const BlockRun &run) {
     if (run.kind == BlockRun::DATA) mapped += run.count;
     return 0;
   });
@@ -62,7 +60,7 @@ bool Journal::is_sound() const {
 u64 Journal::place(u32 index) {
   if (index - run_first_ >= run_length_) {
     run_length_ = 0;
-    for_each_run(inode_, index, sb_.s_maxlen, [&](const BlockRun &run) {
+    (void)for_each_run(fs_, inode_, index, sb_.s_maxlen, [&](const BlockRun &run) {
       if (run.kind != BlockRun::DATA) return 0;
       run_first_ = run.file_block;
       run_length_ = run.count;
@@ -75,17 +73,17 @@ u64 Journal::place(u32 index) {
 
 bool Journal::read(u32 index, void *buffer) {
   u64 block = place(index);
-  return block && ext4fs_read_block(block, buffer);
+  return block && fs_.read_block(block, buffer);
 }
 
 bool Journal::write(u32 index, const void *buffer) {
   u64 block = place(index);
-  return block && put_block(block, buffer);
+  return block && put_block(fs_, block, buffer);
 }
 
 bool Journal::write_superblock() {
   u64 block = place(0);
-  return block && put_ext4(block * get_fs()->blksz, &sb_, SMALLEST_DEVICE_BLOCK);
+  return block && put_ext4(fs_, block * fs_.blksz, &sb_, SMALLEST_DEVICE_BLOCK);
 }
 
 u32 Journal::after(u32 index, u32 steps) const {
@@ -95,7 +93,7 @@ u32 Journal::after(u32 index, u32 steps) const {
 
 bool Journal::replay() {
   if (!exists_) return true;
-  if (!(get_fs()->sb.feature_incompat & INCOMPAT_RECOVER)) {
+  if (!(fs_.sb.feature_incompat & INCOMPAT_RECOVER)) {
     puts("File System is consistent\n");
     return true;
   }
@@ -112,12 +110,12 @@ bool Journal::replay() {
     sb_.s_start = 0;
     if (!write_superblock()) return false;
   }
-  if (!set_needs_recovery(false)) return false;
+  if (!set_needs_recovery(fs_, false)) return false;
   puts("Journal Recovery Completed\n");
   return true;
 }
 
-u32 Journal::tags_per_block() const { return (get_fs()->blksz - sizeof(journal_header_t)) / tag_size(); }
+u32 Journal::tags_per_block() const { return (fs_.blksz - sizeof(journal_header_t)) / tag_size(); }
 
 u64 Journal::capacity() const {
   u64 length = sb_.s_maxlen - sb_.s_first - 1;  // without the commit block
@@ -125,7 +123,7 @@ u64 Journal::capacity() const {
 }
 
 bool Journal::keep(const u64 *blocks, size_t count) {
-  u32 size = get_fs()->blksz, index = sb_.s_first;
+  u32 size = fs_.blksz, index = sb_.s_first;
   u32 sequence = sb_.s_sequence + 1;
   BlockBuffer content{size}, descriptor{size};
   if (!content || !descriptor) return false;
@@ -139,7 +137,7 @@ bool Journal::keep(const u64 *blocks, size_t count) {
     begin_block(JBD2_DESCRIPTOR_BLOCK);
     u32 tags = u32(count < tags_per_block() ? count : tags_per_block());
     for (u32 i = 0; i < tags; i++) {
-      if (!ext4fs_read_block(blocks[i], content.data)) return false;
+      if (!fs_.read_block(blocks[i], content.data)) return false;
       u16 flags = i + 1 < tags ? TAG_SAME_UUID : TAG_SAME_UUID | TAG_LAST;
       be32 magic = JBD2_MAGIC;
       if (!memcmp(content.data, &magic, sizeof magic)) {
@@ -161,7 +159,7 @@ bool Journal::keep(const u64 *blocks, size_t count) {
 
   sb_.s_sequence = sequence;
   sb_.s_start = sb_.s_first;
-  if (!set_needs_recovery(true) || !write_superblock()) return false;
+  if (!set_needs_recovery(fs_, true) || !write_superblock()) return false;
   puts("update journal finished\n");
   return true;
 }
@@ -169,7 +167,7 @@ bool Journal::keep(const u64 *blocks, size_t count) {
 bool Journal::finish() {
   sb_.s_sequence += 1;
   sb_.s_start = 0;
-  return write_superblock() && set_needs_recovery(false);
+  return write_superblock() && set_needs_recovery(fs_, false);
 }
 
 }  // namespace tarn

@@ -9,31 +9,33 @@ namespace tarn {
 
 class Journal {
  public:
+  explicit Journal(ext_filesystem &fs) : fs_{fs} {}
+
   // For writing. True also when the volume has none. Prints why not.
-  bool open();
+  [[nodiscard]] bool open();
   // For reading, without messages; false also when there is none.
-  bool load();
+  [[nodiscard]] bool load();
   bool exists() const { return exists_; }
   bool needs_replay() const { return sb_.s_start; }
 
   // Finishes what was interrupted. The volume must be read anew afterwards.
-  bool replay();
+  [[nodiscard]] bool replay();
 
   // How many blocks one transaction can keep.
   u64 capacity() const;
 
   // From the return of keep() until finish(), a restart brings back the blocks as they are now. `blocks` are their
   // numbers.
-  bool keep(const u64 *blocks, size_t count);
-  bool finish();
+  [[nodiscard]] bool keep(const u64 *blocks, size_t count);
+  [[nodiscard]] bool finish();
 
  private:
   friend class JournalReplay;
 
   bool is_sound() const;
-  bool read(u32 index, void *buffer);
-  bool write(u32 index, const void *buffer);
-  bool write_superblock();
+  [[nodiscard]] bool read(u32 index, void *buffer);
+  [[nodiscard]] bool write(u32 index, const void *buffer);
+  [[nodiscard]] bool write_superblock();
   u64 place(u32 index);
   u32 after(u32 index, u32 steps = 1) const;
   bool has_checksums() const { return sb_.s_feature_incompat & JBD2_INCOMPAT_CSUM_V3; }
@@ -45,6 +47,7 @@ class Journal {
     return sb_.s_feature_incompat & JBD2_INCOMPAT_ASYNC_COMMIT && sb_.s_feature_compat & JBD2_COMPAT_CHECKSUM;
   }
 
+  ext_filesystem &fs_;
   ext2_inode inode_{};
   journal_superblock_t sb_{};
   bool exists_ = false;
@@ -52,12 +55,12 @@ class Journal {
 };
 
 // Writes bytes at a byte offset of the partition.
-bool put_ext4(u64 off, const void *buf, u64 size);
-inline bool put_block(u64 block, const void *buffer) {
-  return put_ext4(block * get_fs()->blksz, buffer, get_fs()->blksz);
+[[nodiscard]] bool put_ext4(const ext_filesystem &fs, u64 off, const void *buf, u64 size);
+[[nodiscard]] inline bool put_block(const ext_filesystem &fs, u64 block, const void *buffer) {
+  return put_ext4(fs, block * fs.blksz, buffer, fs.blksz);
 }
 
 // The superblock's mark that the journal has to be looked at before the volume is used.
-bool set_needs_recovery(bool needed);
+[[nodiscard]] bool set_needs_recovery(const ext_filesystem &fs, bool needed);
 
 }  // namespace tarn

@@ -40,7 +40,7 @@ bool for_each_tag(ByteView descriptor, u32 tag_size, Visit visit) {
 
 bool JournalReplay::walk(Pass pass) {
   const journal_superblock_t &sb = journal_.sb_;
-  u32 size = get_fs()->blksz, sequence = sb.s_sequence, index = sb.s_start;
+  u32 size = fs_.blksz, sequence = sb.s_sequence, index = sb.s_start;
   checksum_ = NO_CHECKSUM;
   // No log passes more blocks than the journal has, unless it leads in a circle.
   for (u64 left = sb.s_maxlen; left && (pass == SCAN || sequence != end_); left--) {
@@ -77,10 +77,10 @@ bool JournalReplay::take_tag(Pass pass, u64 target, u16 flags, u32 index, u32 se
   if (pass == SCAN) {
     if (!journal_.checks_commits()) return true;
     if (!journal_.read(index, content)) return false;
-    checksum_ = crc32_be(checksum_, content, get_fs()->blksz);
+    checksum_ = crc32_be(checksum_, content, fs_.blksz);
     return true;
   }
-  if (pass == COLLECT_REVOKED) return target < get_fs()->total_blocks;
+  if (pass == COLLECT_REVOKED) return target < fs_.total_blocks;
   if (is_revoked(target, sequence)) return true;
   if (pass == LIST)
     return journaled_->add({target, journal_.place(index), bool(flags & TAG_ESCAPED), journaled_->size()});
@@ -89,7 +89,7 @@ bool JournalReplay::take_tag(Pass pass, u64 target, u16 flags, u32 index, u32 se
     be32 magic = JBD2_MAGIC;
     memcpy(content, &magic, sizeof magic);
   }
-  return put_block(target, content);
+  return put_block(fs_, target, content);
 }
 
 bool JournalReplay::is_complete(const u8 *commit) const {
@@ -103,7 +103,7 @@ bool JournalReplay::collect_revoked(u32 sequence) {
   journal_revoke_header_t header;
   memcpy(static_cast<void *>(&header), control_.data, sizeof header);
   u32 size = journal_.has_wide_numbers() ? 8 : 4;
-  if (header.r_count > get_fs()->blksz) return false;
+  if (header.r_count > fs_.blksz) return false;
   for (u32 offset = sizeof header; offset + size <= header.r_count; offset += size) {
     be64 wide;
     be32 narrow;
@@ -135,9 +135,9 @@ bool JournalReplay::is_revoked(u64 block, u32 sequence) const {
   return end != revoked_.begin() && end[-1].block == block && !is_earlier(end[-1].sequence, sequence);
 }
 
-GrowingArray<JournaledBlock> list_journaled_blocks() {
+GrowingArray<JournaledBlock> list_journaled_blocks(ext_filesystem &fs) {
   GrowingArray<JournaledBlock> list;
-  Journal journal;
+  Journal journal{fs};
   JournalReplay replay{journal};
   if (!journal.load() || !journal.needs_replay() || !replay.scan() || !replay.list(&list)) return {};
   // Of several copies, the last one counts.

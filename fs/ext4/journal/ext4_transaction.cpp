@@ -9,8 +9,7 @@
 
 namespace tarn {
 
-bool put_ext4(u64 off, const void *buf, u64 size) {
-  const ext_filesystem &fs = *get_fs();
+bool put_ext4(const ext_filesystem &fs, u64 off, const void *buf, u64 size) {
   const disk_partition &partition = fs.partition;
   u64 unit = fs.dev_desc->blksz, sectors = partition.size * partition.blksz / unit;
   if (off > sectors * unit || size > sectors * unit - off) {
@@ -57,13 +56,13 @@ u8 *Transaction::edit(u64 block) {
   for (Change *change = first_; change; change = change->next) {
     if (change->block == block) return change->content.data;
   }
-  BlockBuffer content{get_fs()->blksz};
+  BlockBuffer content{fs_.blksz};
   auto change = HeapPtr<u8>::zeroed(sizeof(Change));
   if (!content || !change) {
     puts("No memory\n");
     return nullptr;
   }
-  if (!ext4fs_read_block(block, content.data)) return nullptr;
+  if (!fs_.read_block(block, content.data)) return nullptr;
   Change *added = new (change.release()) Change{block, std::move(content), nullptr};
   (last_ ? last_->next : first_) = added;
   last_ = added;
@@ -72,19 +71,19 @@ u8 *Transaction::edit(u64 block) {
 }
 
 ext2_sblock *Transaction::superblock() {
-  u8 *block = edit(get_fs()->sb.first_data_block);
-  return block ? reinterpret_cast<ext2_sblock *>(block + EXT2_SUPERBLOCK_OFFSET % get_fs()->blksz) : nullptr;
+  u8 *block = edit(fs_.sb.first_data_block);
+  return block ? reinterpret_cast<ext2_sblock *>(block + EXT2_SUPERBLOCK_OFFSET % fs_.blksz) : nullptr;
 }
 
 ext2_inode *Transaction::inode(u32 ino) {
   InodePlace place;
-  u8 *block = ext4fs_find_inode(ino, &place) ? edit(place.block) : nullptr;
+  u8 *block = fs_.find_inode(ino, &place) ? edit(place.block) : nullptr;
   return block ? reinterpret_cast<ext2_inode *>(block + place.offset) : nullptr;
 }
 
 bool Transaction::write_in_place() {
   for (Change *change = first_; change; change = change->next) {
-    if (!put_block(change->block, change->content.data)) return false;
+    if (!put_block(fs_, change->block, change->content.data)) return false;
   }
   return true;
 }
@@ -97,7 +96,7 @@ bool Transaction::ext4fs_update() {
     sb->fs_state = sb->fs_state & ~FS_STATE_CLEAN;
     if (!write_in_place()) return false;
     sb->fs_state = sb->fs_state | FS_STATE_CLEAN;
-    return put_ext4(EXT2_SUPERBLOCK_OFFSET, sb, sizeof *sb);
+    return put_ext4(fs_, EXT2_SUPERBLOCK_OFFSET, sb, sizeof *sb);
   }
   if (count_ > journal_.capacity()) {
     puts("The journal is too small for this change.\n");

@@ -7,7 +7,7 @@ namespace tarn {
 
 class Transaction {
  public:
-  explicit Transaction(Journal &journal) : journal_{journal} {}
+  Transaction(ext_filesystem &fs, Journal &journal) : fs_{fs}, journal_{journal} {}
   ~Transaction();
   Transaction(const Transaction &) = delete;
 
@@ -16,7 +16,7 @@ class Transaction {
   ext2_sblock *superblock();
   ext2_inode *inode(u32 ino);
 
-  bool ext4fs_update();
+  [[nodiscard]] bool ext4fs_update();
 
  private:
   struct Change {
@@ -25,8 +25,9 @@ class Transaction {
     Change *next;
   };
 
-  bool write_in_place();
+  [[nodiscard]] bool write_in_place();
 
+  ext_filesystem &fs_;
   Journal &journal_;
   Change *first_ = nullptr, *last_ = nullptr;
   size_t count_ = 0;

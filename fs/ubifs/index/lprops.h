@@ -58,8 +58,8 @@ struct ubifs_nnode : ubifs_cnode {
 
 // --- The tree (lpt.cpp) ---
 
-int ubifs_calc_lpt_geom(ubifs_info *c);
-int ubifs_lpt_init(ubifs_info *c);
+[[nodiscard]] int ubifs_calc_lpt_geom(ubifs_info *c);
+[[nodiscard]] int ubifs_lpt_init(ubifs_info *c);
 void ubifs_lpt_free(ubifs_info *c);
 // Marks the way there as changed. An error pointer when it cannot be read.
 ubifs_lprops *ubifs_lpt_lookup_dirty(ubifs_info *c, int lnum);
@@ -70,9 +70,9 @@ int ubifs_categorize_lprops(const ubifs_info *c, const ubifs_lprops *lprops);
 void ubifs_add_to_cat(ubifs_info *c, ubifs_lprops *lprops, int cat);
 int ubifs_calc_dark(const ubifs_info *c, int spc);
 void ubifs_change_lp(ubifs_info *c, ubifs_lprops *lp, int free, int dirty, int flags);
-int ubifs_change_one_lp(ubifs_info *c, int lnum, int free, int dirty, int flags_set, int flags_clean);
+[[nodiscard]] int ubifs_change_one_lp(ubifs_info *c, int lnum, int free, int dirty, int flags_set, int flags_clean);
 // Adds to what is dirty.
-int ubifs_update_one_lp(ubifs_info *c, int lnum, int free, int dirty, int flags_set, int flags_clean);
+[[nodiscard]] int ubifs_update_one_lp(ubifs_info *c, int lnum, int free, int dirty, int flags_set, int flags_clean);
 // The least number of eraseblocks that the index needs, and how much of a free space a user can fill with files.
 int ubifs_calc_min_idx_lebs(const ubifs_info *c);
 s64 ubifs_reported_space(const ubifs_info *c, s64 free);

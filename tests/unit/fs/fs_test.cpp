@@ -19,15 +19,31 @@ std::string read(fs::Volume &volume, const char *path) {
   return size ? std::string(text, *size) : "error " + std::to_string(size.error());
 }
 
-std::unique_ptr<FakeDisk> ext4_stick(int number, const std::string &text) {
-  Ext4Card card{"-t ext4 -O ^metadata_csum", {{"name", text}}};
-  auto stick = std::make_unique<FakeDisk>("usb", number, card.volume().size() / 512);
-  std::ranges::copy(card.volume(), stick->data.begin());
+std::unique_ptr<FakeDisk> make_stick(int number, std::span<const u8> volume) {
+  auto stick = std::make_unique<FakeDisk>("usb", number, volume.size() / 512);
+  std::ranges::copy(volume, stick->data.begin());
   return stick;
 }
 
+std::unique_ptr<FakeDisk> ext4_stick(int number, const Files &files, size_t size = 12 * MiB) {
+  Ext4Card card{"-t ext4 -O ^metadata_csum", files, size / 512};
+  return make_stick(number, card.volume());
+}
+
+std::unique_ptr<FakeDisk> fat_stick(int number, const Files &files, size_t size = 12 * MiB) {
+  FatCard card{"-s 1", size / 512};
+  Files all = files;
+  for (const auto &[path, data] : files) {
+    if (size_t end = path.find('/'); end != path.npos) all[path.substr(0, end + 1)];
+  }
+  card.put(all);
+  return make_stick(number, {card.volume(), card.volume_size()});
+}
+
+constexpr decltype(&ext4_stick) kTypes[] = {ext4_stick, fat_stick};
+
 TEST(FileSystems, SeveralVolumesAreOpenAtATime) {
-  auto first_stick = ext4_stick(0, "first"), second_stick = ext4_stick(1, "second");
+  auto first_stick = ext4_stick(0, {{"name", "first"}}), second_stick = ext4_stick(1, {{"name", "second"}});
   FatCard card{"-F 16 -s 1", 5000};
   card.put({{"name", "third"}});
   auto first = fs::open("usb", "0"), second = fs::open("usb", "1"), third = fs::open("host", "0:1");
@@ -48,6 +64,127 @@ TEST(FileSystems, SeveralVolumesAreOpenAtATime) {
   EXPECT_EQ(read(*third, "new"), "3");
   EXPECT_EQ(fs::open("usb", "0", FS_TYPE_FAT).error(), -ENODATA);
   EXPECT_EQ(fs::open("usb", "7").error(), -ENODEV);
+}
+
+// The blocks of a disk may lie in a file, when an application offers it. Each transfer is then an operation on another
+// volume, in the middle of one on this.
+TEST(FileSystems, ADiskMayLieInAFileOfAnotherVolume) {
+  for (auto make_outer : kTypes) {
+    for (auto make_inner : kTypes) {
+      SCOPED_TRACE(testing::Message() << (make_outer == fat_stick) << (make_inner == fat_stick));
+      auto disk = make_inner(1, {{"name", "inner"}, {"large", sample(100'000, 1)}}, 2 * MiB);
+      const std::string image{disk->data.begin(), disk->data.end()};
+      auto card = make_outer(0, {{"disk", image}, {"name", "outer"}}, 12 * MiB);
+      std::ranges::fill(disk->data, 0xee);
+      int nested = 0;
+      disk->backing = [&](bool writes, lbaint_t start, lbaint_t count) {
+        std::span<u8> blocks = std::span{disk->data}.subspan(start * 512, count * 512);
+        auto outer = fs::open(&card->device, 0);
+        ASSERT_TRUE(outer);
+        std::vector<u8> whole(image.size());
+        ASSERT_EQ(outer->read("/disk", bytes_at(whole.data(), whole.size())), whole.size());
+        if (writes) {
+          std::ranges::copy(blocks, whole.begin() + ptrdiff_t(start * 512));
+          ASSERT_EQ(outer->write("/disk", bytes_at(whole.data(), whole.size())), 0);
+        } else {
+          std::ranges::copy(std::span{whole}.subspan(start * 512, count * 512), blocks.begin());
+        }
+        nested++;
+      };
+
+      auto inner = fs::open(&disk->device, 0);
+      ASSERT_TRUE(inner);
+      EXPECT_EQ(read(*inner, "/name"), "inner");
+      const std::string large = sample(70'000, 2);
+      EXPECT_EQ(inner->write("/large", bytes_at(large.data(), large.size())), 0);
+      EXPECT_EQ(inner->write("/new", bytes_at("1", 1)), 0);
+      EXPECT_GT(nested, 20);
+      blkcache_invalidate(-1, 0);
+      std::string found(large.size(), 0);
+      EXPECT_EQ(inner->read("/large", bytes_at(found.data(), found.size())), found.size());
+      EXPECT_TRUE(found == large);
+      EXPECT_EQ(read(*inner, "/new"), "1");
+      auto outer = fs::open(&card->device, 0);
+      ASSERT_TRUE(outer);
+      EXPECT_EQ(read(*outer, "/name"), "outer");
+      if (HasFailure()) return;
+    }
+  }
+}
+
+// Who is told that there is no file may make one.
+TEST(FileSystems, WhatCannotBeReadIsNotMissing) {
+  for (auto make : kTypes) {
+    auto stick = make(0, {{"directory/file", sample(3000, 1)}}, 2 * MiB);
+    char buffer[3000];
+    int errors = 0;
+    for (int good = 0;; good++) {
+      SCOPED_TRACE(testing::Message() << (make == fat_stick) << ", good transfers: " << good);
+      blkcache_invalidate(-1, 0);
+      stick->error = good ? 0 : -EIO;
+      stick->backing = [&, left = good](bool, lbaint_t, lbaint_t) mutable { stick->error = --left ? 0 : -EIO; };
+      auto volume = fs::open(&stick->device, 0);
+      if (!volume) {
+        EXPECT_EQ(volume.error(), -EIO);
+        errors++;
+        continue;
+      }
+      auto size = volume->size("/directory/file");
+      if (!size) EXPECT_EQ(size.error(), -EIO);
+      auto done = volume->read("/directory/file", bytes_at(buffer, sizeof buffer));
+      if (done) break;
+      EXPECT_EQ(done.error(), -EIO);
+      errors++;
+      if (HasFailure()) return;
+    }
+    EXPECT_GT(errors, 4);
+    stick->backing = nullptr;
+    stick->error = 0;
+    auto volume = fs::open(&stick->device, 0);
+    for (const char *path : {"/directory/other", "/other/file"}) EXPECT_EQ(volume->size(path).error(), -ENOENT);
+    std::ranges::fill(stick->data, 0);
+    blkcache_invalidate(-1, 0);
+    EXPECT_EQ(fs::open(&stick->device, 0).error(), -ENODATA);
+  }
+}
+
+// After a power cut, what a file holds may only be known by the journal.
+TEST(FileSystems, AJournalThatCannotBeReadIsNotPassedOver) {
+  const std::string old = sample(3000, 1), changed = sample(3000, 2);
+  auto stick = ext4_stick(0, {{"file", old}});
+  auto needs_recovery = [&] { return stick->data[1024 + 96] & 4; };
+  const std::vector<u8> before = stick->data;
+  int errors = 0, cuts = 0;
+  for (ulong blocks = 1;; blocks++) {
+    stick->data = before;
+    blkcache_invalidate(-1, 0);
+    auto volume = fs::open(&stick->device, 0);
+    ASSERT_TRUE(volume);
+    stick->power_lasts = blocks;
+    bool written = !volume->write("/file", bytes_at(changed.data(), changed.size()));
+    stick->power_lasts = ~0ul;
+    if (written) break;
+    if (!needs_recovery()) continue;
+    cuts++;
+    for (int good = 1;; good++) {
+      SCOPED_TRACE(testing::Message() << blocks << " blocks written, then good transfers: " << good);
+      blkcache_invalidate(-1, 0);
+      stick->error = 0;
+      stick->backing = [&, left = good](bool, lbaint_t, lbaint_t) mutable { stick->error = --left == 0 ? -EIO : 0; };
+      std::string found(old.size(), 0);
+      auto torn = fs::open(&stick->device, 0);
+      auto done = torn ? torn->read("/file", bytes_at(found.data(), found.size())) : std::unexpected{torn.error()};
+      if (done) EXPECT_TRUE(found == old || found == changed);
+      else EXPECT_EQ(done.error(), -EIO);
+      errors += !done;
+      if (HasFailure()) return;
+      if (good > 60) break;
+    }
+    stick->backing = nullptr;
+    stick->error = 0;
+  }
+  EXPECT_GT(cuts, 3);
+  EXPECT_GT(errors, 20);
 }
 
 TEST(FileSystems, AListingOutlivesItsVolumeButNotTheDisk) {

@@ -7,7 +7,7 @@
 #include "drivers/block/partitions/part.h"
 #include "drivers/usb/host/usb_host.h"
 #include "drivers/usb/host/usb_storage.h"
-#include "fs/fat/fat.h"
+#include "fs/fs.h"
 #include "platform.h"
 #include "played_bus.h"
 
@@ -48,19 +48,16 @@ class CardExchange : public DriverModelTest {
   }
 
   // Each of these stands for a command.
-  static bool select() {
-    blk_desc *desc;
-    disk_partition partition;
-    return blk_get_device_part_str("usb", "0:1", &desc, &partition, 1) == 1 && !fat_set_blk_dev(desc, &partition);
-  }
   static std::string read(const std::string &file) {
     std::string text(10'000, 0);
-    if (!select()) return "";
-    text.resize(fat_read_file(file.c_str(), bytes_at(text.data(), text.size()), 0).value_or(0));
+    auto volume = fs::open("usb", "0:1");
+    if (!volume) return "";
+    text.resize(volume->read(file.c_str(), bytes_at(text.data(), text.size())).value_or(0));
     return text;
   }
   static bool write(const std::string &file, const std::string &text) {
-    return select() && !file_fat_write(file.c_str(), bytes_at(text.data(), text.size()), 0);
+    auto volume = fs::open("usb", "0:1");
+    return volume && !volume->write(file.c_str(), bytes_at(text.data(), text.size()));
   }
 
   const Bytes first = make_card("first", 4, 2048), second = make_card("second card", 8, 4096);

@@ -51,7 +51,6 @@ Ext4Card::Ext4Card(const std::string &image)
 }
 
 Ext4Card::~Ext4Card() {
-  ext4fs_close();
   unlink(image_.c_str());
   EXPECT_TRUE(neighbours_untouched());
 }
@@ -82,40 +81,36 @@ std::string Ext4Card::complaints() {
   return status ? output : "";
 }
 
-bool Ext4Card::select() {
+ObjectPtr<FileSystem> Ext4Card::select() {
   blkcache_invalidate(-1, 0);  // tools and tests change the blocks behind it
-  disk_partition partition{.start = kStart, .size = volume().size() / 512, .blksz = 512};
-  return ext4fs_probe(&disk.device, &partition) == 0;
+  auto opened = open_ext4(&disk.device, {.start = kStart, .size = volume().size() / 512, .blksz = 512});
+  return opened ? std::move(*opened) : ObjectPtr<FileSystem>{};
 }
 
 std::string Ext4Card::read(const std::string &path, loff_t offset, loff_t size) {
-  if (!select()) return "(none)";
-  auto whole = ext4fs_size(path.c_str());
+  auto card = select();
+  if (!card) return "(none)";
+  auto whole = card->size(path.c_str());
   if (!whole) return "(none)";
   std::string data(size ? size_t(size) : size_t(std::max<loff_t>(loff_t(*whole) - offset, 0)), 0);
-  auto done = ext4_read_file(path.c_str(), bytes_at(data.data(), data.size()), u64(offset));
-  ext4fs_close();
+  auto done = card->read(path.c_str(), bytes_at(data.data(), data.size()), u64(offset));
   data.resize(done.value_or(0));
   return done ? data : "(unreadable)";
 }
 
 int Ext4Card::write(const std::string &path, const std::string &data) {
-  if (!select()) return -1;
-  int error = ext4_write_file(path.c_str(), bytes_at(data.data(), data.size()), 0);
-  ext4fs_close();
-  return error;
+  auto card = select();
+  return card ? card->write(path.c_str(), bytes_at(data.data(), data.size()), 0) : -1;
 }
 
 int Ext4Card::link(const std::string &path, const std::string &text) {
-  int error = select() ? ext4fs_create_link(text.c_str(), path.c_str()) : -1;
-  ext4fs_close();
-  return error;
+  auto card = select();
+  return card ? card->make_link(path.c_str(), text.c_str()) : -1;
 }
 
 std::string Ext4Card::list(const std::string &path) {
   console_output.clear();
-  if (select()) ext4fs_ls(path.c_str());
-  ext4fs_close();
+  if (auto card = select()) (void)card->list(path.c_str());  // prints why not
   return console_output;
 }
 

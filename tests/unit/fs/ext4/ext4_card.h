@@ -21,7 +21,7 @@ class Ext4Card {
   std::string complaints();
 
   // Through the loader.
-  bool select();
+  ObjectPtr<FileSystem> select();  // null when it is refused
   std::string read(const std::string &path, loff_t offset = 0, loff_t size = 0);
   int write(const std::string &path, const std::string &data);
   int link(const std::string &path, const std::string &text);

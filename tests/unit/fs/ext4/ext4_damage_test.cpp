@@ -66,23 +66,22 @@ struct Victim {
   template <class Operation>
   void bounded(Operation operation) {
     card.disk.blocks_read = 0;
-    if (card.select()) operation();
-    ext4fs_close();
+    if (auto volume = card.select()) operation(*volume);
     ASSERT_LT(card.disk.blocks_read, kMostReads);
   }
 
   void read_all() {
     const std::vector<u8> before = card.disk.data;
-    for (const char *path : {"/", "/boot"}) bounded([&] { ext4fs_ls(path); });
+    for (const char *path : {"/", "/boot"}) bounded([&](FileSystem &volume) { (void)volume.list(path); });
     for (const char *path : {"/boot/kernel", "/sparse"}) {
-      bounded([&] { ext4_read_file(path, bytes_at(buffer.data(), buffer.size()), 0); });
+      bounded([&](FileSystem &volume) { (void)volume.read(path, bytes_at(buffer.data(), buffer.size()), 0); });
     }
     ASSERT_TRUE(card.disk.data == before) << "reading wrote";
   }
 
   bool write(const char *path) {
     int error = -1;
-    bounded([&] { error = ext4_write_file(path, bytes_at(buffer.data(), 50'000), 0); });
+    bounded([&](FileSystem &volume) { error = volume.write(path, bytes_at(buffer.data(), 50'000), 0); });
     return !error;
   }
 

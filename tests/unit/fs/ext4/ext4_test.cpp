@@ -135,9 +135,10 @@ TEST(Ext4, AFileThatNeedsItsOwnPlaceIsReplacedToo) {
   std::string most = sample(9'000'000, 7);
   Ext4Card card{"-t ext4 -O ^metadata_csum", {{"image", sample(9'000'000, 6)}}};
   // Not for those who would rather keep the old one than risk both.
-  ASSERT_TRUE(card.select());
+  auto volume = card.select();
+  ASSERT_TRUE(volume);
   auto before = card.disk.data;
-  EXPECT_NE(ext4_replace_file("/image", bytes_at(most.data(), most.size())), 0);
+  EXPECT_NE(volume->replace("/image", bytes_at(most.data(), most.size())), 0);
   EXPECT_TRUE(card.disk.data == before);
   ASSERT_EQ(card.write("/image", most), 0) << console_output;
   EXPECT_EQ(card.complaints(), "");
@@ -171,13 +172,13 @@ TEST(Ext4, DisksWithLargeBlocks) {
     std::ranges::copy(card.volume(), disk.data.begin());
     disk_partition partition{.size = disk.device.lba, .blksz = 4096};
     if (card.volume()[1024 + 24] == 0) {
-      EXPECT_NE(ext4fs_probe(&disk.device, &partition), 0);
+      EXPECT_FALSE(open_ext4(&disk.device, partition));
       continue;
     }
-    ASSERT_EQ(ext4fs_probe(&disk.device, &partition), 0);
+    auto volume = open_ext4(&disk.device, partition);
+    ASSERT_TRUE(volume);
     const std::string data = kSmall;
-    EXPECT_EQ(ext4_write_file("/new", bytes_at(data.data(), data.size()), 0), 0) << console_output;
-    ext4fs_close();
+    EXPECT_EQ((*volume)->write("/new", bytes_at(data.data(), data.size()), 0), 0) << console_output;
     std::ranges::copy(disk.data, card.volume().begin());
     EXPECT_EQ(card.complaints(), "");
     EXPECT_TRUE(card.read("/new") == kSmall);
@@ -194,8 +195,9 @@ TEST(Ext4, ListsDirectories) {
   }
   EXPECT_EQ(card.list("/boot/kernel"), "** Can not find directory. **\n");
   char uuid[37];
-  ASSERT_TRUE(card.select());
-  EXPECT_EQ(ext4fs_uuid(uuid), 0);
+  auto volume = card.select();
+  ASSERT_TRUE(volume);
+  EXPECT_EQ(volume->uuid(uuid), 0);
   EXPECT_NE(card.tool("dumpe2fs -h {}").find(uuid), std::string::npos);
 }
 

@@ -35,7 +35,7 @@ FatCard::FatCard(const std::string &mkfs_options, lbaint_t blocks)
   int status;
   std::string output = tool("mkfs.vfat " + mkfs_options + " {}", &status);
   EXPECT_EQ(status, 0) << output;
-  select();
+  EXPECT_TRUE(open_fat(&disk.device, {.start = kStart, .size = blocks_, .blksz = disk.device.blksz}));
 }
 
 FatCard::~FatCard() {
@@ -52,11 +52,6 @@ void FatCard::write_partition_table() {
   table[64] = 0x55;
   table[65] = 0xaa;
   part_init(&disk.device);
-}
-
-void FatCard::select() {
-  disk_partition partition{.start = kStart, .size = blocks_, .blksz = disk.device.blksz};
-  ASSERT_EQ(fat_set_blk_dev(&disk.device, &partition), 0);
 }
 
 void FatCard::restore(const std::vector<u8> &data) {
@@ -120,25 +115,25 @@ std::string FatCard::complaints() {
 }
 
 std::string FatCard::read(const std::string &path, loff_t offset, loff_t size) {
-  auto whole = fat_size(path.c_str());
+  auto whole = loader().size(path.c_str());
   if (!whole) return "error " + std::to_string(whole.error());
   std::string data(size ? size_t(size) : size_t(std::max<loff_t>(loff_t(*whole) - offset, 0)), 0);
-  auto done = fat_read_file(path.c_str(), bytes_at(data.data(), data.size()), u64(offset));
+  auto done = loader().read(path.c_str(), bytes_at(data.data(), data.size()), u64(offset));
   if (!done) return "error " + std::to_string(done.error());
   data.resize(*done);
   return data;
 }
 
 int FatCard::write(const std::string &path, const std::string &data, loff_t position) {
-  return file_fat_write_at(path.c_str(), position, bytes_at(data.data(), data.size()));
+  return loader().write_at(path.c_str(), position, bytes_at(data.data(), data.size()));
 }
 
 Files FatCard::files(const std::string &directory) {
   Files found;
-  auto stream = fat_opendir(directory.c_str());
+  auto stream = loader().open_directory(directory.c_str());
   if (!stream) return {{"error " + std::to_string(stream.error()), ""}};
-  auto entry = fat_readdir(*stream);
-  for (; entry && *entry; entry = fat_readdir(*stream)) {
+  auto entry = (*stream)->next();
+  for (; entry && *entry; entry = (*stream)->next()) {
     std::string name = (*entry)->name, path = directory + name;
     if (name == "." || name == "..") continue;
     if ((*entry)->type == FS_DT_DIR) {
@@ -148,7 +143,6 @@ Files FatCard::files(const std::string &directory) {
       found[path] = read(path);
     }
   }
-  fat_closedir(*stream);
   if (!entry) found["error " + std::to_string(entry.error())];
   return found;
 }

@@ -27,7 +27,7 @@ class FatCard {
   std::string read(const std::string &path, loff_t offset = 0, loff_t size = 0);
   int write(const std::string &path, const std::string &data, loff_t position = 0);
   Files files(const std::string &directory = "");  // directories end in "/" and are empty
-  void select();
+  FatFileSystem loader() { return {&disk.device, {.start = kStart, .size = blocks_, .blksz = disk.device.blksz}}; }
   void restore(const std::vector<u8> &data);
 
   u8 *volume() { return &disk.data[kStart * disk.device.blksz]; }

@@ -64,8 +64,8 @@ TEST_P(FatKinds, ChangesLeaveASoundVolume) {
   FatCard card{GetParam().options, GetParam().blocks};
   std::mt19937 random{1};
   Files expected{{"a/", ""}, {"a/b c/", ""}};
-  ASSERT_EQ(fat_mkdir("a"), 0);
-  ASSERT_EQ(fat_mkdir("/a/b c/"), 0);
+  ASSERT_EQ(card.loader().make_directory("a"), 0);
+  ASSERT_EQ(card.loader().make_directory("/a/b c/"), 0);
   const std::string directories[] = {"", "a/", "a/b c/"};
   for (unsigned step = 0; step < 30; ++step) {
     std::string path = directories[random() % 3] + "file with number " + std::to_string(random() % 6);
@@ -75,7 +75,7 @@ TEST_P(FatKinds, ChangesLeaveASoundVolume) {
     size_t position = exists && random() % 2 ? random() % 2 ? contents.size() : random() % (contents.size() + 1) : 0;
     SCOPED_TRACE(path + " at " + std::to_string(position) + ", " + std::to_string(data.size()) + " bytes");
     if (exists && random() % 4 == 0) {
-      ASSERT_EQ(fat_unlink(path.c_str()), 0);
+      ASSERT_EQ(card.loader().remove(path.c_str()), 0);
       expected.erase(path);
     } else {
       ASSERT_EQ(card.write(path, data, loff_t(position)), 0) << console_output;
@@ -118,12 +118,13 @@ TEST_P(SmallFatKinds, PowerCutsLeaveTheOldOrTheNewState) {
       {"cut short", [&](FatCard &card) { return card.write(name, changed.substr(0, 10), 600); },
        with(name, old.substr(0, 600) + changed.substr(0, 10))},
       {"appended", [&](FatCard &card) { return card.write(name, changed, -1); }, with(name, old + changed)},
-      {"deleted", [&](FatCard &) { return fat_unlink(name.c_str()); }, without},
-      {"new directory", [&](FatCard &) { return fat_mkdir(fresh.c_str()); }, with(fresh + "/", "")},
+      {"deleted", [&](FatCard &card) { return card.loader().remove(name.c_str()); }, without},
+      {"new directory", [&](FatCard &card) { return card.loader().make_directory(fresh.c_str()); },
+       with(fresh + "/", "")},
   };
   FatCard card{GetParam().options, GetParam().blocks};
   for (const auto &[path, data] : before)
-    ASSERT_EQ(path.ends_with('/') ? fat_mkdir(path.c_str()) : card.write(path, data), 0);
+    ASSERT_EQ(path.ends_with('/') ? card.loader().make_directory(path.c_str()) : card.write(path, data), 0);
   ASSERT_EQ(describe(card.files()), describe(before));
   const std::vector<u8> saved = card.disk.data;
   for (const auto &change : changes) {
@@ -153,7 +154,7 @@ TEST_P(SmallFatKinds, PowerCutsLeaveTheOldOrTheNewState) {
 // What tools see of a short name, and how many records an entry takes.
 TEST(FatNames, NewNamesGetShortNamesOfTheirOwn) {
   FatCard card{"-F 12 -s 1", 1000};
-  ASSERT_EQ(fat_mkdir("d"), 0);
+  ASSERT_EQ(card.loader().make_directory("d"), 0);
   const struct {
     const char *name, *alias;
   } cases[] = {
@@ -184,15 +185,15 @@ TEST(FatNames, NewNamesGetShortNamesOfTheirOwn) {
     EXPECT_EQ(console_output, "FAT: illegal filename (" + name + ")\n");
   }
   EXPECT_EQ(card.write("d/  ..  ", "x"), -EINVAL);
-  EXPECT_EQ(fat_unlink("d/.."), -EINVAL);
-  EXPECT_EQ(fat_unlink("/"), -EINVAL);
+  EXPECT_EQ(card.loader().remove("d/.."), -EINVAL);
+  EXPECT_EQ(card.loader().remove("/"), -EINVAL);
   EXPECT_EQ(card.write("d", "x"), -EISDIR);
   EXPECT_EQ(card.write("nowhere/x", "x"), -ENOENT);
   EXPECT_EQ(card.write("d/README.TXT/x", "x"), -ENOTDIR);
   EXPECT_EQ(card.write("d/new", "x", 1), -EINVAL);
   EXPECT_EQ(card.write("d/README.TXT", "x", 11), -EINVAL);
-  EXPECT_EQ(fat_mkdir("D/Readme.txt"), -EEXIST);
-  EXPECT_EQ(fat_unlink("d"), -EINVAL);
+  EXPECT_EQ(card.loader().make_directory("D/Readme.txt"), -EEXIST);
+  EXPECT_EQ(card.loader().remove("d"), -EINVAL);
   EXPECT_TRUE(card.disk.data == before);
 }
 
@@ -210,15 +211,15 @@ TEST(FatNames, StraySlotsAndForeignCharacters) {
   EXPECT_EQ(card.read("bhree.txt"), "foreign");
   EXPECT_EQ(card.write("bhree.txt", "mine"), 0);
   EXPECT_EQ(card.read("bhree.txt"), "mine");
-  EXPECT_EQ(fat_unlink("bhree.txt"), 0);
-  EXPECT_EQ(fat_unlink("bhree.txt"), -ENOENT);
+  EXPECT_EQ(card.loader().remove("bhree.txt"), 0);
+  EXPECT_EQ(card.loader().remove("bhree.txt"), -ENOENT);
   EXPECT_EQ(card.read("bhree.txt"), "foreign");
 
   // It is listed by a name that leads to it alone.
   Files files = card.files();
   auto foreign = std::ranges::find(files, "foreign", &Files::value_type::second);
   ASSERT_TRUE(foreign != files.end());
-  EXPECT_EQ(fat_unlink(foreign->first.c_str()), 0) << foreign->first;
+  EXPECT_EQ(card.loader().remove(foreign->first.c_str()), 0) << foreign->first;
 }
 
 TEST(FatNames, MarkedFilesStayAndTrimmedNamesAreFound) {
@@ -226,7 +227,7 @@ TEST(FatNames, MarkedFilesStayAndTrimmedNamesAreFound) {
   card.put({{"locked", "old"}});
   card.tool("mattrib +r -i {} ::locked");
   EXPECT_EQ(card.write("locked", "new"), -EACCES);
-  EXPECT_EQ(fat_unlink("locked"), -EACCES);
+  EXPECT_EQ(card.loader().remove("locked"), -EACCES);
   EXPECT_EQ(card.read("locked"), "old");
   ASSERT_EQ(card.write(" name. . ", "trimmed"), 0);
   EXPECT_EQ(card.read(" name. . "), "trimmed");
@@ -259,7 +260,7 @@ TEST(FatSpace, FullVolumesRefuseAndKeepWhatTheyHold) {
   size_t room = 0;
   while (card.write("filler" + std::to_string(room), sample(1024, 3)) == 0) ++room;
   EXPECT_EQ(room, 15u);  // the root directory is full: two records each
-  ASSERT_EQ(fat_mkdir("d"), -ENOSPC);
+  ASSERT_EQ(card.loader().make_directory("d"), -ENOSPC);
   EXPECT_EQ(card.complaints(), "");
   EXPECT_TRUE(card.read("old") == old);
 }
@@ -293,7 +294,7 @@ TEST(FatSpace, ChainsThatEndWithZeroCanOnlyBeRead) {
     EXPECT_EQ(card.files().size(), 1u);
     EXPECT_EQ(card.write("file", "more", -1), -EIO);
     EXPECT_NE(card.write("file", "other"), 0);
-    EXPECT_NE(fat_unlink("file"), 0);
+    EXPECT_NE(card.loader().remove("file"), 0);
     if (last == 2) EXPECT_NE(card.write("new", "new"), 0);
     EXPECT_TRUE(card.disk.data == before);
   }
@@ -303,7 +304,7 @@ TEST(FatSpace, ChainsThatEndWithZeroCanOnlyBeRead) {
 // and reading must not write.
 TEST_P(SmallFatKinds, DamagedVolumesAreSurvived) {
   FatCard card{GetParam().options, GetParam().blocks};
-  for (const char *directory : {"a", "a/b"}) ASSERT_EQ(fat_mkdir(directory), 0);
+  for (const char *directory : {"a", "a/b"}) ASSERT_EQ(card.loader().make_directory(directory), 0);
   for (int i = 0; i < 12; ++i) ASSERT_EQ(card.write("a/b/some longer name " + std::to_string(i), sample(700, i)), 0);
   const std::vector<u8> sound = card.disk.data;
   std::vector<size_t> used;  // places worth changing
@@ -318,24 +319,21 @@ TEST_P(SmallFatKinds, DamagedVolumesAreSurvived) {
       card.disk.data[used[random() % used.size()]] = values[random() % 6];
     }
     card.restore(card.disk.data);
-    disk_partition partition{.start = FatCard::kStart, .size = GetParam().blocks, .blksz = 512};
-    if (fat_set_blk_dev(&card.disk.device, &partition)) continue;
+    if (fat_probe(&card.disk.device, {.start = FatCard::kStart, .size = GetParam().blocks, .blksz = 512})) continue;
     card.disk.blocks_written = 0;
-    fat_exists("a/b/some longer name 5");
     card.read("a/b/some longer name 5", 0, 2000);
     for (const char *directory : {"/", "a/b"}) {
-      auto stream = fat_opendir(directory);
+      auto stream = card.loader().open_directory(directory);
       if (!stream) continue;
-      while (const fs_dirent *entry = fat_readdir(*stream).value_or(nullptr)) card.read(entry->name, 0, 600);
-      fat_closedir(*stream);
+      while (const fs_dirent *entry = (*stream)->next().value_or(nullptr)) card.read(entry->name, 0, 600);
     }
     ASSERT_EQ(card.disk.blocks_written, 0u);
     const std::string data(3000, 'd');
     card.write("a/b/new one", data);
     card.write("a/b/some longer name 3", data);
     card.write("a/b/some longer name 4", data, -1);
-    fat_unlink("a/b/some longer name 7");
-    fat_mkdir("a/c");
+    (void)card.loader().remove("a/b/some longer name 7");
+    (void)card.loader().make_directory("a/c");
     console_output.clear();
     ASSERT_TRUE(card.neighbours_untouched()) << round;
   }

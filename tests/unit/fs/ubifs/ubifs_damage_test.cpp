@@ -102,8 +102,8 @@ void use(UbifsVolume *volume, const std::vector<std::string> &files) {
     for (const char *path : {"/", "/kept", "/work", "/work/1"}) volume->list(path);
     std::vector<std::byte> buffer(200'000);
     for (const std::string &path : files) {
-      auto size = ubifs_size(path.c_str());
-      if (size && *size <= buffer.size()) ubifs_read(path.c_str(), buffer, 0);
+      auto size = UbifsFileSystem{}.size(path.c_str());
+      if (size && *size <= buffer.size()) (void)UbifsFileSystem{}.read(path.c_str(), buffer, 0);
     }
   }
   EXPECT_LT(volume->flash.bytes_read, kMostRead);

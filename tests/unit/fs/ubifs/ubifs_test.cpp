@@ -84,7 +84,8 @@ TEST(Ubifs, PathsLinksHolesAndPartsOfFiles) {
   for (const char *path : {"chain9", "loop", "long", "boot/text2", "tex", "boot/text/x", ".", too_long.c_str()}) {
     EXPECT_EQ(volume.read(path), "(none)") << path;
   }
-  EXPECT_EQ(message_of([] { EXPECT_EQ(ubifs_exists("chain9"), 0); }), "Symlink recursion, aborting\n");
+  EXPECT_EQ(message_of([] { EXPECT_EQ(UbifsFileSystem{}.size("chain9").error(), -ELOOP); }),
+            "Symlink recursion, aborting\n");
 
   EXPECT_EQ(volume.read("boot/text", 4096), text.substr(4096));
   EXPECT_EQ(volume.read("boot/text", 0, 1001), text.substr(0, 1001));
@@ -110,7 +111,7 @@ TEST(Ubifs, VolumeNamesAndSecondMounts) {
     EXPECT_TRUE(output.ends_with(expected)) << output;
     EXPECT_FALSE(ubifs_is_mounted());
   }
-  EXPECT_NE(message_of([] { cmd_ubifs_mount("ubi4294967296_0"); }).find("errno=-22"), std::string::npos);
+  EXPECT_NE(message_of([] { (void)cmd_ubifs_mount("ubi4294967296_0"); }).find("errno=-22"), std::string::npos);
 }
 
 // File data is normally not checked again, but here the checksum must tell.

@@ -84,17 +84,17 @@ bool UbifsVolume::mount() {
 }
 
 std::string UbifsVolume::read(const std::string &path, loff_t offset, loff_t size) {
-  auto whole = ubifs_size(path.c_str());
+  auto whole = UbifsFileSystem{}.size(path.c_str());
   if (!whole) return "(none)";
   std::string data(size ? size_t(size) : size_t(std::max<loff_t>(loff_t(*whole) - offset, 0)), 0);
-  auto done = ubifs_read(path.c_str(), bytes_at(data.data(), data.size()), u64(offset));
+  auto done = UbifsFileSystem{}.read(path.c_str(), bytes_at(data.data(), data.size()), u64(offset));
   data.resize(done.value_or(0));
   return done ? data : "(unreadable)";
 }
 
 std::string UbifsVolume::list(const std::string &path) {
   console_output.clear();
-  return ubifs_ls(path.c_str()) ? "(none)" : console_output;
+  return UbifsFileSystem{}.list(path.c_str()) ? "(none)" : console_output;
 }
 
 }  // namespace tarn

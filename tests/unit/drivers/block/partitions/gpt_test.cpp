@@ -40,6 +40,18 @@ class Gpt : public DiskTest {
   }
 };
 
+// The blocks of an application's disk may lie in a file: reading its table asks for another one's in between.
+TEST_F(Gpt, TablesThatAreReadWithinEachOther) {
+  FakeDisk other{"usb", 0, 8192};
+  ASSERT_EQ(run("gpt write usb 0 'name=other,size=1M'"), 0) << output;
+  ASSERT_EQ(run(std::string("gpt write mmc 0 ") + kList), 0) << output;
+  disk.backing = [&](bool, lbaint_t, lbaint_t) { EXPECT_EQ(names(other), "other "); };
+  part_init(&disk.device);
+  EXPECT_EQ(names(disk), "boot rootfs ");
+  disk.backing = nullptr;
+  EXPECT_EQ(names(disk), "boot rootfs ");
+}
+
 TEST_F(Gpt, TablesAreWhatTheyShouldBe) {
   ASSERT_EQ(run(std::string("gpt write mmc 0 ") + kList), 0) << output;
   EXPECT_EQ(output, "Writing GPT: success!\n");
