@@ -192,7 +192,8 @@ RawNand *Fmc2::begin_access(unsigned chip_select, const char *what) {
 // The ready line of the chip holds up the bus, and the processor with it.
 void Fmc2::wait_for_chip(const RawNand &chip) {
   Nanoseconds now = clock_.now();
-  if (reg(kNandControl) & kWaits && !chip.is_ready(now)) clock_.state.skipped += chip.ready_at() - now;
+  const bool will_be_ready = chip.ready_at() != kForever;
+  if (reg(kNandControl) & kWaits && !chip.is_ready(now) && will_be_ready) clock_.state.skipped += chip.ready_at() - now;
 }
 
 unsigned Fmc2::data_cycles(unsigned width) const { return reg(kNandControl) & kWide ? (width + 1) / 2 : width; }

@@ -106,6 +106,25 @@ TEST_F(CardBoot, ADyingCardDoesntHoldUpTheOthers) {
   EXPECT_LT(session.board().clock.now() - start, 40 * kSecond) << session.transcript();
 }
 
+// The SD card holds the same system, but fails for good at one of its reads; the next one in turn starts.
+TEST_F(CardBoot, ASystemStartsWhereverTheFirstCardDies) {
+  bool reached = true;
+  for (unsigned at = 1; reached; at += 1 + at / 4) {
+    SCOPED_TRACE(at);
+    Session session = Session::booted();
+    auto card = std::make_shared<SdCard>(image(), 1);
+    const bool silent = at % 2;
+    card->planned_faults() = {.at = at, .faults = {.silent = silent, .reports_errors = !silent}, .lasting = true};
+    session.board().sd_slot().insert(card);
+    session.board().emmc_slot().insert(std::make_shared<Emmc>(image()));
+    const auto start = session.board().clock.now();
+    session.type("setenv boot_targets mmc0 mmc1; run distro_bootcmd\r");
+    EXPECT_EQ(session.run_to_end(300 * kSecond), Session::End::kPowerOff) << session.transcript();
+    EXPECT_LT(session.board().clock.now() - start, 60 * kSecond) << session.transcript();
+    reached = !card->planned_faults().at;
+  }
+}
+
 // Its table can still be read, and UEFI looks for a file system in each partition.
 TEST_F(CardBoot, DeadPartitionsDontAddUp) {
   Session session = Session::booted();

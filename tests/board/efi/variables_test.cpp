@@ -59,6 +59,36 @@ TEST_F(EfiConsole, ACardBringsItsOwnVariables) {
     has(std::string{"env print -e "} + name, value);
 }
 
+// Whichever operation of the card fails while a variable changes, all others and the files beside them stay.
+TEST_F(EfiConsole, VariablesOutliveTheFaultsOfTheirCard) {
+  const std::string text(20'000, 'f');
+  session.write_memory(0x90000000, text);
+  session.run_ok("fatwrite mmc 0:1 90000000 file 4e20");
+  EXPECT_EQ(session.run_command("env set -e -nv -bs Old 1; env set -e -nv -bs Changed 1"), "");
+  const auto before = session.board().save();
+  bool reached = true;
+  for (unsigned at = 1; reached; at++) {
+    SCOPED_TRACE(at);
+    const bool silent = at % 2, lasting = at / 2 % 2;
+    session.board().restore(*before);
+    medium.card->planned_faults() = {
+        .at = at, .faults = {.silent = silent, .reports_errors = !silent}, .lasting = lasting};
+    const std::string output = session.run_command("env set -e -nv -bs Changed 22", 300 * kSecond);
+    reached = !medium.card->planned_faults().at;
+    medium.card->planned_faults() = {};
+    medium.card->faults() = {};
+    session.cycle_power();
+    session.boot_to_prompt();
+    EXPECT_NE(session.run_command("env print -e -n Old").find("DataSize = 0x1\n"), std::string::npos) << output;
+    const std::string changed = session.run_command("env print -e -n Changed");
+    const bool is_new = changed.find("DataSize = 0x2\n") != changed.npos;
+    const bool is_old = changed.find("DataSize = 0x1\n") != changed.npos;
+    EXPECT_TRUE(is_new || (is_old && !output.empty())) << output << changed;
+    session.run_ok("load mmc 0:1 91000000 file");
+    EXPECT_TRUE(std::ranges::equal(session.memory(0x91000000, text.size()), std::as_bytes(std::span(text))));
+  }
+}
+
 TEST(FullVariableStore, RoomIsMadeByTheUsualCommands) {
   SystemPartition medium;
   // As large as such a file can be, with one variable: "a" of the global GUID.

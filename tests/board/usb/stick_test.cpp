@@ -119,6 +119,30 @@ TEST_F(UsbStick, UnpluggedInTheMiddleIsAnErrorAndNoMore) {
   }
 }
 
+TEST_F(UsbStick, AFailingReadOrWriteIsAnErrorAndNoMore) {
+  const std::string contents(150'001, 'x');
+  std::ofstream(folder_ / "file") << contents;
+  const fs::path image = stick("stick", "mcopy -i stick@@1M file ::");
+  int failed = 0;
+  for (unsigned at = 1; at <= 13; at += 4) {
+    SCOPED_TRACE(at);
+    Plugged plugged{{.image = image, .failure = {.at = at, .lasting = at % 8 == 1}}};
+    Session &session = plugged.session;
+    session.run_command("usb start");
+    bool loaded = session.run_command("load usb 0:1 90000000 file; echo $?").ends_with("\n0\n");
+    if (loaded) EXPECT_EQ(memcmp(session.memory(kTarget, contents.size()).data(), contents.data(), contents.size()), 0);
+    bool written = session.run_command("fatwrite usb 0:1 90000000 copy 20000; echo $?").ends_with("\n0\n");
+    failed += !loaded || !written;
+    session.run_command("usb stop");
+    EXPECT_EQ(output_of("mcopy -n -i " + image.string() + "@@1M ::file - | cmp - " + (folder_ / "file").string()), "");
+    if (written)
+      EXPECT_EQ(
+          output_of("mcopy -n -i " + image.string() + "@@1M ::copy - | cmp -n 131072 - " + (folder_ / "file").string()),
+          "");
+  }
+  EXPECT_GT(failed, 1);
+}
+
 TEST_F(UsbStick, StartsASystemByItself) {
   std::ofstream(folder_ / "extlinux.conf") << "default one\nlabel one\nlinux /Image\nfdt /board.dtb\nappend root=usb\n";
   const fs::path image = stick("stick",
