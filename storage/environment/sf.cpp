@@ -37,6 +37,15 @@ int env_sf_load() {
   return copies.import();
 }
 
+// A chip doesn't tell that it kept its old data.
+int write_and_compare(udevice *flash, u32 offset, size_t size, const void *data) {
+  HeapPtr stored = dma_buffer<char>(size);
+  if (!stored) return -ENOMEM;
+  if (int ret = spi_flash_write_dm(flash, offset, size, data)) return ret;
+  if (int ret = spi_flash_read_dm(flash, offset, size, stored.get())) return ret;
+  return memcmp(stored.get(), data, size) ? -EIO : 0;
+}
+
 // Puts the block at the beginning of a sector and leaves the rest of the sector as it was.
 int rewrite_sector(udevice *flash, u32 offset, const environment_s *block) {
   HeapPtr rest = dma_buffer<char>(kSectorRest);
@@ -46,8 +55,8 @@ int rewrite_sector(udevice *flash, u32 offset, const environment_s *block) {
   printf("Erasing SPI flash...");
   if (int ret = spi_flash_erase_dm(flash, offset, kSectorSize)) return ret;
   printf("Writing to SPI flash...");
-  if (int ret = spi_flash_write_dm(flash, offset, kEnvironmentSize, block)) return ret;
-  return spi_flash_write_dm(flash, rest_offset, kSectorRest, rest.get());
+  if (int ret = write_and_compare(flash, offset, kEnvironmentSize, block)) return ret;
+  return write_and_compare(flash, rest_offset, kSectorRest, rest.get());
 }
 
 int env_sf_save() {
@@ -69,7 +78,7 @@ int env_sf_save() {
   // Both copies are good now. Clearing bits needs no erase, so that the old one stays good as well.
   constexpr u8 kObsolete = ENV_REDUND_OBSOLETE;
   u32 flag_offset = kOffset[!second] + u32(offsetof(environment_s, flags));
-  if (int ret = spi_flash_write_dm(flash, flag_offset, sizeof kObsolete, &kObsolete)) return ret;
+  if (int ret = write_and_compare(flash, flag_offset, sizeof kObsolete, &kObsolete)) return ret;
   printf("done\n");
   EnvironmentCopies::saved(second);
   printf("Valid environment: %d\n", int(gd->env_valid));
