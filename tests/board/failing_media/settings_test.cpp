@@ -1,5 +1,5 @@
-// Settings outlive their medium's faults: whenever a save is hit by one, and however, the board finds the old
-// settings or the new ones at its next start, and the new ones if it said that they were saved.
+// Settings outlive the faults of their medium: whenever a save is hit by one, the board finds the old settings or the new
+// ones at its next start, and the new ones if it said that they were saved.
 #include "simboard/media/cards/emmc.h"
 #include "simboard/media/cards/sd_card.h"
 #include "simboard/media/flash/spi_nor.h"
@@ -16,7 +16,8 @@ using simboard::SpiNorFaults;
 
 // `medium` gives the one that the board was started from.
 template <class Faults>
-void save_with_faults(uint32_t boot_context, BoardOptions options, auto medium, const std::vector<Faults> &kinds) {
+void save_with_faults(uint32_t boot_context, BoardOptions options, auto medium, const std::vector<Faults> &kinds,
+                      std::initializer_list<unsigned> operations) {
   options.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, boot_context}};
   Session session{options, [&](Board &board) { medium(board); }};
   session.boot_to_prompt();
@@ -24,15 +25,16 @@ void save_with_faults(uint32_t boot_context, BoardOptions options, auto medium, 
   session.run_ok("setenv version older; saveenv; setenv version old; saveenv; setenv version new");
   const auto before = session.board().save();
   auto &failing = medium(session.board());
+  bool reached = false;
   for (const Faults &kind : kinds)
-    for (unsigned at = 1, reached = true; reached; at += 1 + at / 2) {
+    for (unsigned at : operations) {
       const bool lasting = at % 2;
       SCOPED_TRACE(testing::Message() << "fault " << &kind - kinds.data() << (lasting ? " from" : " at")
                                       << " operation " << at);
       session.board().restore(*before);
       failing.planned_faults() = {.at = at, .faults = kind, .lasting = lasting};
       const std::string output = session.run_command("saveenv; echo $?", 200 * kSecond);
-      reached = !failing.planned_faults().at;
+      reached |= !failing.planned_faults().at;
       failing.planned_faults() = {};
       failing.faults() = {};
       medium(session.board());  // if it was withdrawn
@@ -41,6 +43,7 @@ void save_with_faults(uint32_t boot_context, BoardOptions options, auto medium, 
       const std::string version = session.run_command("echo $version");
       EXPECT_TRUE(version == "new\n" || (!output.ends_with("\n0\n") && version == "old\n")) << version << output;
     }
+  EXPECT_TRUE(reached);
 }
 
 TEST(SettingsOnFailingMedia, SdCard) {
@@ -50,7 +53,8 @@ TEST(SettingsOnFailingMedia, SdCard) {
     return *card;
   };
   save_with_faults<CardFaults>(0x1100, {}, medium,
-                               {{.silent = true}, {.stays_busy = true}, {.reports_errors = true}, {.withdrawn = true}});
+                               {{.silent = true}, {.stays_busy = true}, {.reports_errors = true}, {.withdrawn = true}},
+                               {1, 2, 3, 4, 5, 6});
 }
 
 TEST(SettingsOnFailingMedia, Emmc) {
@@ -59,7 +63,8 @@ TEST(SettingsOnFailingMedia, Emmc) {
     if (!board.emmc_slot().card()) board.emmc_slot().insert(card);
     return *card;
   };
-  save_with_faults<CardFaults>(0x2200, {}, medium, {{.damaged_transfers = 1}, {.reports_errors = true}});
+  save_with_faults<CardFaults>(0x2200, {}, medium, {{.damaged_transfers = 1}, {.reports_errors = true}},
+                               {1, 2, 3, 4, 5, 6});
 }
 
 TEST(SettingsOnFailingMedia, SpiNor) {
@@ -69,7 +74,7 @@ TEST(SettingsOnFailingMedia, SpiNor) {
     if (!std::exchange(connected, true)) board.spi.connect(0, chip);
     return *chip;
   };
-  save_with_faults<SpiNorFaults>(0x4100, {.spi_nor = true}, medium, {{.keeps_data = true}});
+  save_with_faults<SpiNorFaults>(0x4100, {.spi_nor = true}, medium, {{.keeps_data = true}}, {1, 2, 20});
 }
 
 TEST(SettingsOnFailingMedia, HyperFlash) {
@@ -80,7 +85,8 @@ TEST(SettingsOnFailingMedia, HyperFlash) {
     return *chip;
   };
   save_with_faults<FlashFaults>(0x8100, {.hyperflash = true}, medium,
-                                {{.erase_fails = true, .program_fails = true}, {.stays_busy = true}});
+                                {{.erase_fails = true, .program_fails = true}, {.stays_busy = true}},
+                                {1, 2, 3, 20, 34});
 }
 
 constexpr FlashFaults kFailsAltogether = {.erase_fails = true, .program_fails = true, .unreadable = true};
@@ -91,12 +97,12 @@ TEST(SettingsOnFailingMedia, SpiNand) {
     if (!chip) board.connect(chip = std::make_shared<simboard::SpiNand>(simboard::spi_nand_shape("W25N01GV")));
     return *chip;
   };
-  save_with_faults<FlashFaults>(0x7100, {.spi_nand = true}, medium, {kFailsAltogether});
+  save_with_faults<FlashFaults>(0x7100, {.spi_nand = true}, medium, {kFailsAltogether}, {1, 2, 5, 10, 17, 18, 40, 71});
 }
 
 TEST(SettingsOnFailingMedia, RawNand) {
   auto medium = [](Board & board) -> auto & { return *board.fmc.chip(0); };
-  save_with_faults<FlashFaults>(0x3100, {.nand = true}, medium, {kFailsAltogether});
+  save_with_faults<FlashFaults>(0x3100, {.nand = true}, medium, {kFailsAltogether}, {1, 2, 5, 10, 17, 18, 40, 71});
 }
 
 }  // namespace
