@@ -30,7 +30,7 @@ struct blk_desc {
   int devnum;                 // within the interface
   u8 part_type;
   u32 without_table_since;  // generation of the block cache in which no table was found
-  bool unreadable;          // that is why
+  bool unreadable;          // its first block, or its table
   u8 target, lun;           // SCSI
   u8 hwpart;                // hardware partition selected now
   u8 type;

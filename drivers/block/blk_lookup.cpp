@@ -69,7 +69,9 @@ int blk_probe(udevice *dev) {
   if (int err = device_probe(dev)) return err;
   const auto *ops = driver_ops<blk_ops>(dev);
   int changed = ops && ops->check_medium ? ops->check_medium(dev) : 0;
-  if (changed > 0) part_rescan(uclass_plat<blk_desc>(dev));
+  auto *desc = uclass_plat<blk_desc>(dev);
+  if (changed > 0) part_rescan(desc);
+  else if (desc->unreadable) blkcache_invalidate(desc->uclass_id, desc->devnum);  // whoever comes anew tries again
   return std::min(changed, 0);
 }
 

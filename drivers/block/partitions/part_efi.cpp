@@ -90,6 +90,7 @@ std::expected<const PresentTable *, int> read_gpt(blk_desc *desc) {
       if (last.error == -EIO)
         printf("** Can't read the partition table of %s %d **\n", blk_get_uclass_name(desc->uclass_id), desc->devnum);
     }
+    desc->unreadable = last.error == -EIO;
   }
   if (last.error) return std::unexpected{last.error};
   return &last;

@@ -128,6 +128,26 @@ TEST_F(Part, WhatCantBeReadIsNotTakenForAbsent) {
   EXPECT_EQ(list(&disk.device), "1:2048+2048 ");
 }
 
+// One error must not last until something else is written.
+TEST_F(Part, AReadErrorIsForgottenByTheNextCommand) {
+  host("sgdisk --zap-all --new=1:2048:4095 $disk");
+  FakeDisk stick{"usb", 0, kBlocks};
+  stick.data = disk.data;
+  for (lbaint_t good : {0, 1}) {
+    stick.good_blocks = kBlocks;
+    part_init(&stick.device);
+    if (!good) stick.device.part_type = PART_TYPE_UNKNOWN;
+    blkcache_invalidate(-1, 0);
+    stick.good_blocks = good;
+    for (int i = 0; i < 2; i++) {
+      EXPECT_EQ(run("part start usb 0 1"), 1);
+      EXPECT_NE(output.find("** Can't read "), output.npos) << good << output;
+    }
+    stick.good_blocks = kBlocks;
+    EXPECT_EQ(run("part start usb 0 1"), 0) << good;
+  }
+}
+
 std::string heard;
 int hear(void *, event *event) {
   heard += (event->type == EVT_DM_PRE_REMOVE ? "-" : "+") + std::string(event->data.dm.dev->name) + " ";
