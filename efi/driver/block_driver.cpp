@@ -15,17 +15,23 @@ namespace {
 struct efi_blk_plat {
   efi_handle_t handle;
   efi_block_io *io;
-  uint transfers;  // under way: one may lead to another
 };
+
+// On the stack of the one who waits for it. One may lead to another.
+struct Transfer {
+  const udevice *dev;
+  const Transfer *outer;
+};
+constinit const Transfer *innermost = nullptr;
 
 ulong transfer(udevice *dev, efi_status_t (*efi_block_io::*operation)(efi_block_io *, u32, u64, size_t, void *),
                lbaint_t start, lbaint_t count, void *buffer) {
-  auto *disk = plat<efi_blk_plat>(dev);
-  efi_block_io *io = disk->io;
+  efi_block_io *io = plat<efi_blk_plat>(dev)->io;
   size_t size = count * io->media->block_size;
-  disk->transfers++;
+  const Transfer transfer{dev, innermost};
+  innermost = &transfer;
   efi_status_t status = efi_call(io->*operation, io, io->media->media_id, start, size, buffer);
-  disk->transfers--;
+  innermost = transfer.outer;
   return status == EFI_SUCCESS ? count : 0;
 }
 
@@ -79,7 +85,11 @@ efi_status_t efi_bl_init(efi_driver_binding_extended_protocol *binding) {
   return EFI_SUCCESS;
 }
 
-bool is_at_work(udevice *dev) { return plat<efi_blk_plat>(dev)->transfers; }
+bool is_at_work(const udevice *dev) {
+  for (const Transfer *transfer = innermost; transfer; transfer = transfer->outer)
+    if (transfer->dev == dev) return true;
+  return false;
+}
 
 constexpr blk_ops efi_blk_ops = {.read = efi_bl_read, .write = efi_bl_write};
 constexpr efi_driver_ops block_driver_ops = {.protocol = &efi_block_io_guid,
@@ -89,6 +99,10 @@ constexpr efi_driver_ops block_driver_ops = {.protocol = &efi_block_io_guid,
                                              .is_at_work = is_at_work};
 
 }  // namespace
+
+void efi_forget_transfers(const void *stack) {
+  while (innermost && innermost < stack) innermost = innermost->outer;
+}
 
 DRIVER(efi_blk) = {
     .name = "efi_blk",

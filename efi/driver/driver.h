@@ -12,7 +12,7 @@ struct efi_driver_ops {
   const efi_guid_t *protocol, *child_protocol;
   efi_status_t (*init)(efi_driver_binding_extended_protocol *binding);
   efi_status_t (*bind)(efi_driver_binding_extended_protocol *binding, efi_handle_t handle, void *interface);
-  bool (*is_at_work)(udevice *dev);  // the application's code runs for it just now
+  bool (*is_at_work)(const udevice *dev);  // the application's code runs for it just now
 };
 struct efi_driver_binding_extended_protocol {
   efi_driver_binding_protocol bp;
@@ -20,5 +20,7 @@ struct efi_driver_binding_extended_protocol {
 };
 
 [[nodiscard]] efi_status_t efi_driver_init();
+// Nobody waits any more for those transfers of applications' disks that lie deeper in the stack than this.
+void efi_forget_transfers(const void *stack);
 
 }  // namespace tarn

@@ -6,6 +6,7 @@
 #include "efi/core/bracket.h"
 #include "efi/core/event.h"
 #include "efi/device_path/device_path.h"
+#include "efi/driver/driver.h"
 #include "efi/image/image.h"
 #include "efi/image/pe.h"
 #include "efi/image/read_file.h"
@@ -108,6 +109,7 @@ efi_status_t efi_exit(efi_handle_t image, efi_status_t status, size_t exit_data_
   if (status != EFI_SUCCESS) pass_exit_data(*object, exit_data_size, exit_data);
   *object->exit_status = status;
   jump_context *starter = object->exit_jmp;
+  efi_forget_transfers(starter);
   if (object->image_type == kApplication || status != EFI_SUCCESS) (void)efi_delete_image(object, info);
   resume_context(starter, 1);
 }

@@ -50,8 +50,10 @@ efi_block_io_media media{.media_present = true, .block_size = 512, .last_block =
 
 efi_handle_t disk_handle;
 bool may_go_while_read;
+efi_handle_t exits_while_read;  // this image, when it does
 
 efi_status_t read_blocks(efi_block_io *, u32, u64 first, size_t size, void *buffer) {
+  if (exits_while_read) boot->exit(exits_while_read, EFI_SUCCESS, 0, nullptr);
   if (!boot->disconnect_controller(disk_handle, nullptr, nullptr)) may_go_while_read = true;
   boot->copy_mem(buffer, blocks[first], size);
   return EFI_SUCCESS;
@@ -60,6 +62,8 @@ efi_status_t write_blocks(efi_block_io *, u32, u64 first, size_t size, void *buf
   boot->copy_mem(blocks[first], buffer, size);
   return EFI_SUCCESS;
 }
+
+efi_block_io *partition;
 
 // A disk with one partition, which the program itself keeps open. The loader's own driver serves it.
 bool offer_disk() {
@@ -78,10 +82,9 @@ bool offer_disk() {
     return false;
   size_t count;
   efi_handle_t *disks;
-  void *interface;
   return !boot->locate_handle_buffer(BY_PROTOCOL, &efi_block_io_guid, nullptr, &count, &disks) && count >= 2 &&
-         !boot->open_protocol(disks[count - 1], &efi_block_io_guid, &interface, disk_handle, disk_handle,
-                              EFI_OPEN_PROTOCOL_EXCLUSIVE);
+         !boot->open_protocol(disks[count - 1], &efi_block_io_guid, reinterpret_cast<void **>(&partition), disk_handle,
+                              disk_handle, EFI_OPEN_PROTOCOL_EXCLUSIVE);
 }
 
 efi_status_t load_nothing(efi_load_file_protocol *, efi_device_path *, bool, size_t *, void *) { return EFI_NOT_FOUND; }
@@ -134,5 +137,8 @@ extern "C" efi_status_t efi_main(efi_handle_t image, efi_system_table *system) {
   system->con_out->output_string(system->con_out, u"lay at ");
   print_number(system->con_out, reinterpret_cast<u64>(static_cast<efi_loaded_image *>(info)->image_base));
   print_number(system->con_out, static_cast<efi_loaded_image *>(info)->image_size);
-  return EFI_SUCCESS;
+  exits_while_read = image;
+  alignas(512) static u8 block[512];
+  partition->read_blocks(partition, partition->media->media_id, partition->media->last_block, sizeof block, block);
+  return EFI_ERROR_BIT | 6;
 }
