@@ -205,8 +205,13 @@ EVENT_LISTENER(EVT_SYSTEM_STARTS, release_disks);
 int remove_handle(udevice *dev) {
   efi_handle_t handle = handle_of(dev);
   if (device_get_uclass_id(dev) == UCLASS_BLK && belongs_to_application(dev)) return efi_unlink_dev(handle);
-  if (delete_disk(reinterpret_cast<efi_disk_obj *>(handle)) != EFI_SUCCESS) return -EBUSY;
-  if (is_system_partition(dev)) efi_system_partition = {.uclass_id = UCLASS_INVALID};
+  const efi_status_t status = delete_disk(reinterpret_cast<efi_disk_obj *>(handle));
+  // Where somebody keeps the partition, there may be another medium all the same.
+  if (is_system_partition(dev)) {
+    efi_system_partition.variables = SystemPartition::NOT_READ;
+    if (status == EFI_SUCCESS) efi_system_partition = {.uclass_id = UCLASS_INVALID};
+  }
+  if (status != EFI_SUCCESS) return -EBUSY;
   return dev_tag_del(dev, DM_TAG_EFI);
 }
 

@@ -29,6 +29,10 @@ constexpr char kFileName[] = "qtarnefi.var";
 constexpr char kRoomName[] = "qtarnefi.rsv";
 constexpr efi_guid_t shim_lock_guid = "605dab50-e046-4300-abb6-3dd810dd8b23"_guid;
 
+// The checksum of the file that has the store's lasting variables, but for changes that couldn't be saved. 0: they are
+// in none.
+constinit u32 saved_as = 0;
+
 u32 contents_crc(const efi_var_file *image) {
   return crc32(0, reinterpret_cast<const u8 *>(image->var), image->length - sizeof(efi_var_file));
 }
@@ -99,7 +103,7 @@ std::optional<u32> believable_attributes(const efi_var_entry &entry) {
 bool restore(const efi_var_entry &entry) {
   auto attributes = believable_attributes(entry);
   return attributes && efi_var_mem_ins(entry.name, &entry.guid, *attributes, entry.length, efi_var_data(&entry), 0,
-                                       nullptr, entry.time) == EFI_SUCCESS;
+                                       nullptr, entry.time, kOwnVariablesEnd) == EFI_SUCCESS;
 }
 
 std::expected<fs::Volume, int> open_system_partition() {
@@ -129,7 +133,9 @@ int replace_on_full_partition(fs::Volume &volume, ByteView contents) {
     efi_system_partition.room_was_kept = false;
     if (!volume.replace(kFileName, contents)) return 0;
   }
-  return volume.write(kFileName, contents);
+  int error = volume.write(kFileName, contents);
+  if (error) saved_as = 0;  // the old file is gone, too
+  return error;
 }
 
 efi_status_t write_file(ByteView contents, bool must_last) {
@@ -142,6 +148,7 @@ efi_status_t write_file(ByteView contents, bool must_last) {
   int error = volume->replace(kFileName, contents);
   if (error && must_last) error = replace_on_full_partition(*volume, contents);
   if (error) return EFI_DEVICE_ERROR;
+  saved_as = reinterpret_cast<const efi_var_file *>(contents.data())->crc32;
   keep_room(*volume);
   return EFI_SUCCESS;
 }
@@ -152,17 +159,75 @@ std::expected<size_t, int> read_file(fs::Volume &volume, ByteSpan buffer) {
   return *size ? volume.read(kFileName, buffer) : 0;
 }
 
-// A partition that comes later brings its variables along, and they count: the others are in no file, or in that of
-// another medium.
+// There always is a language.
+bool is_needed(const efi_var_entry &entry) {
+  return entry.guid == efi_global_variable_guid && !u16_strcmp(entry.name, u"PlatformLang");
+}
+
+// Takes the variables out of the store that are in the file of another partition, and stay there.
+void leave_behind_saved_variables() {
+  if (!std::exchange(saved_as, 0)) return;
+  for (u32 offset = sizeof(efi_var_file); offset < efi_var_buf->length;) {
+    auto *entry = reinterpret_cast<efi_var_entry *>(reinterpret_cast<u8 *>(efi_var_buf) + offset);
+    if (may_come_from_file(*entry) && !is_needed(*entry)) {
+      efi_var_mem_del(entry);
+    } else {
+      auto *end = static_cast<const u8 *>(efi_var_data(entry)) + entry->length;
+      offset = align_up(u32(end - reinterpret_cast<u8 *>(efi_var_buf)), 8);
+    }
+  }
+}
+
+// A partition that comes later brings its variables along, and they count.
 bool make_way_for(ByteView image) {
-  if (!is_whole(image)) return true;
-  if (efi_var_buf->length - sizeof(efi_var_file) + image.size() > EFI_VAR_BUF_SIZE) return false;
+  if (efi_var_buf->length - sizeof(efi_var_file) + image.size() > kOwnVariablesEnd) return false;
   Reader in{image};
   (void)in.skip(sizeof(efi_var_file));  // a whole file begins with it
   while (const efi_var_entry *entry = take_entry(in).value_or(nullptr)) {
     if (may_come_from_file(*entry)) efi_var_mem_del(efi_var_mem_find(&entry->guid, entry->name, nullptr));
   }
   return true;
+}
+
+// False when there is no room for the variables. Without a usable file the board starts, too.
+bool take_over(ByteView image) {
+  if (image.size() < sizeof(efi_var_file)) {
+    log_err(LOGC_EFI, "Failed to load EFI variables\n");
+    return true;
+  }
+  if (is_whole(image)) {
+    const u32 crc = reinterpret_cast<const efi_var_file *>(image.data())->crc32;
+    if (crc && crc == saved_as) return true;  // the partition was only away, and the store may have later changes
+    leave_behind_saved_variables();
+    if (!make_way_for(image)) return false;
+    saved_as = crc;
+  }
+  (void)efi_var_restore(image, false);  // it reports a damaged file itself
+  return true;
+}
+
+efi_status_t read_system_partition() {
+  if (efi_system_partition.uclass_id == UCLASS_INVALID) return EFI_SUCCESS;
+  // A file that can't be read is not none: nobody may write over it.
+  efi_system_partition.variables = SystemPartition::UNREADABLE;
+  auto volume = open_system_partition();
+  if (!volume) return EFI_SUCCESS;
+  auto image = HeapPtr<u8>::zeroed(EFI_VAR_BUF_SIZE);
+  if (!image) {
+    log_err(LOGC_EFI, "Out of memory\n");
+    return EFI_OUT_OF_RESOURCES;
+  }
+  const ByteSpan buffer = bytes_at(image.get(), EFI_VAR_BUF_SIZE);
+  auto length = read_file(*volume, buffer);
+  if (!length && length.error() != -ENOENT) length = read_file(*volume, buffer);
+  if (!length && length.error() == -ENOENT) {
+    leave_behind_saved_variables();
+  } else if (!length || !take_over(buffer.first(*length))) {
+    log_err(LOGC_EFI, "Failed to load EFI variables\n");
+    return EFI_SUCCESS;
+  }
+  efi_system_partition.variables = SystemPartition::READ;
+  return EFI_SUCCESS;
 }
 
 }  // namespace
@@ -217,34 +282,16 @@ efi_status_t efi_var_restore(ByteView image, bool safe) {
 }
 
 efi_status_t efi_var_from_file() {
-  if (efi_system_partition.uclass_id == UCLASS_INVALID) return EFI_SUCCESS;
-  // A file that can't be read is not none: nobody may write over it.
-  efi_system_partition.variables = SystemPartition::UNREADABLE;
-  auto volume = open_system_partition();
-  if (!volume) return EFI_SUCCESS;
-  auto image = HeapPtr<u8>::zeroed(EFI_VAR_BUF_SIZE);
-  if (!image) {
-    log_err(LOGC_EFI, "Out of memory\n");
-    return EFI_OUT_OF_RESOURCES;
-  }
-  const ByteSpan buffer = bytes_at(image.get(), EFI_VAR_BUF_SIZE);
-  auto length = read_file(*volume, buffer);
-  if (!length && length.error() != -ENOENT) length = read_file(*volume, buffer);
-  const bool is_missing = !length && length.error() == -ENOENT;
-  if (!is_missing && (!length || !make_way_for(buffer.first(*length)))) {
-    log_err(LOGC_EFI, "Failed to load EFI variables\n");
-    return EFI_SUCCESS;
-  }
-  efi_system_partition.variables = SystemPartition::READ;
-  if (is_missing) return EFI_SUCCESS;
-  if (*length < sizeof(efi_var_file)) log_err(LOGC_EFI, "Failed to load EFI variables\n");
-  // It reports a damaged file itself, and the board starts without.
-  else (void)efi_var_restore(buffer.first(*length), false);
-  return EFI_SUCCESS;
+  saved_as = 0;
+  return read_system_partition();
 }
 
-void efi_var_catch_up() {
-  if (efi_system_partition.variables == SystemPartition::NOT_READ) (void)efi_var_from_file();  // it says what it lacks
+void efi_var_catch_up(bool before_change) {
+  // This notices that the medium was exchanged. The change belongs to the new one then.
+  if (before_change && efi_system_partition.uclass_id != UCLASS_INVALID)
+    (void)blk_get_devnum_by_uclass_id(efi_system_partition.uclass_id, efi_system_partition.devnum);
+  if (efi_system_partition.variables == SystemPartition::NOT_READ)
+    (void)read_system_partition();  // it says what it lacks
 }
 
 }  // namespace tarn

@@ -10,12 +10,12 @@ namespace tarn {
 [[nodiscard]] efi_status_t efi_var_collect(efi_var_file **bufp, size_t *lenp, u32 check_attr_mask);
 // Adds the variables that the store lacks; `safe`: also those that decide about secure boot.
 [[nodiscard]] efi_status_t efi_var_restore(ByteView image, bool safe);
-[[nodiscard]]  // With `must_last` a full partition is no reason to fail.
-[[nodiscard]] efi_status_t
-efi_var_to_file(bool must_last);
-// Succeeds without a usable file too.
+// With `must_last` a full partition is no reason to fail.
+[[nodiscard]] efi_status_t efi_var_to_file(bool must_last);
+// For a new store. Succeeds without a usable file too.
 [[nodiscard]] efi_status_t efi_var_from_file();
-// Reads the file of a partition that has come since.
-void efi_var_catch_up();
+// Reads the file of a partition that has come since. The lasting variables are then those that a start with it would
+// give, and those that are in no file yet.
+void efi_var_catch_up(bool before_change = false);
 
 }  // namespace tarn

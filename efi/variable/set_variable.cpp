@@ -51,7 +51,7 @@ efi_status_t efi_set_variable_int(const char16_t *name, const efi_guid_t *vendor
   if (!name || !*name || !vendor || (data_size && !data)) return EFI_INVALID_PARAMETER;
   if (efi_status_t status = efi_check_variable_attributes(attributes); status != EFI_SUCCESS) return status;
 
-  efi_var_catch_up();
+  efi_var_catch_up(true);
   efi_var_entry *var = efi_var_mem_find(vendor, name, nullptr);
   bool append = attributes & EFI_VARIABLE_APPEND_WRITE;
   attributes &= ~EFI_VARIABLE_APPEND_WRITE;

@@ -317,6 +317,55 @@ TEST_F(StoredVariables, AFileThatComesLaterCounts) {
   EXPECT_EQ(get(u"more"), "of the card");
 }
 
+// What is saved on one card stays there, however full the store is with it.
+TEST_F(StoredVariables, CardsDontInheritFromEachOther) {
+  const std::vector<u8> blank = card.disk.data;
+  const std::string large(40000, 'l');
+  auto size_of_large = [] {
+    size_t size = 0;
+    return efi_get_variable(u"large", &vendor, nullptr, &size, nullptr) == EFI_BUFFER_TOO_SMALL ? size : 0;
+  };
+  set(u"volatile", "x");
+  set(u"large", large, kLasting);
+  set(u"BootNext", "\1", kLasting, efi_global_variable_guid);
+  const std::vector<u8> first = card.disk.data;
+
+  card.restore(blank);
+  insert();
+  EXPECT_EQ(get(u"BootNext", efi_global_variable_guid), "none");
+  EXPECT_EQ(names(), u"volatile ");
+  set(u"second", "x", kLasting);
+  set(u"large", large + "2", kLasting);
+  const std::vector<u8> second = card.disk.data;
+
+  for (int i = 0; i < 2; i++) {
+    card.restore(first);
+    insert();
+    EXPECT_EQ(size_of_large(), large.size());
+    EXPECT_EQ(get(u"second"), "none");
+    EXPECT_EQ(get(u"BootNext", efi_global_variable_guid), "\1");
+    card.restore(second);
+    insert();
+    EXPECT_EQ(size_of_large(), large.size() + 1);
+    EXPECT_EQ(get(u"BootNext", efi_global_variable_guid), "none");
+  }
+}
+
+TEST_F(StoredVariables, ChangesWithoutTheCardCountWhenItReturns) {
+  set(u"changed", "old", kLasting);
+  set(u"deleted", "x", kLasting);
+  efi_system_partition = {.uclass_id = UCLASS_INVALID};
+  set(u"changed", "new", kLasting);
+  set(u"deleted", "", 0);
+  insert();
+  EXPECT_EQ(names(), u"changed ");
+  EXPECT_EQ(get(u"changed"), "new");
+  set(u"last", "change", kLasting);
+  start();
+  EXPECT_EQ(names(), u"changed last ");
+  EXPECT_EQ(get(u"changed"), "new");
+}
+
 // A file of the largest size, as a store can have left it: everything in it is kept, and UEFI still starts.
 TEST_F(StoredVariables, AFullStoreLeavesRoomForTheFirmware) {
   std::string file = file_with(u"full", vendor);
