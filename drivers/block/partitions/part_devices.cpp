@@ -100,8 +100,8 @@ int part_rescan(blk_desc *desc) {
 void part_blocks_changed(blk_desc *desc, lbaint_t start, lbaint_t count) {
   if (!count || desc->hwpart) return;
   constexpr lbaint_t kTable = 34;  // the longest one, at the beginning; a copy of it lies at the end
-  bool is_table = start < kTable || start + count + kTable > desc->lba;
-  if (is_table || (desc->part_type == PART_TYPE_DOS && !lies_in_partition(desc->bdev, start, count))) {
+  bool may_be_table = start < kTable || start + count + kTable > desc->lba || desc->part_type == PART_TYPE_DOS;
+  if (may_be_table && !lies_in_partition(desc->bdev, start, count)) {
     part_rescan(desc);
     return;
   }

@@ -167,6 +167,21 @@ TEST_F(Part, AnExchangedDiskComesAnew) {
   EXPECT_EQ(heard, "-fake_disk +fake_disk:1 +fake_disk -fake_disk:1 -fake_disk +fake_disk:1 +fake_disk ");
 }
 
+// Who writes a partition may have files open on another one.
+TEST_F(Part, ContentsOfAPartitionLeaveTheRestAlone) {
+  for (const char *table : {"sgdisk --zap-all --new=1:2048:4095 --new=2:4096:0 $disk",
+                            "sgdisk --zap-all $disk; printf '2048,2048\n4096,\n' | sfdisk $disk"}) {
+    host(table);
+    ASSERT_EQ(device_probe(disk.device.bdev), 0);
+    part_rescan(&disk.device);
+    disk_partition last;
+    ASSERT_EQ(part_get_info(&disk.device, 2, &last), 0);
+    heard.clear();
+    part_blocks_changed(&disk.device, last.start, last.size);
+    EXPECT_EQ(heard, "-fake_disk:2 +fake_disk:2 ");
+  }
+}
+
 TEST_F(Part, CirclesOfRecordsEnd) {
   auto entry = [&](lbaint_t sector, int slot, u8 type, u32 start) {
     u8 *record = &disk.data[sector * 512];
