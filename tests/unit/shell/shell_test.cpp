@@ -8,7 +8,7 @@
 #include "arch/global_data.h"
 #include "common/console/console.h"
 #include "env/env.h"
-#include "fs/fs.h"
+#include "fs/fs_types.h"
 #include "platform.h"
 #include "shell/cli.h"
 #include "shell/command.h"
