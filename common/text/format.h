@@ -75,14 +75,11 @@ unsigned long long simple_strtoull(const char *text, char **end, uint base);
 long simple_strtol(const char *text, char **end, uint base);
 ulong hextoul(const char *text, char **end);
 ulong dectoul(const char *text, char **end);
-// 0 when the whole text, a trailing newline aside, is a number, else -EINVAL.
+// 0 when the whole text, the end of a line aside, is a number, else -EINVAL.
 [[nodiscard]] int strict_strtoul(const char *text, uint base, ulong *result);
 // With a size suffix such as "4k", "4KB" or "4KiB"; `end` is required.
 ulong ustrtoul(const char *text, char **end, uint base);
 unsigned long long ustrtoull(const char *text, char **end, uint base);
-// True when the whole text is a hexadecimal number.
-[[nodiscard]] bool str2off(const char *text, u64 *number);
-[[nodiscard]] bool str2long(const char *text, ulong *number);
 
 // The number at the end of a name ("mmc1" -> 1), -1 without one.
 long trailing_strtoln_end(const char *text, const char *end, const char **digits);

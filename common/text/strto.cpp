@@ -77,9 +77,6 @@ ulong ustrtoul(const char *text, char **end, uint base) {
 
 unsigned long long ustrtoull(const char *text, char **end, uint base) { return ustrtoul(text, end, base); }
 
-bool str2off(const char *text, u64 *number) { return !strict_strtoul(text, 16, number); }
-bool str2long(const char *text, ulong *number) { return !strict_strtoul(text, 16, number); }
-
 long trailing_strtoln_end(const char *text, const char *end, const char **digits) {
   if (!end) end = text + strlen(text);
   const char *first = end;

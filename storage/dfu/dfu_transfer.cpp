@@ -19,6 +19,7 @@ constexpr ulong kUsualBufferSize = 8 * MiB, kBufferUnit = 4096;  // no medium ha
 const dfu_service *current_service;
 
 ulong wanted_buffer_size(const dfu_entity *dfu) {
+  if (dfu->layout == DFU_SCRIPT) return kUsualBufferSize;  // pieces of it would end within a command
   ulong size = env_get_ulong("dfu_bufsiz", 0, 0);
   size = size ? align_up(std::min(size, 1 * GiB), kBufferUnit) : kUsualBufferSize;
   return dfu->max_buf_size ? std::min(size, dfu->max_buf_size) : size;

@@ -138,6 +138,7 @@ DRIVER(dwc3_generic_peripheral) = {
     .of_to_plat = dwc3_generic_of_to_plat,
     .priv_auto = sizeof(dwc3_generic_priv),
     .plat_auto = sizeof(dwc3_generic_plat),
+    .flags = DRVF_ACTIVE_DMA,  // a script from the host may start a system
 };
 
 }  // namespace tarn

@@ -4,7 +4,6 @@
 #include "common/console/console.h"
 #include "common/console/log.h"
 #include "common/dma/dma.h"
-#include "common/events/event.h"
 #include "drivers/core/device.h"
 #include "drivers/usb/gadget/gadget.h"
 #include "lib/error_codes.h"
@@ -50,14 +49,6 @@ int start_driver(usb_gadget *gadget, usb_gadget_driver *driver) {
   set_pullup(gadget, true);
   return 0;
 }
-
-// A script from the host may start a system. Should that fail, the functions are still there.
-int leave_bus(void *, event *) {
-  for (usb_udc &udc : list_range<&usb_udc::list>(&udc_list))
-    if (udc.driver) set_pullup(udc.gadget, false);
-  return 0;
-}
-EVENT_LISTENER(EVT_SYSTEM_STARTS, leave_bus);
 
 }  // namespace
 

@@ -95,9 +95,20 @@ TEST_F(Dfu, AScriptMayRunAnyCommand) {
   session.expect(Session::kPrompt);
   EXPECT_EQ(session.run_command("printenv end"), "end=reached\n");
 
-  // The system gets a controller that is at rest.
+  session.run_ok("setenv dfu_bufsiz 1000");
+  serve("mmc 0=run script 0 1");
+  download("setenv whole " + std::string(5000, 'x') + "; setenv size 1234");
+  ASSERT_TRUE(host.enumerate());
+  session.type("\x03");
+  session.expect(Session::kPrompt);
+  EXPECT_EQ(session.run_command("echo $whole $size"), std::string(5000, 'x') + " 1234\n");
+
+  // The host learns that a system doesn't start; one that does gets a controller at rest.
   session.write_memory(0x90000000, simboard::read_file(GUEST_PROGRAMS "/kernel.bin"));
   serve("mmc 0=run script 0 1");
+  EXPECT_EQ(download("setenv initrd_high 80000000; booti 90000000 94000000:100 ${fdtcontroladdr}"),
+            (Status{0x0e, kError}));
+  EXPECT_TRUE(tell(kClearStatus).done());
   ASSERT_TRUE(tell(kDownload, 0, "booti 90000000 - ${fdtcontroladdr}").done());
   status();
   ASSERT_TRUE(tell(kDownload, 1).done());
