@@ -84,6 +84,7 @@ int blkcache_read(int iftype, int devnum, lbaint_t start, lbaint_t blkcnt, ulong
 
 void blkcache_fill(int iftype, int devnum, lbaint_t start, lbaint_t blkcnt, ulong blksz, const void *buffer) {
   if (blkcnt > stats.max_blocks_per_entry || !stats.max_entries || !blkcnt) return;
+  if (iftype == UCLASS_EFI_LOADER) return;  // an application changes its disk without a word
   block_cache_node *node = obtain_node(blkcnt * blksz);
   if (!node) return;
   node->iftype = iftype;

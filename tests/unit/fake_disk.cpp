@@ -25,6 +25,7 @@ const std::map<std::string, Interface> interfaces = {
     {"mmc", {UCLASS_MMC, "fake_card_slot"}},
     {"usb", {UCLASS_USB, "fake_stick"}},
     {"host", {UCLASS_HOST, "fake_host"}},
+    {"efiloader", {UCLASS_EFI_LOADER, "fake_host"}},
 };
 
 std::map<const udevice *, FakeDisk *> disks;

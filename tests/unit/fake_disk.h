@@ -12,7 +12,7 @@ namespace tarn {
 
 class FakeDisk {
  public:
-  // The interface is "mmc", "usb" or "host".
+  // The interface is "mmc", "usb", "host" or, for an application's disk, "efiloader".
   FakeDisk(const std::string &interface_name, int number, lbaint_t blocks, ulong block_size = 512);
   ~FakeDisk();
   FakeDisk(const FakeDisk &) = delete;
