@@ -97,7 +97,7 @@ class Volume {
 
 // -ENODEV without the device or the partition, -ENODATA only when it holds no file system of the type.
 [[nodiscard]] std::expected<Volume, int> open(const char *interface, const char *device, int type = FS_TYPE_ANY);
-[[nodiscard]] std::expected<Volume, int> open(blk_desc *device, int partition);  // below 1: the whole device
+[[nodiscard]] std::expected<Volume, int> open(blk_desc *device, int partition);  // of its main area; below 1: the whole
 
 }  // namespace fs
 }  // namespace tarn

@@ -160,6 +160,14 @@ TEST_F(CardBoot, TheScanStartsWhatItFinds) {
             std::string::npos);
 }
 
+TEST_F(CardBoot, TheScanSearchesTheMainArea) {
+  Session session = Session::booted();
+  session.board().emmc_slot().insert(std::make_shared<Emmc>(image()));
+  session.run_ok("setenv boot_targets mmc1; mmc dev 1 1");
+  session.type("bootflow scan\r");
+  EXPECT_NE(printed_until_power_off(session).find("append: root=first\n"), std::string::npos);
+}
+
 // A file must not reach the running loader, wherever a variable sends it.
 TEST_F(CardBoot, FilesStayOutOfTheLoader) {
   Session session = Session::booted();

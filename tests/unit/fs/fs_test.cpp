@@ -58,6 +58,7 @@ TEST(FileSystems, SeveralVolumesAreOpenAtATime) {
   EXPECT_EQ(first->write("/new", bytes_at("1", 1)), 0);
   EXPECT_EQ(third->write("new", bytes_at("3", 1)), 0);
   EXPECT_FALSE(second->exists("/new"));
+  first_stick->hwpart = 1;  // somebody looked at another area
   auto again = fs::open(&first_stick->device, 0);
   EXPECT_EQ(again->replace("/new", bytes_at("one", 3)), 0);
   EXPECT_EQ(read(*first, "/new"), "one") << "changed through another object";
@@ -185,6 +186,18 @@ TEST(FileSystems, AJournalThatCannotBeReadIsNotPassedOver) {
   }
   EXPECT_GT(cuts, 3);
   EXPECT_GT(errors, 20);
+}
+
+// It writes there by itself, and nobody hears of it.
+TEST(FileSystems, AnApplicationsDiskIsReadAsItIs) {
+  for (auto make : kTypes) {
+    FakeDisk disk{"efiloader", 0, 2 * MiB / 512};
+    auto first = make(0, {{"first", "1"}}, 2 * MiB), second = make(1, {{"second", "2"}}, 2 * MiB);
+    disk.data = first->data;
+    EXPECT_TRUE(fs::open(&disk.device, 0)->exists("/first"));
+    disk.data = second->data;
+    EXPECT_TRUE(fs::open(&disk.device, 0)->exists("/second"));
+  }
 }
 
 TEST(FileSystems, AListingOutlivesItsVolumeButNotTheDisk) {
