@@ -84,11 +84,11 @@ const char *uclass_get_name(uclass_id id) {
 void *uclass_get_priv(const uclass *uc) { return uc->priv_; }
 
 uclass_id uclass_get_by_namelen(const char *name, int len) {
-  for (int id = 0; id < UCLASS_COUNT; ++id) {
-    const uclass_driver *class_driver = lists_uclass_lookup(uclass_id(id));
-    if (class_driver && class_driver->name == std::string_view(name, len)) return uclass_id(id);
-  }
-  return UCLASS_INVALID;
+  // "usb" is the host, although the device port's class has the same name.
+  uclass_id found = UCLASS_INVALID;
+  for (const uclass_driver &entry : uclass_driver_entries())
+    if (entry.name == std::string_view(name, len) && uint(entry.id) < uint(found)) found = entry.id;
+  return found;
 }
 
 uclass_id uclass_get_by_name(const char *name) { return uclass_get_by_namelen(name, std::string_view(name).size()); }
