@@ -14,7 +14,8 @@ struct fs_dir_stream : HeapObject {
   [[nodiscard]] virtual std::expected<const fs_dirent *, int> next() = 0;  // null behind the last
 };
 
-// An open volume. What a file system leaves out is refused. -ENOENT only says that there is no such file.
+// An open volume, as it was: after a change it is opened anew. What a file system leaves out is refused. -ENOENT only
+// says that there is no such file.
 class FileSystem : public HeapObject {
  public:
   [[nodiscard]] virtual int list(const char *directory);  // not needed where directories can be opened

@@ -49,7 +49,7 @@ struct WriteCycle {
     if (!ready) puts("error in File System init\n");
     return ready;
   }
-  bool commit() { return allocation.close() && transaction.ext4fs_update() && fs.remount(); }
+  bool commit() { return allocation.close() && transaction.ext4fs_update(); }
 };
 
 // When the new file only fits into the place of the old one, that has to go first. A power cut can then leave neither.

@@ -167,7 +167,7 @@ bool Journal::keep(const u64 *blocks, size_t count) {
 bool Journal::finish() {
   sb_.s_sequence += 1;
   sb_.s_start = 0;
-  return write_superblock() && set_needs_recovery(fs_, false);
+  return write_superblock();
 }
 
 }  // namespace tarn

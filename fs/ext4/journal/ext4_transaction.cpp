@@ -108,7 +108,9 @@ bool Transaction::ext4fs_update() {
   for (Change *change = first_; change; change = change->next) blocks[count++] = change->block;
   if (!journal_.keep(blocks.get(), count)) return false;
   sb->feature_incompat = sb->feature_incompat | INCOMPAT_RECOVER;
-  return write_in_place() && journal_.finish();
+  if (!write_in_place() || !journal_.finish()) return false;
+  sb->feature_incompat = sb->feature_incompat & ~INCOMPAT_RECOVER;
+  return put_ext4(fs_, EXT2_SUPERBLOCK_OFFSET, sb, sizeof *sb);
 }
 
 }  // namespace tarn

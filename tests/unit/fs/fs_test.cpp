@@ -188,6 +188,44 @@ TEST(FileSystems, AJournalThatCannotBeReadIsNotPassedOver) {
   EXPECT_GT(errors, 20);
 }
 
+// Whoever has the volume open tries again, or does something else.
+TEST(FileSystems, AFailedTransferLeavesTheVolumeUsable) {
+  const std::string old = sample(3000, 1), changed = sample(5000, 2);
+  for (auto make : kTypes) {
+    auto stick = make(0, {{"file", old}}, 12 * MiB);
+    const std::vector<u8> before = stick->data;
+    for (bool writes : {false, true}) {
+      bool hit = true;
+      for (ulong good = 0; hit; good++) {
+        SCOPED_TRACE(testing::Message() << (make == fat_stick) << ", good " << (writes ? "writes: " : "reads: ")
+                                        << good);
+        stick->data = before;
+        blkcache_invalidate(-1, 0);
+        auto volume = fs::open("usb", "0");
+        ASSERT_TRUE(volume);
+        EXPECT_EQ(volume->size("/file"), old.size());
+        if (writes) {
+          stick->power_lasts = good;
+        } else {
+          stick->reads_until_error = good;
+          stick->errors = 1;
+        }
+        const bool done = !volume->replace("/file", bytes_at(changed.data(), changed.size()));
+        hit = writes ? !stick->power_lasts : !stick->errors;
+        stick->power_lasts = stick->reads_until_error = ~0ul;
+        stick->errors = 0;
+        if (!hit) EXPECT_TRUE(done);
+        EXPECT_EQ(volume->write("/other", bytes_at("1", 1)), 0);
+        std::string found(changed.size(), 0);
+        found.resize(volume->read("/file", bytes_at(found.data(), found.size())).value_or(0));
+        EXPECT_TRUE(found == (done ? changed : old) || (writes && found == changed));
+        EXPECT_EQ(read(*volume, "/other"), "1");
+        if (HasFailure()) return;
+      }
+    }
+  }
+}
+
 // It writes there by itself, and nobody hears of it.
 TEST(FileSystems, AnApplicationsDiskIsReadAsItIs) {
   for (auto make : kTypes) {
