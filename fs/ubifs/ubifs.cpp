@@ -36,17 +36,17 @@ void print_time(u64 seconds) {
   printf("%24.24s  ", text);
 }
 
-bool print_entry(ubifs_info *c, const ubifs_dent_node *dent) {
+int print_entry(ubifs_info *c, const ubifs_dent_node *dent) {
   printf("%s\t", type_column(dent->type));
   ubifs_inode inode;
   if (int err = ubifs_iget(c, u32(dent->inum), &inode)) {
     printf("%s: Error in ubifs_iget(), ino=%lld ret=%p!\n", "filldir", s64(dent->inum), error_pointer(err));
-    return false;
+    return err;
   }
   printf("%9lld  ", inode.size);
   print_time(inode.mtime);
   printf("%s\n", dent->name());
-  return true;
+  return 0;
 }
 
 std::expected<u32, int> find_file(const char *path) {
@@ -100,14 +100,14 @@ int UbifsFileSystem::list(const char *path) {
   if (!directory) return directory.error();
   ubifs_info *c = ubifs_mounted();
   ubifs_dent_result dent = ubifs_tnc_next_ent(c, {*directory, UBIFS_DENT_KEY}, {});
-  while (dent && print_entry(c, *dent)) {
+  while (dent) {
+    if (int err = print_entry(c, *dent)) return err;
     schedule();
     dent = ubifs_tnc_next_ent(c, (*dent)->key.value(), {(*dent)->name(), (*dent)->nlen});
   }
-  if (!dent && dent.error() != -ENOENT) {
-    ubifs_err_in(c, "ubifs_printdir", "cannot find next direntry, error %d", dent.error());
-  }
-  return 0;
+  if (dent.error() == -ENOENT) return 0;
+  ubifs_err_in(c, "ubifs_printdir", "cannot find next direntry, error %d", dent.error());
+  return dent.error();
 }
 
 std::expected<u64, int> UbifsFileSystem::size(const char *path) {

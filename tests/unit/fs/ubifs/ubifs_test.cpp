@@ -129,6 +129,15 @@ TEST(Ubifs, WhatTheMemoryCannotCorrectIsNeverReadAsGood) {
   EXPECT_NE(console_output.find("cannot read page 5 of inode"), std::string::npos) << console_output;
 }
 
+TEST(Ubifs, AListingThatIsCutShortHasFailed) {
+  UbifsVolume volume{{{"file", "x"}}, {}};
+  ASSERT_TRUE(volume.mount()) << console_output;
+  EXPECT_EQ(UbifsFileSystem{}.list("/"), 0);
+  ASSERT_TRUE(volume.mount()) << console_output;
+  std::ranges::fill(volume.flash.data, 0);
+  EXPECT_NE(UbifsFileSystem{}.list("/"), 0);
+}
+
 // However much lies on the volume: what is read is the last commit, and the journal since.
 TEST(Ubifs, MountingReadsTheJournalOnly) {
   u64 read[2];
