@@ -2,6 +2,7 @@
 // Such code must not call back into functions that need the global data.
 #pragma once
 
+#include "arch/arm/cpu/armv8/cpu.h"
 #include "lib/types.h"
 
 namespace tarn {
@@ -22,5 +23,15 @@ Result call_foreign(Result (*function)(Parameters...), Arguments... arguments) {
   return function(arguments...);
 }
 #endif
+
+// Calls a program in memory. Who switches the data cache off for one wants the MMU off, too.
+template <class Result, class... Parameters, class... Arguments>
+Result call_program(Result (*program)(Parameters...), Arguments... arguments) {
+  const bool uncached = !dcache_status();
+  if (uncached) dcache_disable();
+  Result result = call_foreign(program, arguments...);
+  if (uncached) dcache_bypass();
+  return result;
+}
 
 }  // namespace tarn

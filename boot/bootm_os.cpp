@@ -40,7 +40,7 @@ bool goes_now(int state, const bootm_headers *images) { return state == BMST_GO 
 
 template <class... Arguments>
 void enter(ulong address, Arguments... arguments) {
-  call_foreign(reinterpret_cast<ulong (*)(Arguments...)>(address), arguments...);
+  call_program(reinterpret_cast<ulong (*)(Arguments...)>(address), arguments...);
 }
 
 // Flags of the boot line, "f=0x1", tell whether the system takes a tree as Linux does.

@@ -24,7 +24,6 @@
 #include "memory_map/fdt_check.h"
 #include "memory_map/lmb.h"
 #include "memory_map/mapped_flash.h"
-#include "memory_map/ram.h"
 
 namespace tarn {
 namespace {
@@ -51,7 +50,7 @@ struct Selector {
   const char *image = nullptr;
 };
 
-Choice from_legacy_image(ulong address) {
+Choice from_legacy_image(const bootm_headers *images, ulong address) {
   auto *header = reinterpret_cast<const legacy_img_hdr *>(address);
   printf("## Flattened Device Tree from Legacy Image at %08lx\n", address);
   image_print_contents(header);
@@ -70,7 +69,7 @@ Choice from_legacy_image(ulong address) {
   ulong load = header->ih_load, size = header->ih_size;
   if (load == ulong(data) || load == address) return tree_at(ulong(data));
   if (load < image_get_end(header) && load + size > address) return fdt_error("fdt overwritten"), kFailed;
-  if (!ram_exists(load, size)) return fdt_error("fdt load address is reserved"), kFailed;
+  if (size > bootm_room_at(images, load)) return fdt_error("fdt load address is reserved"), kFailed;
   memmove(reinterpret_cast<void *>(load), data, size);
   return tree_at(load);
 }
@@ -103,7 +102,7 @@ Choice from_selector(bootm_headers *images, const char *text, u8 arch) {
   void *image = reinterpret_cast<void *>(selector.address);
   Choice choice;
   switch (genimg_get_format(image)) {
-    case IMAGE_FORMAT_LEGACY: choice = from_legacy_image(selector.address); break;
+    case IMAGE_FORMAT_LEGACY: choice = from_legacy_image(images, selector.address); break;
     case IMAGE_FORMAT_FIT:
       if (!fit_check_format(image, ~0ul)) {
         choice = from_fit(images, selector, arch);
@@ -241,9 +240,8 @@ int boot_relocate_fdt(lmb *lmb, char **treep, ulong *sizep) {
     return 1;
   }
   if (limit == ~0ul && !is_in_mapped_flash(ulong(tree))) {
-    // Refused when a part of it is reserved already, or belongs to the firmware.
-    (void)lmb_reserve(lmb, ulong(tree), size);
-    (void)dram_make_usable(ulong(tree), size);
+    if (ulong room = lmb_get_free_size(lmb, ulong(tree))) size = std::max(*sizep, std::min(size, room));
+    (void)lmb_reserve(lmb, ulong(tree), size);  // refused when a part of it is reserved already
     fdt_set_totalsize(tree, u32(size));
     printf("   Using Device Tree in place at %p, end %p\n", tree, tree + size - 1);
   } else {

@@ -35,28 +35,43 @@ int unpack_kernel(int comp, ulong *place) {
   ulong limit = std::min(size, kLargest / kLargestExpansion) * kLargestExpansion;
   limit = std::min(limit, ulong{lmb_get_free_size(&images.lmb, address)});
   if (!flash) limit = std::min(limit, bootm_room_at(&images, image));
-  if (address < gd->ram_base || address > gd->ram_top || !limit || !dram_make_usable(address, limit)) {
+  if (address < gd->ram_base || address > gd->ram_top || !limit) {
     puts("kernel_comp_addr_r is outside of DRAM range!\n");
     return 1;
   }
   size = std::min(size, flash ? flash : bootm_room_at(&images, image));
+  // What is still packed must not be written over.
+  if (address < image) limit = std::min(limit, image - address);
+  else size = std::min(size, address - image);
   ulong end;
-  if (image_decomp(comp, 0, image, IH_TYPE_KERNEL, at(address), at(image), size, limit, &end)) return 1;
+  if (image_decomp(comp, 0, image, IH_TYPE_KERNEL, at(address), at(image), size, limit, &end)) {
+    printf("ERROR: the Image at 0x%lx is damaged, or reaches into kernel_comp_addr_r (0x%lx)\n", image, address);
+    return 1;
+  }
   if (flash) {
     *place = address;
     return 0;
   }
-  if (!dram_make_usable(image, end)) return does_not_fit(image);
   memmove_wd(at(image), at(address), end);
   return 0;
+}
+
+// Large kernels don't fit below the secure firmware. Most may also lie elsewhere.
+void find_other_place(ulong image, ulong *destination, ulong size) {
+  ulong beside_image;
+  if (booti_setup(image, &beside_image, &size, false) || beside_image == *destination) return;
+  constexpr ulong kAlignment = 2 * MiB;
+  const ulong offset = *destination % kAlignment;
+  if (ulong place = lmb_alloc(&images.lmb, offset + size, kAlignment)) {
+    (void)lmb_free(&images.lmb, place, offset + size);  // it is reserved once the kernel lies there
+    *destination = place + offset;
+  }
 }
 
 // The size is what the kernel needs, with the memory behind its file.
 int move_kernel(ulong image, ulong destination, ulong size) {
   printf("Moving Image from 0x%lx to 0x%lx, end=%lx\n", image, destination, destination + size);
-  auto is_usable = [size](ulong place) {
-    return size <= bootm_room_at(&images, place) && dram_make_usable(place, size);
-  };
+  auto is_usable = [size](ulong place) { return size <= bootm_room_at(&images, place); };
   const ulong flash = mapped_flash_at(image);
   if (!flash && !is_usable(image)) return does_not_fit(image);
   if (!is_usable(destination)) return does_not_fit(destination);
@@ -106,9 +121,10 @@ int start_arm64_kernel(const ImageRequest &request) {
   if (run_states(operands, BMST_START)) return 1;
   ulong image = operands.image(), destination, size;
   int comp = image_decomp_type(static_cast<u8 *>(at(image)), 2);
-  const bool in_flash = is_in_mapped_flash(image);
   if (comp > 0 && unpack_kernel(comp, &image)) return 1;
+  const bool in_flash = is_in_mapped_flash(image);
   if (booti_setup(image, &destination, &size, in_flash)) return 1;
+  if (in_flash && size > bootm_room_at(&images, destination)) find_other_place(image, &destination, size);
   if (destination != image && move_kernel(image, destination, size)) return 1;
   return start_kernel(operands, destination, size, IH_ARCH_ARM64);
 }

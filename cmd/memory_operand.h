@@ -40,7 +40,7 @@ namespace tarn {
 [[nodiscard]] inline bool open_memory(ulong address, ulong count, ulong size) {
   ulong length;
   if (__builtin_mul_overflow(count, size, &length)) length = ~0ul;
-  return report_memory(dram_make_usable(address, length), address);
+  return report_memory(address < gd->ram_base || address_exists(address, length), address);
 }
 
 // Operands of the form "*address" stand for what lies there; all others are fine as they are.

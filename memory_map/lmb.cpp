@@ -7,7 +7,6 @@
 
 #include "arch/global_data.h"
 #include "common/text/format.h"
-#include "memory_map/ram.h"
 
 namespace tarn {
 namespace {
@@ -136,7 +135,7 @@ phys_addr_t lmb_alloc_base(lmb *lmb, phys_size_t size, ulong align, phys_addr_t 
   std::span ram = entries(lmb->memory);
   for (auto range = ram.rbegin(); size && range != ram.rend(); ++range) {
     phys_addr_t place = find_place(*lmb, *range, size, align, max_addr);
-    if (place && dram_make_usable(place, size) && lmb_reserve(lmb, place, size) >= 0) return place;
+    if (place && lmb_reserve(lmb, place, size) >= 0) return place;
   }
   printf("ERROR: Failed to allocate 0x%lx bytes below 0x%lx.\n", ulong(size), ulong(max_addr));
   return 0;
@@ -146,7 +145,6 @@ phys_addr_t lmb_alloc_base(lmb *lmb, phys_size_t size, ulong align, phys_addr_t 
 phys_addr_t lmb_alloc_addr(lmb *lmb, phys_addr_t base, phys_size_t size) {
   const lmb_property *ram = find_overlap(lmb->memory, base, size);
   if (!ram || !holds(*ram, base, size) || find_overlap(lmb->reserved, base, size)) return 0;
-  if (!dram_make_usable(base, size)) return 0;
   return lmb_reserve(lmb, base, size) < 0 ? 0 : base;
 }
 

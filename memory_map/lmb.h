@@ -47,7 +47,7 @@ void boot_fdt_add_mem_rsv_regions(lmb *lmb, const void *fdt_blob);
 [[nodiscard]] long lmb_reserve_flags(lmb *lmb, phys_addr_t base, phys_size_t size, lmb_flags flags);
 [[nodiscard]] long lmb_free(lmb *lmb, phys_addr_t base, phys_size_t size);
 
-// Address 0 means failure. Memory that is handed out can be written at once.
+// Address 0 means failure.
 phys_addr_t lmb_alloc(lmb *lmb, phys_size_t size, ulong align);
 phys_addr_t lmb_alloc_base(lmb *lmb, phys_size_t size, ulong align, phys_addr_t max_addr);
 phys_addr_t lmb_alloc_addr(lmb *lmb, phys_addr_t base, phys_size_t size);

@@ -1,4 +1,6 @@
 // Preparing a list of memory blocks: the board's RAM, less everything that is known to be in use.
+#include <algorithm>
+
 #include "arch/global_data.h"
 #include "common/events/event.h"
 #include "devicetree/fdt_support.h"
@@ -27,7 +29,10 @@ void lmb_init_and_reserve(lmb *lmb, const bd_info *bd, const void *fdt_blob) {
 
 void lmb_init_and_reserve_range(lmb *lmb, phys_addr_t base, phys_size_t size, const void *fdt_blob) {
   lmb_init(lmb);
-  (void)lmb_add(lmb, base, size);  // an empty list takes it
+  // What a user chose may reach beyond the memory.
+  const phys_addr_t end = std::min(base + std::min(size, ~base), gd->ram_base + gd->ram_size);
+  base = std::max(base, gd->ram_base);
+  if (base < end) (void)lmb_add(lmb, base, end - base);  // an empty list takes it
   reserve_common(lmb, fdt_blob);
 }
 

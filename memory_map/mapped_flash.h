@@ -7,7 +7,15 @@
 namespace tarn {
 
 void set_mapped_flash(phys_addr_t start, phys_size_t size);  // by its driver
-phys_size_t mapped_flash_at(phys_addr_t start);              // how much of it begins there
+// While one lives, each access reaches the chips as it is written down: for commands. At all other times the flash is
+// mapped like uncached RAM, since libraries read words of it at any address.
+class FlashCommands {
+ public:
+  FlashCommands();
+  ~FlashCommands();
+  FlashCommands(const FlashCommands &) = delete;
+};
+phys_size_t mapped_flash_at(phys_addr_t start);  // how much of it begins there
 inline bool is_in_mapped_flash(phys_addr_t start, phys_size_t size = 1) {
   const phys_size_t there = mapped_flash_at(start);
   return there && size <= there;

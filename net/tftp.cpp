@@ -3,14 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
-#include "arch/global_data.h"
 #include "common/console/console.h"
 #include "common/events/event.h"
 #include "common/text/format.h"
 #include "common/time/timing.h"
 #include "env/env.h"
 #include "env/load_address.h"
-#include "memory_map/lmb.h"
 #include "memory_map/ram.h"
 #include "net/eth_current.h"
 #include "net/protocol.h"
@@ -41,7 +39,6 @@ struct Transfer {
   int remote_port, our_port;
   char filename[128];
   ulong load_addr, load_size;  // free memory
-  ulong mapped_end;            // of the part that the processor already reaches
   u16 requested_block_size, block_size;
   u16 window_size, next_ack, last_nack;
   u16 cur_block;  // the last one received in order
@@ -159,25 +156,11 @@ void receive_options(ByteView pairs) {
 
 // ---------------------------------------------------------------------------------------------------- data
 
-// DRAM is mapped as the file grows.
-bool make_usable(ulong end) {
-  constexpr ulong kStep = 16 << 20;
-  if (end <= transfer.mapped_end) return true;
-  ulong size = std::min(transfer.load_size, end - transfer.load_addr + kStep);
-  if (!dram_make_usable(transfer.load_addr, size)) {
-    size = end - transfer.load_addr;
-    if (!dram_make_usable(transfer.load_addr, size)) return false;
-  }
-  transfer.mapped_end = transfer.load_addr + size;
-  return true;
-}
-
 bool store_block(ByteView data) {
   // Block 0 ends a round of numbers that the wrap count already includes.
   u64 number = u64(transfer.block_wrap) * kBlockNumbers + transfer.cur_block - 1;
   u64 offset = number * transfer.block_size;
-  if (offset > transfer.load_size || data.size() > transfer.load_size - offset ||
-      !make_usable(transfer.load_addr + offset + data.size())) {
+  if (offset > transfer.load_size || data.size() > transfer.load_size - offset) {
     refuse_address();
     return false;
   }
@@ -311,10 +294,8 @@ void announce() {
 }
 
 int tftp_init_load_addr() {
-  lmb memory;
-  lmb_init_and_reserve(&memory, gd->bd, gd->fdt_blob);
-  transfer.load_addr = transfer.mapped_end = image_load_addr;
-  transfer.load_size = lmb_get_free_size(&memory, image_load_addr);
+  transfer.load_addr = image_load_addr;
+  transfer.load_size = free_ram_at(image_load_addr);
   return transfer.load_size ? 0 : -1;
 }
 

@@ -186,7 +186,6 @@ int unpack(const Request &request, int comp, const void *payload, Loaded &image)
     image.data = ulong(image.buffer.get());
   } else {
     room = std::min(room, room_at(request, image.data));
-    (void)dram_make_usable(image.data, room);  // where the image goes was checked; the room may reach further
   }
   ulong end;
   if (image_decomp(comp, image.data, ulong(payload), request.type, reinterpret_cast<void *>(image.data),
@@ -298,7 +297,7 @@ class GrowingTree {
     void *old = reinterpret_cast<void *>(tree_.data);
     ulong size = fdt_totalsize(old) + more;
     if (tree_.at_load_address) {
-      if (size > room_at(request_, tree_.data) || !dram_make_usable(tree_.data, size)) return -FDT_ERR_NOSPACE;
+      if (size > room_at(request_, tree_.data)) return -FDT_ERR_NOSPACE;
       return open_tree(old, old, size);
     }
     HeapPtr<std::byte> larger{static_cast<std::byte *>(malloc(size))};

@@ -3,7 +3,6 @@
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
 #include "common/text/format.h"
-#include "memory_map/ram.h"
 #include "shell/command.h"
 #include "shell/numbers.h"
 
@@ -15,11 +14,10 @@ int do_go(const cmd_tbl *, int, int argc, char *const argv[]) {
   Numbers numbers{argc, argv};
   ulong address = numbers.hex(1);
   if (numbers.refused() || !check_memory(address, 1)) return CMD_RET_FAILURE;
-  (void)dram_make_usable(gd->ram_base, gd->ram_size);  // how much of it the program uses is its own business
   printf("## Starting application at 0x%08lX ...\n", address);
   flush();
   using Program = ulong(int argc, char *const *argv);
-  ulong result = call_foreign(reinterpret_cast<Program *>(address), argc - 1, argv + 1);
+  ulong result = call_program(reinterpret_cast<Program *>(address), argc - 1, argv + 1);
   printf("## Application terminated, rc = 0x%lX\n", result);
   return result ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }

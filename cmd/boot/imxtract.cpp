@@ -76,7 +76,6 @@ int copy_part(ulong number, Part &part, ulong destination) {
   void *to = reinterpret_cast<void *>(destination);
   if (!check_target(destination, part.length)) return 1;
   ulong room = std::min(kLargestPart, free_ram_at(destination) ?: kLargestPart);
-  (void)dram_make_usable(destination, room);  // the target was checked; the room may reach further
   switch (part.comp) {
     case IH_COMP_NONE:
       printf("   Loading part %d ... ", int(number));

@@ -35,7 +35,7 @@ int do_icache(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
 }
 
 int do_dcache(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
-  return control_cache({"Data (writethrough)", dcache_status, dcache_enable, dcache_disable, flush_dcache_all}, argc,
+  return control_cache({"Data (writethrough)", dcache_status, dcache_enable, dcache_bypass, flush_dcache_all}, argc,
                        argv);
 }
 

@@ -17,11 +17,6 @@
 namespace tarn {
 namespace {
 
-ulong free_memory_at(ulong address) {
-  ulong free = free_ram_at(address);
-  return dram_make_usable(address, free) ? free : 0;
-}
-
 struct Unpacking {
   const u8 *input;
   ulong input_room;  // the commands are not told how long their input is
@@ -35,9 +30,9 @@ std::optional<Unpacking> read_operands(int argc, char *const argv[]) {
   ulong source = numbers.hex(1), target = numbers.hex(2), most = numbers.hex(3, ~0ul);
   if (numbers.refused()) return {};
   bool exists = check_memory(source, 1);
-  ulong input_room = exists ? free_memory_at(source) : 0, end = gd->ram_base + gd->ram_size;
+  ulong input_room = exists ? free_ram_at(source) : 0, end = gd->ram_base + gd->ram_size;
   if (!input_room) input_room = source >= gd->ram_base && source < end ? end - source : ~0ul;
-  ulong output_room = free_memory_at(target);
+  ulong output_room = free_ram_at(target);
   if (!output_room) printf("There is no free memory at 0x%lx\n", target);
   output_room = std::min(output_room, most);
   if (!exists || !output_room) return {};

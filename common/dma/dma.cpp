@@ -1,6 +1,8 @@
 // See dma.h.
 #include "common/dma/dma.h"
 
+#include "arch/global_data.h"
+
 namespace tarn {
 namespace {
 
@@ -22,7 +24,7 @@ bool has_its_own_lines(const void *buffer, size_t size) {
 
 bool DmaReach::includes(const void *data, size_t size) const {
   u64 start = reinterpret_cast<u64>(data);
-  return start % alignment == 0 && start <= end && size <= end - start;
+  return start >= gd->ram_base && start % alignment == 0 && start <= end && size <= end - start;
 }
 
 bool DmaTransfer::goes_directly(const void *buffer, size_t size, const DmaReach &reach) {

@@ -54,7 +54,7 @@ inline void dma_free(void *memory, size_t size) {
   free(memory);
 }
 
-// What a device can address.
+// What a device can address: RAM, but not what else the processor reads like it.
 struct DmaReach {
   u64 end = ~u64{0};     // the first address beyond it
   size_t alignment = 1;  // of a buffer's start

@@ -218,7 +218,7 @@ void vexaprog_do_reset(vexaprog_data *data) {
 bool vexaprog_start_application(ulong address) {
   if (!ram_exists(address, sizeof(u32))) return false;
   printf("## Starting application at 0x%p ...\n", reinterpret_cast<void *>(address));
-  call_foreign(reinterpret_cast<ulong (*)()>(address));
+  call_program(reinterpret_cast<ulong (*)()>(address));
   printf("## Application terminated\n");
   return true;
 }

@@ -383,7 +383,7 @@ bool Cpu::refuses_access(uint64_t address, unsigned width) {
     if (access->address % access->alignment == 0) return false;
     if (!found) found.emplace(pc, *access);
   }
-  if (!found) return false;
+  if (!found || is_normal(memory_type(address))) return false;
   refuse(found->first, found->second.address, found->second.write, kAlignment);
   return true;
 }

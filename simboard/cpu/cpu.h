@@ -93,6 +93,7 @@ class Cpu {
   void connect(CacheMaintenance &caches) { caches_ = &caches; }
   bool has_cache_on() const;
   // Whether the processor's accesses to this address go through its data cache now.
+  uint8_t memory_type(uint64_t address) const;  // as the tables and MAIR say; 0, a device, without the MMU
   bool is_cached(uint64_t address) const;
   uint64_t instructions() const { return clock_.state.instructions; }
 

@@ -43,15 +43,19 @@ bool Cpu::has_cache_on() const {
   return (sctlr() & kOn) == kOn;
 }
 
-bool Cpu::is_cached(uint64_t address) const {
+uint8_t Cpu::memory_type(uint64_t address) const {
   uint64_t entry = 0, descriptor;
-  if (!has_cache_on()) return false;
+  if (!(sctlr() & kMmuOn)) return 0;
   fault_status(address, 1, &entry);
-  if (!entry) return false;
+  if (!entry) return 0;
   memcpy(&descriptor, memory_.at(entry, 8).data(), 8);
-  uint8_t type = uint8_t(read_banked(kMair) >> (descriptor >> 2 & 7) * 8);
+  return uint8_t(read_banked(kMair) >> (descriptor >> 2 & 7) * 8);
+}
+
+bool Cpu::is_cached(uint64_t address) const {
   constexpr uint8_t kNotCacheable = 0x44;
-  return (type & 0xf0) && type != kNotCacheable;
+  uint8_t type = has_cache_on() ? memory_type(address) : 0;
+  return is_normal(type) && type != kNotCacheable;
 }
 
 // The first write to a clean page makes it writable, when the tables ask for it and the core can do it.

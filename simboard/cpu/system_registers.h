@@ -26,6 +26,9 @@ constexpr uint32_t syndrome(uint32_t exception_class, uint32_t details) {
   return exception_class << 26 | 1u << 25 | details;
 }
 constexpr uint32_t kUnknownReason = syndrome(0, 0);
+// Of the memory types in MAIR the others are devices, which take aligned accesses only.
+constexpr bool is_normal(uint8_t memory_type) { return memory_type & 0xf0; }
+
 constexpr uint32_t kInstructionAbortClass = 0x21, kPcAlignmentClass = 0x22, kDataAbortClass = 0x25;
 constexpr uint32_t kSupervisorCallClass = 0x15, kBreakpointClass = 0x3c;
 constexpr uint32_t kWriteAccess = 1 << 6, kExternalAbort = 0x10, kAlignment = 0x21;

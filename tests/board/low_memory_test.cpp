@@ -1,5 +1,4 @@
-// DRAM below the loader is shared with the secure firmware. It is not mapped at first, and everything that is put there
-// must find it usable, save for the firmware's own part.
+// DRAM below the loader is shared with the secure firmware. All of it is usable, save for the firmware's own part.
 #include "tests/board/session.h"
 
 namespace tarn {
@@ -75,6 +74,27 @@ TEST(LowMemory, CommandsReachIt) {
   session.expect(Session::kPrompt);
   EXPECT_EQ(session.word(0x81600000), 0x1234u);
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
+}
+
+// What a debugger or an earlier stage has left there.
+TEST(LowMemory, ContentsOfOthersAreFound) {
+  Session session = Session::booted();
+  constexpr uint64_t kBorder = 0x88000000;
+  session.write_memory(kBorder - 64, session.board().options().tree);
+  EXPECT_NE(session.run_ok("fdt addr 87ffffc0; fdt print / compatible").find("compatible = "), std::string::npos);
+}
+
+// Wherever it lies: the processor may touch by chance whatever is mapped.
+TEST(LowMemory, RegionsOfOthersAreNeverMapped) {
+  Session session{{.tree = board_tree_with(R"(reserved-memory {
+    a@87fff000 { reg = <0 0x87fff000 0 0x2000>; no-map; };
+    b@a0000000 { reg = <0 0xa0000000 0 0x40000000>; no-map; }; };)")}};
+  session.boot_to_prompt();
+  for (const char *address : {"87fff000", "88000ffc", "a0000000", "bffffffc"})
+    EXPECT_EQ(session.run_command(std::string("md ") + address + " 1"),
+              std::string("There is no memory at 0x") + address + "\n");
+  for (const char *address : {"87ffeffc", "88001000", "9ffffffc"})
+    session.run_ok(std::string("mw ") + address + " 1; md " + address + " 1");
 }
 
 TEST(LowMemory, DownloadsArriveThere) {

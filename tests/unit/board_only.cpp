@@ -27,7 +27,6 @@ env_location env_get_location(env_operation, int prio) { return prio ? ENVL_UNKN
 int is_flash_available() { return 0; }
 
 void arch_lmb_reserve(lmb *) {}
-bool dram_make_usable(phys_addr_t, phys_size_t) { return true; }
 bool address_exists(phys_addr_t start, phys_size_t) { return start; }
 bool memory_exists(phys_addr_t start, phys_size_t) { return start; }
 bool ram_is_free(phys_addr_t start, phys_size_t) { return start; }
@@ -40,14 +39,14 @@ void icache_disable() {}
 int icache_status() { return 1; }
 void dcache_enable() {}
 void dcache_disable() {}
+void dcache_bypass() {}
 int dcache_status() { return 1; }
 void invalidate_dcache_all() {}
 void flush_dcache_all() {}
 int mmu_status() { return 1; }
 u64 get_page_table_size() { return 0; }
 void mmu_set_region_dcache_behaviour(phys_addr_t, size_t, dcache_option) {}
-void mmu_map_dram(phys_addr_t, phys_size_t) {}
-bool mmu_is_mapped(phys_addr_t) { return true; }
+bool mmu_is_mapped(phys_addr_t, phys_size_t) { return true; }
 
 uint current_el() { return 2; }
 extern "C" {

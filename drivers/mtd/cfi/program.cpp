@@ -12,6 +12,7 @@
 #include "common/time/cyclic.h"
 #include "common/time/timing.h"
 #include "drivers/mtd/mtd.h"
+#include "memory_map/mapped_flash.h"
 
 namespace tarn {
 
@@ -246,8 +247,9 @@ void announce_change(const flash_info_t *info, ulong address, ulong length) {
 
 int write_buff(flash_info_t *info, const u8 *src, ulong addr, ulong cnt) {
   using namespace cfi;
-  const uint width = info->portwidth;
   announce_change(info, addr, cnt);
+  FlashCommands commands;
+  const uint width = info->portwidth;
   Countdown countdown{cnt};
   auto write_partial = [&](uint first, uint count) {
     int error = flash_write_cfiword(info, addr - first, merge_word(info, addr - first, first, src, count));
@@ -306,6 +308,7 @@ int flash_erase(flash_info_t *info, int s_first, int s_last) {
 
   announce_change(info, info->start[s_first],
                   info->start[s_last] + flash_sector_size(info, ulong(s_last)) - info->start[s_first]);
+  FlashCommands commands;
   int result = 0;
   for (int sector = s_first; sector <= s_last; sector++) {
     if (ctrlc()) {

@@ -161,8 +161,6 @@ int mach_cpu_init() {
 
 void enable_caches() {
   dcache_disable();
-  for (mm_region *region = mem_map; region->size; region++)
-    if (region->phys == kTextBase) region->size = gd->ram_size;
   gd->arch.tlb_fillptr = 0;
   dcache_enable();
 }

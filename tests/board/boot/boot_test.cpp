@@ -371,18 +371,53 @@ TEST_F(BootFromFlash, ImagesAreUsedWhereTheyLie) {
   EXPECT_GE(entry.x0, 0x80000000u);
 }
 
-// The last bytes of the memory: what the kernel clears behind its file isn't there.
-struct KernelInFlash : BootFromFlash, testing::WithParamInterface<const char *> {};
-INSTANTIATE_TEST_SUITE_P(, KernelInFlash, testing::Values("cat", "gzip -c"));
+// The last bytes of the memory: what the kernel clears behind its file isn't there. Most unpackers read words at any
+// address.
+struct KernelInFlash : BootFromFlash, testing::WithParamInterface<const char *> {
+  void start_at_end(const std::string &file) {
+    const uint64_t offset = 64 * kMiB - file.size();
+    put(offset, file);
+    char command[60];
+    std::snprintf(command, sizeof command, "booti %llx 95c00000:48000 95800000", 0x60000000ull + offset);
+    start(command);
+  }
+  bool is_packed() const { return std::string_view{GetParam()} != "cat"; }
+  static constexpr uint32_t kUnpacked = 0x89800000;
+};
+INSTANTIATE_TEST_SUITE_P(, KernelInFlash,
+                         testing::Values("cat", "gzip -c", "lz4 -q -c -B4", "lzop -c", "xz --format=lzma -c"));
 
 TEST_P(KernelInFlash, RunsInRam) {
-  const std::string file = through(GetParam(), kernel());
-  const uint64_t offset = (64 * kMiB - file.size()) & ~7ull;
-  put(offset, file);
-  char command[60];
-  std::snprintf(command, sizeof command, "booti %llx 95c00000:48000 95800000", 0x60000000ull + offset);
-  start(command);
-  expect_proper_entry(kRam);
+  start_at_end(through(GetParam(), kernel() + std::string(3, 'x')));
+  expect_proper_entry(is_packed() ? kUnpacked : kRam);
+}
+
+// Below the secure firmware there are 32 MiB.
+TEST_P(KernelInFlash, MayBeLarge) {
+  std::string large = kernel();
+  put_little_endian(large, 16, 40 * kMiB);
+  start_at_end(through(GetParam(), large));
+  if (is_packed()) return expect_proper_entry(kUnpacked);
+  EXPECT_GT(entry.address, 0x84000000u);
+  expect_proper_entry(entry.address / (2 * kMiB) * (2 * kMiB));
+}
+
+TEST_F(BootFromFlash, TreesMayLieAtEachMultipleOfFour) {
+  const std::string with_reservation = through(
+      "dtc -q -I dts -O dtb",
+      "/dts-v1/; /memreserve/ 0x90000000 0x1000; / "
+      "{ description = \"\"; timestamp = <1>; images { s { type = \"script\"; data = \"echo from a FIT\"; }; }; };");
+  for (uint64_t offset : {0x800000u, 0x800004u, 0x80000cu}) {
+    put(offset, with_reservation);
+    char command[80];
+    std::snprintf(command, sizeof command, "fdt addr %lx; fdt rsvmem print; source %lx:s", 0x60000000 + offset,
+                  0x60000000 + offset);
+    const std::string output = session.run_ok(command);
+    EXPECT_NE(output.find("0000000090000000"), std::string::npos) << output;
+    EXPECT_NE(output.find("\nfrom a FIT\n"), std::string::npos) << output;
+  }
+  // Between two looks it takes commands.
+  session.run_ok("erase 60800000 +40000; cp.b 95800001 60800003 100; cmp.b 95800001 60800003 100");
 }
 
 TEST_F(BootFromFlash, ScriptsAndTreesAreReadButNotChanged) {
@@ -497,6 +532,19 @@ const Refusal refusals[] = {
      "kernel_comp_addr_r or kernel_comp_size is not provided!\n"},
     {"PackedImageIntoTheLoader", [] { return through("gzip -c", kernel()); },
      "setenv kernel_comp_addr_r bff00000; booti 8f800000 - 95800000", "kernel_comp_addr_r is outside of DRAM range!\n"},
+    {"PackedImageOverItself", [] { return through("lz4 -q -c", kernel()); },
+     "setenv kernel_comp_addr_r 8f800010; booti 8f800000 - 95800000", "reaches into kernel_comp_addr_r (0x8f800010)\n"},
+    {"PackedImageBehindItself", [] { return through("lzop -c", kernel() + std::string(9 * kMiB, 'x')); },
+     "setenv kernel_comp_addr_r 8f000000; booti 8f800000 - 95800000", "reaches into kernel_comp_addr_r (0x8f000000)\n"},
+    {"TreeIntoTheLoader",
+     [] {
+       std::string image = kernel();
+       image.resize(kMiB);
+       return image + LegacyImage{.type = 8, .load = 0xbf800000}.with(tree());
+     },
+     "booti 8f800000 - 8f900000", "ERROR: fdt load address is reserved"},
+    {"MemoryElsewhere", [] { return kernel(); }, "setenv bootm_low c0000000; booti 8f800000 95c00000:48000 95800000",
+     "ramdisk - allocation error\n"},
 };
 
 class BootRefuses : public Boot, public testing::WithParamInterface<Refusal> {};

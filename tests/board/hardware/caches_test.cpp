@@ -145,6 +145,14 @@ TEST_F(CachesTest, DoNotMatterWhileOff) {
   EXPECT_EQ(device_reads(), 7u);
   device_writes(8);
   EXPECT_EQ(load(), 8u);
+  constexpr uint64_t kMmuOn = 1;
+  EXPECT_EQ(session.board().cpu.sctlr() & kMmuOn, kMmuOn) << "libraries read words at any address";
+  constexpr uint32_t kReturnsControl[] = {0xd53c1000, 0xd65f03c0};  // SCTLR_EL2
+  session.write_memory(0x98000000, std::as_bytes(std::span(kReturnsControl)));
+  const std::string called = session.run_command("go 98000000");
+  const size_t result = called.find("rc = 0x");
+  ASSERT_NE(result, std::string::npos) << called;
+  EXPECT_EQ(std::stoull(called.substr(result + 7), nullptr, 16) & kMmuOn, 0u) << "programs rely on it";
   session.run_ok("dcache on");
   EXPECT_EQ(load(), 8u);
   store(9);

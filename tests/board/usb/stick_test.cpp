@@ -86,6 +86,24 @@ TEST_F(UsbStick, FilesArriveAtEverySpeed) {
   }
 }
 
+// The controllers read RAM only.
+TEST_F(UsbStick, FlashMemoryIsCopiedToIt) {
+  const fs::path image = stick("stick");
+  Session session = Session::booted({.hyperflash = true});
+  std::string contents(70'000, 'x');
+  for (size_t i = 0; i < contents.size(); i++) contents[i] = char(i * 7 + i / 512);
+  session.board().octal1.hyperflash()->image().write(0x800000, std::as_bytes(std::span(contents)));
+  session.board().usb.plug_in({.image = image});
+  session.run_ok("usb start; fatwrite usb 0:1 60800000 file 11170; usb write 60800200 7000 21; usb stop");
+  session.board().usb.unplug_all();
+  std::string written(0x21 * 512, 0);
+  std::ifstream(image).seekg(0x7000 * 512).read(written.data(), written.size());
+  EXPECT_EQ(written, contents.substr(512, written.size()));
+  output_of("mcopy -i " + image.string() + "@@1M ::file " + (folder_ / "copy").string());
+  std::ifstream copy{folder_ / "copy"};
+  EXPECT_EQ((std::string{std::istreambuf_iterator<char>{copy}, {}}), contents);
+}
+
 TEST_F(UsbStick, LargeDisksAndLargeBlocks) {
   const fs::path large = folder_ / "large";
   std::ofstream(large).put(0);

@@ -147,6 +147,7 @@ TEST_F(FdtSupport, FindsTheTreeThatTheUserNames) {
   auto *image = reinterpret_cast<legacy_img_hdr *>(memory_);
   char *data = reinterpret_cast<char *>(image + 1);
   load("x {};", sizeof *image);
+  gd->ram_size = ~0ul;
   size_t length = fdt_totalsize(data);
   auto seal = [&](const void *load_address, int type = IH_TYPE_FLATDT) {
     *image = {.ih_magic = IH_MAGIC, .ih_size = u32(length), .ih_load = u32(ulong(load_address)), .ih_type = u8(type)};

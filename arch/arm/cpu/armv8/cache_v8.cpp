@@ -179,14 +179,15 @@ u64 set_one_region(u64 start, u64 size, u64 attribute_index, int level) {
   return 0;
 }
 
-// Whether all of a region has a memory type already, whatever the size of its blocks.
-bool has_attributes(u64 start, u64 size, u64 attribute_index) {
-  for (u64 address = start; address < start + size;) {
+// Whether a condition holds for each descriptor that a region is mapped with, whatever the size of its blocks.
+template <class Condition>
+bool all_entries(u64 start, u64 size, Condition holds) {
+  for (u64 address = start, end = start + size; address < end;) {
     int level = address_space().start_level();
     u64 *entry = find_entry(gd->arch.tlb_addr, address, level);
     while (level < kLastLevel && (*entry & kEntryMask) == kTable)
       entry = find_entry(gd->arch.tlb_addr, address, ++level);
-    if (!(*entry & kEntryMask) || (*entry & kAttributeIndex) != attribute_index) return false;
+    if (!(*entry & kEntryMask) || !holds(*entry)) return false;
     address = align_down(address, level_size(level)) + level_size(level);
   }
   return true;
@@ -213,40 +214,24 @@ void mmu_set_region_dcache_behaviour(phys_addr_t start, size_t size, dcache_opti
   if (!gd->arch.tlb_emerg) panic("Emergency page table not setup.");
   // A page is the smallest piece that has attributes of its own.
   u64 address = align_down(start, kTableSize), left = align_up(start + size, kTableSize) - address;
-  if (has_attributes(address, left, option & kAttributeIndex)) return;
+  const u64 wanted = option & kAttributeIndex;
+  if (all_entries(address, left, [wanted](u64 entry) { return (entry & kAttributeIndex) == wanted; })) return;
+  const bool uncached =
+      all_entries(address, left, [](u64 entry) { return (entry & kAttributeIndex) != DCACHE_WRITEBACK; });
   __asm_switch_ttbr(gd->arch.tlb_emerg);
   while (left)
     for (int level = 1; level <= kLastLevel; level++)
-      if (u64 done = set_one_region(address, left, option & kAttributeIndex, level)) {
+      if (u64 done = set_one_region(address, left, wanted, level)) {
         address += done;
         left -= done;
         break;
       }
   __asm_switch_ttbr(gd->arch.tlb_addr);
-  flush_dcache_range(start, start + size);
+  if (!uncached) flush_dcache_range(start, start + size);
 }
 
-bool mmu_is_mapped(phys_addr_t address) {
-  for (int level = address_space().start_level(); level <= kLastLevel; level++) {
-    u64 *entry = find_entry(gd->arch.tlb_addr, address, level);
-    if (!entry || !(*entry & kEntryMask)) return false;
-    if (level == kLastLevel || (*entry & kEntryMask) == kBlock) return true;
-  }
-  return false;
-}
-
-void mmu_map_dram(phys_addr_t start, phys_size_t size) {
-  constexpr int kBlockLevel = 2;
-  u64 flags = kNormalMemory | (gd->arch.has_hafdbs ? kHardwareDirty : kAccessFlag) | kBlock;
-  phys_addr_t end = start + size;
-  for (u64 block = align_down(start, level_size(kBlockLevel)); block < end; block += level_size(kBlockLevel))
-    for (ulong root : {gd->arch.tlb_addr, gd->arch.tlb_emerg}) {
-      // New entries only: nothing can hold an old translation of them.
-      u64 *entry = find_entry(root, block, kBlockLevel);
-      if (entry && !(*entry & kEntryMask)) *entry = block | flags;
-    }
-  data_barrier();
-  instruction_barrier();
+bool mmu_is_mapped(phys_addr_t start, phys_size_t size) {
+  return all_entries(start, size, [](u64) { return true; });
 }
 
 void dcache_enable() {
@@ -260,7 +245,12 @@ void dcache_enable() {
 }
 
 void dcache_disable() {
-  if (dcache_status()) __asm_dcache_disable();
+  if (dcache_status() || mmu_status()) __asm_dcache_disable();
+}
+
+void dcache_bypass() {
+  dcache_disable();
+  mmu_setup();
 }
 
 int dcache_status() { return (READ_LEVEL(sctlr) & SCTLR_C) != 0; }

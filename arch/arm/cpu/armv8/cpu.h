@@ -12,7 +12,9 @@ void icache_disable();
 int icache_status();
 void invalidate_icache_all();
 void dcache_enable();
-void dcache_disable();
+void dcache_disable();  // and the MMU, as programs want it that take the processor over
+// Only the cache. Without the MMU all memory is device memory, where the wide reads of libraries fault.
+void dcache_bypass();
 int dcache_status();
 void invalidate_dcache_all();
 void flush_dcache_all();
@@ -22,8 +24,8 @@ void flush_cache(ulong start, ulong size);
 int mmu_status();
 
 enum dcache_option : u64 {
-  DCACHE_OFF = 0 << 2,
-  DCACHE_WRITETHROUGH = 3 << 2,
+  DCACHE_OFF = 0 << 2,           // device memory: accesses must be aligned, and happen as they are written down
+  DCACHE_WRITETHROUGH = 3 << 2,  // memory that is not cached at all
   DCACHE_WRITEBACK = 4 << 2,
   DCACHE_WRITEALLOC = DCACHE_WRITEBACK,
 };
@@ -33,14 +35,14 @@ struct mm_region {
   u64 virt, phys, size, attrs;
 };
 extern mm_region *mem_map;
+constexpr int kDramPieces = 33;                    // at the end of the map
 constexpr u64 kDeviceMemory = 0x0060000000000000;  // never executed
 constexpr u64 kNormalMemory = 0x310;               // write-back, inner shareable
 
 u64 get_page_table_size();
 void mmu_set_region_dcache_behaviour(phys_addr_t start, size_t size, dcache_option option);
-// Makes DRAM that the memory map leaves out usable, in blocks of 2 MiB. It stays so while the MMU is off.
-void mmu_map_dram(phys_addr_t start, phys_size_t size);
-bool mmu_is_mapped(phys_addr_t address);  // by the translation tables, whether the MMU is on or not
+// By the translation tables, whether the MMU is on or not.
+bool mmu_is_mapped(phys_addr_t start, phys_size_t size);
 
 // Exception levels.
 uint current_el();
