@@ -174,7 +174,7 @@ void Board::fit_flash_memories() {
     enable_node(options_.tree, "spi-nor@0");
   }
   if (options_.nand) {
-    connect(std::make_shared<RawNand>(raw_nand_shape("MT29F1G08ABAEA")));
+    connect(std::make_shared<RawNand>(raw_nand_shape("ONFI-1G-X8")));
     enable_node(options_.tree, "memory-controller@48200000");
   }
 }

@@ -42,7 +42,7 @@ struct NandControllerTest : testing::Test {
   static constexpr uint32_t kControl = 0x80, kEngine = 1 << 6, kBch8 = 1 << 24 | 1 << 8, kWrites = 1 << 25;
   NandControllerTest() {
     controller.rules = window.rules = &rules;
-    controller.connect(0, std::make_shared<RawNand>(raw_nand_shape("MT29F1G08ABAEA")));
+    controller.connect(0, std::make_shared<RawNand>(raw_nand_shape("ONFI-1G-X8")));
     controller.write(0x20, 4, 1u << 31);
     for (uint32_t timing : {0x88, 0x8c}) controller.write(timing, 4, 0x10101010);
     set_up(0);

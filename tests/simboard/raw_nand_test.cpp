@@ -16,7 +16,7 @@ struct Driver {
   Rules rules;
   NandCycle cycle{.strobe = 50'000, .length = 100'000};
 
-  explicit Driver(const char *name = "MT29F1G08ABAEA") : Driver(raw_nand_shape(name)) {}
+  explicit Driver(const char *name = "ONFI-1G-X8") : Driver(raw_nand_shape(name)) {}
   explicit Driver(const RawNandShape &shape) : chip(shape) {
     chip.rules = &rules;
     command(0xff);
@@ -86,7 +86,7 @@ TEST(RawNand, KeepsTheRulesOfItsCells) {
 }
 
 TEST(RawNand, ColumnsCanBeChangedAndStatusAskedInBetween) {
-  for (auto [name, step, ones] : {std::tuple{"MT29F1G08ABAEA", 1, 0xff}, {"MT29F2G16ABAEA", 2, 0xffff}}) {
+  for (auto [name, step, ones] : {std::tuple{"ONFI-1G-X8", 1, 0xff}, {"ONFI-2G-X16", 2, 0xffff}}) {
     Driver nand{name};
     int third = step == 2;  // a large chip has a longer row address
     auto row = [&](int value) {

@@ -56,7 +56,7 @@ int spi_nor_enter_4byte_mode(spi_nor *nor) {
     case MAKER_ISSI:
     case MAKER_MACRONIX:
     case MAKER_WINBOND:
-    case MAKER_CYPRESS: return nor->write_reg(nor, SPINOR_OP_EN4B, nullptr, 0);
+    case MAKER_34: return nor->write_reg(nor, SPINOR_OP_EN4B, nullptr, 0);
     default: nor->cmd_buf[0] = kExtendedAddresses; return nor->write_reg(nor, SPINOR_OP_BRWR, nor->cmd_buf, 1);
   }
 }

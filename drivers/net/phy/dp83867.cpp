@@ -1,4 +1,4 @@
-// Texas Instruments' DP83867 gigabit PHY. How its clocks are delayed and its pins driven stands in the device tree.
+// The DP83867, a gigabit PHY. How its clocks are delayed and its pins driven stands in the device tree.
 #include "common/heap/heap.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"

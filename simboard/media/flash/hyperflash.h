@@ -23,7 +23,7 @@ class HyperFlash {
   };
   static constexpr Shape kS26hl512t{"S26HL512T", 64 << 20, 0x6a, 0x1a, false};
   static constexpr Shape kS26hs01gt{"S26HS01GT", 128 << 20, 0x7b, 0x1b, false};
-  static constexpr Shape kS26ks512s{"S26KS512S", 64 << 20, 0x70, 0x00, true};
+  static constexpr Shape kWithCfi{"HyperFlash with CFI", 64 << 20, 0x70, 0x00, true};
 
   // Where the sectors of 4 KiB are, as set in the chip's own configuration.
   enum class Sectors { kUniform, kSmallAtBottom, kSmallAtTop, kSmallAtBothEnds };

@@ -54,7 +54,7 @@ std::string hex(uint8_t opcode) {
 
 Image image_of(const std::filesystem::path &file) {
   return Image(file, Image::Changes::kWrittenToFile,
-               std::filesystem::exists(file) ? 0 : raw_nand_shape("MT29F1G08ABAEA").size(), kBlank);
+               std::filesystem::exists(file) ? 0 : raw_nand_shape("ONFI-1G-X8").size(), kBlank);
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ struct RawNandShape {
   uint64_t size() const { return uint64_t(pitch()) * pages_per_block * blocks; }
 };
 
-// By part number, such as "MT29F1G08ABAEA", or by the size of an image; throw when there is none.
+// By name, such as "ONFI-1G-X8", or by the size of an image; throw when there is none.
 const RawNandShape &raw_nand_shape(std::string_view name);
 const RawNandShape &raw_nand_shape(uint64_t image_size);
 // The pages in which the chip describes itself: three copies, or nothing.

@@ -15,11 +15,11 @@ using Parameters = RawNandShape::ParameterPage;
 
 // The first of those with the same size is taken for an image.
 constexpr RawNandShape kShapes[] = {
-    {"MT29F1G08ABAEA", {0x2c, 0xf1, 0x80, 0x95, 0x02}, 2048, 64, 64, 1024, 8, 4, Parameters::kOnfi, 5},
-    {"MT29F2G08ABAEA", {0x2c, 0xda, 0x90, 0x95, 0x06}, 2048, 64, 64, 2048, 8, 4, Parameters::kOnfi, 5},
-    {"MT29F4G08ABAEA", {0x2c, 0xdc, 0x90, 0xa6, 0x54}, 4096, 224, 64, 2048, 8, 8, Parameters::kOnfi, 5},
-    {"MT29F2G16ABAEA", {0x2c, 0xca, 0x90, 0xd5, 0x06}, 2048, 64, 64, 2048, 16, 4, Parameters::kOnfi, 5},
-    {"K9F1G08U0D", {0xec, 0xf1, 0x00, 0x95, 0x40}, 2048, 64, 64, 1024, 8, 1, Parameters::kNone, 4},
+    {"ONFI-1G-X8", {0x2c, 0xf1, 0x80, 0x95, 0x02}, 2048, 64, 64, 1024, 8, 4, Parameters::kOnfi, 5},
+    {"ONFI-2G-X8", {0x2c, 0xda, 0x90, 0x95, 0x06}, 2048, 64, 64, 2048, 8, 4, Parameters::kOnfi, 5},
+    {"ONFI-4G-X8", {0x2c, 0xdc, 0x90, 0xa6, 0x54}, 4096, 224, 64, 2048, 8, 8, Parameters::kOnfi, 5},
+    {"ONFI-2G-X16", {0x2c, 0xca, 0x90, 0xd5, 0x06}, 2048, 64, 64, 2048, 16, 4, Parameters::kOnfi, 5},
+    {"PLAIN-1G-X8", {0xec, 0xf1, 0x00, 0x95, 0x40}, 2048, 64, 64, 1024, 8, 1, Parameters::kNone, 4},
     {"TC58NVG0S3E", {0x98, 0xd1, 0x90, 0x15, 0x76, 0x14, 0x01}, 2048, 64, 64, 1024, 8, 1, Parameters::kNone, 4},
 };
 

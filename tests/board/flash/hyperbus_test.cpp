@@ -33,7 +33,7 @@ TEST(HyperBusTest, EachClockHasItsCalibration) {
 
 TEST(HyperBusTest, AnOlderChip) {
   HyperBusSession session{"compatible = \"cfi-flash\";", [](Board &board) {
-                            board.connect(std::make_shared<HyperFlash>(HyperFlash::kS26ks512s, board.clock));
+                            board.connect(std::make_shared<HyperFlash>(HyperFlash::kWithCfi, board.clock));
                           }};
   EXPECT_NE(session.transcript().find("Flash: 64 MiB"), std::string::npos) << session.transcript();
 }

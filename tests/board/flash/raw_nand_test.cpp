@@ -42,7 +42,7 @@ struct NandSession : Session {
 };
 
 RawNandShape small_chip(uint32_t blocks) {
-  RawNandShape shape = raw_nand_shape("MT29F1G08ABAEA");
+  RawNandShape shape = raw_nand_shape("ONFI-1G-X8");
   shape.blocks = blocks;
   return shape;
 }
@@ -55,9 +55,9 @@ TEST(RawNandOnBoard, ChipsOfAllKindsKeepTheirData) {
     unsigned strength;
     const char *size;
   } cases[] = {
-      {"MT29F1G08ABAEA", "", 8, "128 MiB"},     {"MT29F4G08ABAEA", kStrength4, 4, "512 MiB"},
-      {"MT29F2G16ABAEA", "", 8, "256 MiB"},     {"MT29F2G16ABAEA", kStrength1, 1, "256 MiB"},
-      {"K9F1G08U0D", kStrength1, 1, "128 MiB"}, {"TC58NVG0S3E", kStrength4, 4, "128 MiB"},
+      {"ONFI-1G-X8", "", 8, "128 MiB"},          {"ONFI-4G-X8", kStrength4, 4, "512 MiB"},
+      {"ONFI-2G-X16", "", 8, "256 MiB"},         {"ONFI-2G-X16", kStrength1, 1, "256 MiB"},
+      {"PLAIN-1G-X8", kStrength1, 1, "128 MiB"}, {"TC58NVG0S3E", kStrength4, 4, "128 MiB"},
   };
   for (auto &c : cases) {
     SCOPED_TRACE(std::string(c.name) + " " + c.properties);

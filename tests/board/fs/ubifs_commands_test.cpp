@@ -13,7 +13,7 @@ using simboard::RawNand;
 
 struct UbifsCommands : testing::Test {
   UbifsCommands() {
-    session.board().connect(std::make_shared<RawNand>(simboard::raw_nand_shape("MT29F1G08ABAEA")));
+    session.board().connect(std::make_shared<RawNand>(simboard::raw_nand_shape("ONFI-1G-X8")));
     session.boot_to_prompt();
     char name[] = "/tmp/ubifsXXXXXX";
     std::string folder = mkdtemp(name);

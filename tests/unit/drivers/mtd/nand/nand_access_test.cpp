@@ -22,7 +22,7 @@ Bytes pattern(size_t size, u8 seed = 1) {
 
 class Nand : public testing::Test {
  protected:
-  explicit Nand(const char *part = "K9F1G08U0D", int dies = 1) : flash{part, dies} {
+  explicit Nand(const char *part = "PLAIN-1G-X8", int dies = 1) : flash{part, dies} {
     chip.options |= NAND_OPT_SKIP_BBT_SCAN;
   }
   int write(u64 offset, const Bytes &data) {
@@ -170,7 +170,7 @@ TEST_F(Nand, BlocksAreMarkedWhereEverybodyLooks) {
 }
 
 struct TwoDies : Nand {
-  TwoDies() : Nand{"MT29F1G08ABAEA", 2} {}
+  TwoDies() : Nand{"ONFI-1G-X8", 2} {}
 };
 
 TEST_F(TwoDies, AreOneMemory) {
@@ -207,7 +207,7 @@ TEST_F(TwoDies, PagesAreReadAgainAtOtherLevels) {
 }
 
 struct WideNand : Nand {
-  WideNand() : Nand{"MT29F2G16ABAEA"} {}
+  WideNand() : Nand{"ONFI-2G-X16"} {}
 };
 
 TEST_F(WideNand, MovesWords) {

@@ -19,7 +19,7 @@ constexpr int kBlocks = 1024;
 
 class NandBbt : public testing::TestWithParam<u32> {
  protected:
-  explicit NandBbt(int dies = 1) : flash{"MT29F1G08ABAEA", dies} {}
+  explicit NandBbt(int dies = 1) : flash{"ONFI-1G-X8", dies} {}
   void start() {
     flash.restart();
     flash.chip.bbt_options = NAND_BBT_OPT_ON_FLASH | GetParam();

@@ -26,10 +26,10 @@ TEST(NandDetection, FindsChipsByIdAndByTheirOwnWords) {
     const char *part, *geometry, *name;
     int onfi;
   } constexpr kCases[] = {
-      {"MT29F1G08ABAEA", "2048+64 bytes, 128 KiB, 1 x 128 MiB, ECC 4/512", "MT29F1G08ABAEA", 10},
-      {"MT29F4G08ABAEA", "4096+224 bytes, 256 KiB, 1 x 512 MiB, ECC 8/512", "MT29F4G08ABAEA", 10},
-      {"MT29F2G16ABAEA", "2048+64 bytes, 128 KiB, 1 x 256 MiB, ECC 4/512", "MT29F2G16ABAEA", 10},
-      {"K9F1G08U0D", "2048+64 bytes, 128 KiB, 1 x 128 MiB, ECC 0/0", "NAND 128MiB 3,3V 8-bit", 0},
+      {"ONFI-1G-X8", "2048+64 bytes, 128 KiB, 1 x 128 MiB, ECC 4/512", "ONFI-1G-X8", 10},
+      {"ONFI-4G-X8", "4096+224 bytes, 256 KiB, 1 x 512 MiB, ECC 8/512", "ONFI-4G-X8", 10},
+      {"ONFI-2G-X16", "2048+64 bytes, 128 KiB, 1 x 256 MiB, ECC 4/512", "ONFI-2G-X16", 10},
+      {"PLAIN-1G-X8", "2048+64 bytes, 128 KiB, 1 x 128 MiB, ECC 0/0", "NAND 128MiB 3,3V 8-bit", 0},
       {"TC58NVG0S3E", "2048+64 bytes, 128 KiB, 1 x 128 MiB, ECC 1/512", "TC58NVG0S3E 1G 3.3V 8-bit", 0},
   };
   for (auto &expected : kCases) {
@@ -44,7 +44,7 @@ TEST(NandDetection, FindsChipsByIdAndByTheirOwnWords) {
 }
 
 TEST(NandDetection, GoesOnToTheNextSourceWhenADescriptionIsDamaged) {
-  RawNandFlash flash{"MT29F2G08ABAEA"};
+  RawNandFlash flash{"ONFI-2G-X8"};
   auto &pages = flash.die().parameters();
   pages[100] ^= std::byte(1);
   EXPECT_EQ(nand_scan_ident(flash.mtd(), 1, nullptr), 0);
@@ -60,7 +60,7 @@ TEST(NandDetection, GoesOnToTheNextSourceWhenADescriptionIsDamaged) {
 }
 
 TEST(NandDetection, TakesJedecPagesAndOddNumbersOfBlocks) {
-  Shape shape = simboard::raw_nand_shape("MT29F1G08ABAEA");
+  Shape shape = simboard::raw_nand_shape("ONFI-1G-X8");
   shape.id = {0x2c, 0x99, 0x80, 0x95};  // in no table
   shape.parameters = Shape::ParameterPage::kJedec;
   RawNandFlash jedec{shape};
@@ -93,7 +93,7 @@ TEST(NandDetection, RefusesImpossibleGeometry) {
   };
   for (auto &[page, spare, pages_per_block, blocks, refused_at_once] : kCases) {
     SCOPED_TRACE(testing::Message() << blocks << " blocks of " << pages_per_block << " x " << page << "+" << spare);
-    Shape shape = simboard::raw_nand_shape("MT29F1G08ABAEA");
+    Shape shape = simboard::raw_nand_shape("ONFI-1G-X8");
     auto described = shape;
     described.page = page;
     described.spare = spare;
@@ -109,14 +109,14 @@ TEST(NandDetection, RefusesImpossibleGeometry) {
 }
 
 TEST(NandDetection, CountsIdenticalDiesOnly) {
-  RawNandFlash two{"MT29F1G08ABAEA", 2};
+  RawNandFlash two{"ONFI-1G-X8", 2};
   EXPECT_EQ(nand_scan_ident(two.mtd(), 2, nullptr), 0);
   EXPECT_EQ(two.chip.numchips, 2);
   EXPECT_EQ(two.mtd()->size, 256 * MiB);
 }
 
 TEST(NandDetection, PresetBusWidthHasToFitUnlessTheChipMayChoose) {
-  RawNandFlash flash{"MT29F1G08ABAEA"};
+  RawNandFlash flash{"ONFI-1G-X8"};
   flash.chip.options = NAND_OPT_BUS16;
   EXPECT_EQ(nand_scan_ident(flash.mtd(), 1, nullptr), -EINVAL);
 }
@@ -137,7 +137,7 @@ TEST(NandDetection, DecodesLongIds) {
       {{0x2c, 0xda, 0x90, 0x95, 0x06, 0, 0, 0}, 5, 2048, 64, 128, 0, 0},
   };
   for (auto &expected : kCases) {
-    Shape shape = simboard::raw_nand_shape("K9F1G08U0D");
+    Shape shape = simboard::raw_nand_shape("PLAIN-1G-X8");
     std::copy_n(expected.id, 8, shape.id.begin());
     RawNandFlash flash{shape};
     ASSERT_EQ(nand_scan_ident(flash.mtd(), 1, nullptr), 0);
@@ -177,7 +177,7 @@ TEST(NandTimings, OfAModeAndOfTheChip) {
 TEST(NandTimings, ControllerAndChipAgree) {
   static std::vector<std::pair<int, u32>> calls;
   calls.clear();
-  RawNandFlash flash{"MT29F1G08ABAEA"};
+  RawNandFlash flash{"ONFI-1G-X8"};
   flash.chip.setup_data_interface = [](nand_chip *, int die, const nand_data_interface *conf) {
     calls.push_back({die, conf->sdr.tRC_min / 1000});
     return conf->sdr.tRC_min < 30'000 ? -EOPNOTSUPP : 0;

@@ -10,7 +10,7 @@ namespace {
 
 // What Linux simulates under the same ID.
 simboard::RawNandShape simulated_by_linux() {
-  simboard::RawNandShape shape = simboard::raw_nand_shape("K9F1G08U0D");
+  simboard::RawNandShape shape = simboard::raw_nand_shape("PLAIN-1G-X8");
   shape.id = {0x20, 0xa1, 0x00, 0x15};
   return shape;
 }
