@@ -52,10 +52,10 @@ int set_up() {
 
 // Compares a text out of the pool and frees it.
 int check_text(char16_t *text, std::u16string_view expected, const char *missing, const char *name, const char *wrong) {
-  if (!text) return efi_st_error(runtime_format(missing));
+  if (!text) return efi_st_error("%s", missing);
   if (text != expected) {
     efi_st_printf("%s: %ps\n", name, text);
-    return efi_st_error(runtime_format(wrong));
+    return efi_st_error("%s", wrong);
   }
   return efi_st.boot->free_pool(text) ? efi_st_error("FreePool failed\n") : 0;
 }

@@ -11,7 +11,7 @@ u32 counts[kEvents];
 
 int wrong_count(u32 i, u32 j, const char *message) {
   efi_st_printf("i %u, j %u, count %u\n", i, j, counts[j]);
-  return efi_st_error(runtime_format(message));
+  return efi_st_error("%s", message);
 }
 
 // Event i has just been signalled; the notification of event j has run once for every event before.

@@ -104,7 +104,7 @@ void print_reply(const Frame &frame, const efi_mac_address &source, const efi_ma
   u8 ip[4];
   memcpy(ip, &frame.ip.ip_src, sizeof ip);
   efi_st_printf("DHCP reply received from %u.%u.%u.%u (%pm) ", ip[0], ip[1], ip[2], ip[3], source.mac_addr);
-  efi_st_printf(runtime_format(is_broadcast(destination) ? "as broadcast message.\n" : "as unicast message.\n"));
+  efi_st_printf("%s", is_broadcast(destination) ? "as broadcast message.\n" : "as unicast message.\n");
 }
 
 enum class Received { kReply, kNothing, kError };

@@ -43,8 +43,8 @@ int set_up() {
 
 // One notification, after which so many handles have been found in all.
 int check_notified(size_t handles, const char *not_notified, const char *too_often) {
-  if (!context.notify_count) return efi_st_error(runtime_format(not_notified));
-  if (context.notify_count > 1) return efi_st_error(runtime_format(too_often));
+  if (!context.notify_count) return efi_st_error("%s", not_notified);
+  if (context.notify_count > 1) return efi_st_error("%s", too_often);
   if (context.handle_count != handles) return efi_st_error("LocateHandle failed\n");
   return 0;
 }
@@ -63,8 +63,8 @@ int install(efi_handle_t &handle, const efi_guid_t &guid) {
 
 int check_interface(int *expected, const char *not_found, const char *wrong) {
   int *interface = efi_st_open<int>(handle1, guid1);
-  if (!interface) return efi_st_error(runtime_format(not_found));
-  return interface == expected ? 0 : efi_st_error(runtime_format(wrong));
+  if (!interface) return efi_st_error("%s", not_found);
+  return interface == expected ? 0 : efi_st_error("%s", wrong);
 }
 
 int check_reinstall() {

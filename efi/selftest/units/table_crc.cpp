@@ -14,7 +14,7 @@ int check_table(efi_table_hdr &header, const char *checking) {
   else if (header.headersize <= sizeof header) result = efi_st_error("Incorrect headersize value\n");
   else if (header.reserved) result = efi_st_error("Reserved header field is not zero\n");
   else result = efi_st_check_crc(header);
-  return result ? efi_st_error(runtime_format(checking)) : 0;
+  return result ? efi_st_error("%s", checking) : 0;
 }
 
 int check_lasting_tables() {

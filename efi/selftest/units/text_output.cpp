@@ -40,7 +40,7 @@ int check_backspaces() {
                {u"\b\b", 0, "Cursor column decremented past zero\n"}};
   for (const auto &c : cases) {
     if (output(c.text)) return efi_st_error("OutputString failed for backspace\n");
-    if (column() != c.column) return efi_st_error(runtime_format(c.message));
+    if (column() != c.column) return efi_st_error("%s", c.message);
   }
   return 0;
 }

@@ -43,7 +43,7 @@ int TimerPair::count_periodic(u32 &count, const char *wrong_count) {
 int TimerPair::close(const char *message) {
   int result = 0;
   for (efi_event **event : {&notify, &wait}) {
-    if (*event && efi_st.boot->close_event(*event)) result = efi_st_error(runtime_format(message));
+    if (*event && efi_st.boot->close_event(*event)) result = efi_st_error("%s", message);
     *event = nullptr;
   }
   return result;

@@ -75,7 +75,7 @@ int vexa_fmc2_nfc_parse_child(vexa_fmc2_nfc *nfc, ofnode node, int max_ncs) {
 int vexa_fmc2_nfc_parse_dt(udevice *dev, vexa_fmc2_nfc *nfc, int max_ncs) {
   int chips = ofnode_get_child_count(dev_ofnode(dev));
   if (chips != 1) {
-    log_err(UCLASS_MTD, runtime_format(chips ? "Too many NAND chips defined\n" : "NAND chip not defined\n"));
+    log_err(UCLASS_MTD, "%s", chips ? "Too many NAND chips defined\n" : "NAND chip not defined\n");
     return -EINVAL;
   }
   return vexa_fmc2_nfc_parse_child(nfc, dev_read_first_subnode(dev), max_ncs);
