@@ -65,28 +65,26 @@ bool write_protected(mmc *card) {
   return true;
 }
 
-int do_mmc_read(const cmd_tbl *, int, int argc, char *const argv[]) {
+// `transfer` gets the card, its blocks and the memory that the operands name.
+template <int (*transfer)(mmc *card, const BlockRange &range, ulong address)>
+int with_memory(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
   Numbers numbers{argc, argv};
   ulong address = numbers.hex(1);
   BlockRange range{numbers.hex(2), numbers.hex(3)};
   if (numbers.refused()) return CMD_RET_FAILURE;
   mmc *card = current_card();
-  if (!card) return CMD_RET_FAILURE;
+  return card ? transfer(card, range, address) : CMD_RET_FAILURE;
+}
+
+int read_blocks(mmc *card, const BlockRange &range, ulong address) {
   blk_desc *desc = mmc_get_blk_desc(card);
   if (!check_target(address, range.bytes(desc))) return CMD_RET_FAILURE;
   range.announce("read");
   return range.report("read", blk_dread(desc, range.start, range.count, reinterpret_cast<void *>(address)));
 }
 
-int do_mmc_write(const cmd_tbl *, int, int argc, char *const argv[]) {
-  if (argc != 4) return CMD_RET_USAGE;
-  Numbers numbers{argc, argv};
-  ulong address = numbers.hex(1);
-  BlockRange range{numbers.hex(2), numbers.hex(3)};
-  if (numbers.refused()) return CMD_RET_FAILURE;
-  mmc *card = current_card();
-  if (!card) return CMD_RET_FAILURE;
+int write_blocks(mmc *card, const BlockRange &range, ulong address) {
   blk_desc *desc = mmc_get_blk_desc(card);
   if (!check_memory(address, range.bytes(desc))) return CMD_RET_FAILURE;
   range.announce("write");
@@ -271,9 +269,9 @@ int do_mmc_rst_function(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 constexpr cmd_tbl mmc_subcommands[] = {
     {.name = "info", .maxargs = 1, .cmd_rep = cmd_never_repeatable, .cmd = do_mmcinfo},
-    {.name = "read", .maxargs = 4, .cmd_rep = cmd_always_repeatable, .cmd = do_mmc_read},
+    {.name = "read", .maxargs = 4, .cmd_rep = cmd_always_repeatable, .cmd = with_memory<read_blocks>},
     {.name = "wp", .maxargs = 2, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_wp},
-    {.name = "write", .maxargs = 4, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_write},
+    {.name = "write", .maxargs = 4, .cmd_rep = cmd_never_repeatable, .cmd = with_memory<write_blocks>},
     {.name = "erase", .maxargs = 3, .cmd_rep = cmd_never_repeatable, .cmd = do_mmc_erase},
     {.name = "rescan", .maxargs = 2, .cmd_rep = cmd_always_repeatable, .cmd = do_mmc_rescan},
     {.name = "part", .maxargs = 1, .cmd_rep = cmd_always_repeatable, .cmd = do_mmc_part},

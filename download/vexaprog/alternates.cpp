@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "common/console/console.h"
-#include "common/text/format.h"
+#include "common/text/bounded_text.h"
 #include "download/vexaprog/vexaprog.h"
 #include "drivers/mmc/mmc.h"
 #include "drivers/mtd/mtd.h"
@@ -14,24 +14,9 @@ namespace tarn {
 namespace {
 
 constexpr u32 kCommandSize = 512, kLayoutSize = 0x40000;
+constexpr size_t kLongestDescription = 160;
 
-struct Text {
-  char text[160];
-  int length = 0;
-  template <class... Arguments>
-  void add(Format<Arguments...> format, Arguments... arguments) {
-    add_unchecked(format.text, arguments...);
-  }
-  void add_unchecked(const char *format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    length += vsnprintf(text + length, sizeof text - size_t(length), format, arguments);
-    va_end(arguments);
-    length = std::min<int>(length, sizeof text - 1);
-  }
-};
-
-void add_name(Text *description, const vexaprog_part_t &part) {
+void add_name(BoundedText *description, const vexaprog_part_t &part) {
   constexpr struct {
     int shift;
     char letter;
@@ -45,7 +30,7 @@ void add_name(Text *description, const vexaprog_part_t &part) {
                    part.to_be_written() ? 'e' : 'a');
 }
 
-void add_place_on_card(Text *description, const vexaprog_part_t &part) {
+void add_place_on_card(BoundedText *description, const vexaprog_part_t &part) {
   u64 block = mmc_get_blk_desc(part.dev->mmc)->blksz;
   if (part.part_type == RAW_IMAGE) description->add("raw 0x0 0x%llx", part.size / block);
   else if (part.is_boot_area())
@@ -54,21 +39,20 @@ void add_place_on_card(Text *description, const vexaprog_part_t &part) {
 }
 
 int add_partition(const vexaprog_part_t &part) {
-  Text description;
+  char text[kLongestDescription];
+  BoundedText description{text};
   add_name(&description, part);
   char device[16];
   snprintf(device, sizeof device, "%d", part.dev_id);
   switch (part.target) {
-    case VEXAPROG_RAM:
-      description.add("ram 0x%llx 0x%llx", part.addr, part.size);
-      return dfu_alt_add("ram", "0", description.text);
-    case VEXAPROG_MMC: add_place_on_card(&description, part); return dfu_alt_add("mmc", device, description.text);
+    case VEXAPROG_RAM: description.add("ram 0x%llx 0x%llx", part.addr, part.size); return dfu_alt_add("ram", "0", text);
+    case VEXAPROG_MMC: add_place_on_card(&description, part); return dfu_alt_add("mmc", device, text);
     case VEXAPROG_NAND:
     case VEXAPROG_NOR:
     case VEXAPROG_SPI_NAND:
       if (part.part_type == RAW_IMAGE) description.add("raw 0x0 0x%llx", part.size);
       else description.add("%s %d", part.part_type == PART_SYSTEM ? "partubi" : "part", part.part_id);
-      return dfu_alt_add("mtd", part.dev->mtd->name, description.text);
+      return dfu_alt_add("mtd", part.dev->mtd->name, text);
     default: vexaprog_error("invalid target: %d", part.target); return -ENODEV;
   }
 }
@@ -85,17 +69,19 @@ int add_partitions(vexaprog_data *data) {
 }
 
 int vexaprog_alt_add_virt(const char *name, uint phase, u32 size) {
-  Text description;
+  char text[kLongestDescription];
+  BoundedText description{text};
   description.add("@%s/0x%02x/1*%dBe", name, phase, size);
   char device[8];
   snprintf(device, sizeof device, "%d", phase);
-  return dfu_alt_add("virt", device, description.text);
+  return dfu_alt_add("virt", device, text);
 }
 
 int add_layout() {
-  Text description;
+  char text[kLongestDescription];
+  BoundedText description{text};
   description.add("@FlashLayout/0x%02x/1*256Ke ram %lx %x", PHASE_FLASHLAYOUT, kLayoutAddress, kLayoutSize);
-  return dfu_alt_add("ram", "0", description.text);
+  return dfu_alt_add("ram", "0", text);
 }
 
 }  // namespace

@@ -1,8 +1,8 @@
 // The texts of "mtdids" and "mtdparts", read and written.
-#include <cstdarg>
 #include <cstring>
 
 #include "common/heap/owner.h"
+#include "common/text/bounded_text.h"
 #include "common/text/format.h"
 #include "drivers/mtd/mtd_partitions.h"
 #include "drivers/mtd/mtdparts/table.h"
@@ -12,35 +12,11 @@ namespace {
 
 constexpr u64 kSmallestPartition = 4096;
 
-// Text that grows in a buffer of the caller, and remembers when it did not fit.
-class Text {
- public:
-  Text(char *text, size_t room) : text_{text}, room_{room} { *text = 0; }
-  template <class... Arguments>
-  void add(Format<Arguments...> format, Arguments... arguments) {
-    add_unchecked(format.text, arguments...);
-  }
-  void add_unchecked(const char *format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    int length = vsnprintf(text_ + length_, room_ - length_, format, arguments);
-    va_end(arguments);
-    if (length < 0 || size_t(length) >= room_ - length_) full_ = true;
-    else length_ += length;
-  }
-  void add_size(u64 size) {
-    char number[24];
-    format_size(number, sizeof number, size);
-    add("%s", number);
-  }
-  bool full() const { return full_; }
-  bool empty() const { return !length_; }
-
- private:
-  char *text_;
-  size_t room_, length_ = 0;
-  bool full_ = false;
-};
+void add_size(BoundedText &text, u64 size) {
+  char number[24];
+  format_size(number, sizeof number, size);
+  text.add("%s", number);
+}
 
 // Where the next partition lies when its text doesn't say. The readers of "mtdparts" do not agree on that: one takes
 // the end of the previous partition, the other the sum of all sizes. So the offset is written wherever it matters.
@@ -243,7 +219,7 @@ bool parse_ids(const char *text) {
 }
 
 bool write_table(char *text, size_t room) {
-  Text out{text, room};
+  BoundedText out{{text, room}};
   for (const mtd_device &dev : DeviceRange(&table.devices)) {
     out.add("%s%s:", out.empty() ? "" : ";", dev.id->mtd_id);
     Place place;
@@ -251,21 +227,21 @@ bool write_table(char *text, size_t room) {
     for (const part_info &part : PartRange(&dev.parts)) {
       out.add("%s", separator);
       separator = ",";
-      out.add_size(part.size);
+      add_size(out, part.size);
       if (!place.implied(part.offset)) {
         out.add("@");
-        out.add_size(part.offset);
+        add_size(out, part.offset);
       }
       place.pass(part.offset, part.size);
       if (!part.auto_name) out.add("(%s)", part.name);
       if (part.mask_flags & MTD_WRITEABLE_CMD) out.add("ro");
     }
   }
-  return !out.full();
+  return !out.is_cut();
 }
 
 void describe_flash(char *ids, size_t ids_room, char *parts, size_t parts_room) {
-  Text id_text{ids, ids_room}, part_text{parts, parts_room};
+  BoundedText id_text{{ids, ids_room}}, part_text{{parts, parts_room}};
   bool unwritable = false;
   mtd_probe_devices();
   for (const mtd_info &mtd : mtd_devices()) {
@@ -279,7 +255,7 @@ void describe_flash(char *ids, size_t ids_room, char *parts, size_t parts_room) 
       if (has_parts) part_text.add(",");
       else part_text.add("%s%s:", part_text.empty() ? "" : ";", mtd.name);
       has_parts = true;
-      part_text.add_size(part.size);
+      add_size(part_text, part.size);
       if (!place.implied(part.offset)) part_text.add("@0x%llx", part.offset);
       place.pass(part.offset, part.size);
       part_text.add("(%s)", part.name);
@@ -287,8 +263,8 @@ void describe_flash(char *ids, size_t ids_room, char *parts, size_t parts_room) 
     }
   }
   // Half a description would move or lose partitions.
-  if (id_text.full()) *ids = 0;
-  if (id_text.full() || part_text.full() || unwritable) *parts = 0;
+  if (id_text.is_cut()) *ids = 0;
+  if (id_text.is_cut() || part_text.is_cut() || unwritable) *parts = 0;
 }
 
 }  // namespace tarn::mtdparts

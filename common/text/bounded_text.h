@@ -1,0 +1,33 @@
+// Text that grows piece by piece in a buffer of the caller. What doesn't fit is cut, but never within a character.
+#pragma once
+
+#include <cstring>
+#include <span>
+
+#include "common/text/format.h"
+
+namespace tarn {
+
+class BoundedText {
+ public:
+  explicit BoundedText(std::span<char> buffer) : buffer_{buffer} { buffer_[0] = 0; }
+
+  template <class... Arguments>
+  void add(Format<Arguments...> format, Arguments... arguments) {
+    char *next = &buffer_[length_];
+    int whole = snprintf(next, left(), runtime_format(format.text), arguments...);
+    if (whole < 0 || size_t(whole) >= left()) is_cut_ = true;
+    length_ += strlen(next);
+  }
+
+  bool empty() const { return !length_; }
+  bool is_cut() const { return is_cut_; }
+  size_t left() const { return buffer_.size() - length_; }  // with the terminator
+
+ private:
+  std::span<char> buffer_;
+  size_t length_ = 0;
+  bool is_cut_ = false;
+};
+
+}  // namespace tarn
