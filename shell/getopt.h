@@ -19,8 +19,5 @@ int __getopt(getopt_state *state, int argc, char *const argv[], const char *opti
 inline int getopt(getopt_state *state, int argc, char *const argv[], const char *options) {
   return __getopt(state, argc, argv, options, false);
 }
-inline int getopt_silent(getopt_state *state, int argc, char *const argv[], const char *options) {
-  return __getopt(state, argc, argv, options, true);
-}
 
 }  // namespace tarn

@@ -45,7 +45,7 @@ std::string options(std::vector<const char *> arguments, const char *declared) {
   getopt_init_state(&state);
   std::string seen;
   int count = int(arguments.size());
-  for (int option; (option = getopt_silent(&state, count, const_cast<char **>(arguments.data()), declared)) >= 0;) {
+  for (int option; (option = __getopt(&state, count, const_cast<char **>(arguments.data()), declared, true)) >= 0;) {
     seen += char(option);
     if (option == '?' || option == ':') seen += char(state.opt);
     else if (state.arg) seen += std::string("=") + state.arg;
