@@ -27,13 +27,13 @@ void answer(ethernet_hdr *et, arp_hdr *arp) {
   int size = header + int(sizeof *arp);
   u8 *packet = net_get_async_tx_pkt_buf();
   memcpy(packet, et, size_t(size));
-  eth_send(packet, size);
+  net_send_frame(packet, size);
 }
 
 void send_waiting_frame(const arp_hdr *arp) {
   memcpy(reinterpret_cast<ethernet_hdr *>(net_tx_packet)->et_dest, arp->sender_mac, ARP_HLEN);
   int size = std::exchange(conversation().arp, {}).frame_size;
-  eth_send(net_tx_packet, size);
+  net_send_frame(net_tx_packet, size);
 }
 
 }  // namespace
@@ -69,7 +69,7 @@ void arp_raw_request(in_addr source_ip, const u8 *target_ethaddr, in_addr target
   };
   memcpy(arp->sender_mac, net_ethaddr, ARP_HLEN);
   memcpy(arp->target_mac, target_ethaddr, ARP_HLEN);
-  eth_send(arp_tx_packet, header + int(sizeof *arp));
+  net_send_frame(arp_tx_packet, header + int(sizeof *arp));
 }
 
 int arp_timeout_check() {

@@ -54,7 +54,7 @@ void send(u32 id, int message_type, in_addr server_ip, in_addr requested_ip) {
   copy_filename(bp->bp_file, net_boot_file_name, sizeof bp->bp_file);
   int length = int(kWithoutOptions) + dhcp_extended(bp->bp_vend, message_type, server_ip, requested_ip);
   net_set_udp_header(ip, {0xffffffff}, kBootpServerPort, kBootpClientPort, length);
-  eth_send(net_tx_packet, header + int(sizeof(ip_udp_hdr)) + length);
+  net_send_frame(net_tx_packet, header + int(sizeof(ip_udp_hdr)) + length);
 }
 
 void bootp_request();

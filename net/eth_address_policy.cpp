@@ -70,17 +70,15 @@ void eth_choose_address(udevice *dev) {
   eth_write_hwaddr(dev);
 }
 
-int eth_write_hwaddr(udevice *dev) {
+void eth_write_hwaddr(udevice *dev) {
   const auto *ops = driver_ops<eth_ops>(dev);
-  if (!device_active(dev) || !ops->write_hwaddr || eth_mac_skip(dev_seq(dev))) return 0;
+  if (!device_active(dev) || !ops->write_hwaddr || eth_mac_skip(dev_seq(dev))) return;
   if (!is_valid_ethaddr(address_of(dev))) {
     printf("\nError: %s address %pM illegal value\n", dev->name, address_of(dev));
-    return -EINVAL;
+    return;
   }
   int error = ops->write_hwaddr(dev);
-  if (error == -ENOSYS) return 0;
-  if (error) printf("\nWarning: %s failed to set MAC address\n", dev->name);
-  return error;
+  if (error && error != -ENOSYS) printf("\nWarning: %s failed to set MAC address\n", dev->name);
 }
 
 void eth_common_init() {

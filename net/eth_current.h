@@ -28,10 +28,10 @@ void eth_try_another(bool first_restart);
 void eth_halt();
 void eth_halt_state_only();
 bool eth_is_active(const udevice *dev);
-int eth_send(void *packet, int length);
-int eth_rx();  // one burst of frames to the network stack
+[[nodiscard]] int eth_send(void *packet, int length);
+[[nodiscard]] int eth_rx();  // one burst of frames to the network stack
 
-int eth_initialize();  // at start-up; returns the number of devices
-int eth_write_hwaddr(udevice *dev);
+int eth_initialize();                 // at start-up; returns the number of devices
+void eth_write_hwaddr(udevice *dev);  // tells the user when it fails
 
 }  // namespace tarn

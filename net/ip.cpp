@@ -99,7 +99,7 @@ int net_send_ip_packet(u8 *ether, in_addr dest, int dport, int sport, int payloa
   net_set_udp_header(net_tx_packet + header, dest, dport, sport, payload_len);
   int size = header + int(sizeof(ip_udp_hdr)) + payload_len;
   if (!is_zero_ethaddr(receiver)) {
-    eth_send(net_tx_packet, size);
+    net_send_frame(net_tx_packet, size);
     return 0;
   }
   arp_send_later(dest, ether, size);

@@ -99,8 +99,8 @@ void check_timer(Conversation &own) {
 int run_protocol(Conversation &own) {
   for (;;) {
     if (arp_timeout_check()) own.timer_start = get_timer(0);  // this time does not count
-    eth_rx();
-    if (ctrlc()) return abort_loop();  // also serves the watchdog
+    (void)eth_rx();                                           // the protocol notices that nothing comes
+    if (ctrlc()) return abort_loop();                         // also serves the watchdog
     check_timer(own);
     if (own.state == NETLOOP_FAIL && !own.given_up) net_start_again();
     switch (own.state) {
@@ -169,35 +169,26 @@ void net_set_timeout(ulong milliseconds) {
   conversation().timer_length = milliseconds;
 }
 
-int net_start_again() {
+void net_start_again() {
   Conversation &own = conversation();
   own.arp = {};
   if (own.attempts > attempts_allowed()) {
     eth_halt();
-    give_up();
-    return -ETIMEDOUT;
+    return give_up();
   }
   if (own.attempts < INT_MAX) own.attempts++;
   eth_halt();
   eth_try_another(!own.restarted);
-  int result = eth_init();
-  if (result == -EINTR) {  // the user does not want to wait for the link
-    give_up();
-    return result;
-  }
+  if (eth_init() == -EINTR) return give_up();  // the user does not want to wait for the link
   if (!own.all_tried) {
     own.state = NETLOOP_RESTART;
-    return result;
+    return;
   }
   own.all_tried = false;
-  if (!own.started) {
-    give_up();
-    return result;
-  }
+  if (!own.started) return give_up();
   own.protocol = nullptr;  // answers that come late are not heard
   own.state = NETLOOP_CONTINUE;
   net_set_timeout(kPauseAfterAllDevices);
-  return result;
 }
 
 bool net_continue_with(proto_t protocol) {

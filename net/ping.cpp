@@ -32,7 +32,7 @@ void answer(ethernet_hdr *et, ByteSpan packet) {
   icmp->checksum = compute_ip_checksum(icmp, uint(packet.size() - sizeof *ip));
   u8 *reply = net_get_async_tx_pkt_buf();
   memcpy(reply, et, size_t(size));
-  eth_send(reply, size);
+  net_send_frame(reply, size);
 }
 
 void ping_start() {

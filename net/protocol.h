@@ -65,7 +65,7 @@ void net_set_timeout(ulong milliseconds);
 // Hands over to another protocol. False after a message when something is missing for it.
 [[nodiscard]] bool net_continue_with(proto_t protocol);
 // Begins again on another device, or after a pause, as far as "netretry" allows; otherwise the loop fails.
-int net_start_again();
+void net_start_again();
 inline void net_fail() {
   eth_halt();
   conversation().state = NETLOOP_FAIL;
@@ -95,6 +95,8 @@ void net_set_udp_header(u8 *pkt, in_addr dest, int dport, int sport, int len);
 // 0: sent. 1: waits for ARP.
 [[nodiscard]] int net_send_udp_packet(u8 *ether, in_addr dest, int dport, int sport, int payload_len);
 [[nodiscard]] int net_send_ip_packet(u8 *ether, in_addr dest, int dport, int sport, int payload_len, int proto);
+// A frame that can't be sent is as good as lost on its way: whoever waits for an answer asks again.
+inline void net_send_frame(void *frame, int size) { (void)eth_send(frame, size); }
 // For a frame that is sent from inside a handler.
 u8 *net_get_async_tx_pkt_buf();
 

@@ -26,18 +26,18 @@ class Place {
   // Each piece but the last one is a multiple of it.
   virtual u32 unit() const { return 1; }
 
-  virtual int begin(u64 size) { return size > this->size() ? -ENOSPC : 0; }
-  virtual int write(u64 offset, ByteView piece) = 0;
-  virtual int finish([[maybe_unused]] u64 size) { return 0; }
-  int write_all(ByteView image);
+  [[nodiscard]] virtual int begin(u64 size) { return size > this->size() ? -ENOSPC : 0; }
+  [[nodiscard]] virtual int write(u64 offset, ByteView piece) = 0;
+  [[nodiscard]] virtual int finish([[maybe_unused]] u64 size) { return 0; }
+  [[nodiscard]] int write_all(ByteView image);
 
   // Afterwards nothing of the old content can be read.
-  virtual int erase() = 0;
+  [[nodiscard]] virtual int erase() = 0;
 
   // The bytes read, fewer at the end of the place, or a negative error number.
-  virtual s64 read(u64 offset, ByteSpan buffer) = 0;
+  [[nodiscard]] virtual s64 read(u64 offset, ByteSpan buffer) = 0;
   // -EILSEQ: something else is there.
-  int verify(u64 offset, ByteView expected);
+  [[nodiscard]] int verify(u64 offset, ByteView expected);
 
  protected:
   ~Place() = default;
@@ -47,9 +47,9 @@ class Memory final : public Place {
  public:
   Memory(ulong address, u64 size) : address_{address}, size_{size} {}
   u64 size() const override { return size_; }
-  int write(u64 offset, ByteView piece) override;
-  int erase() override;
-  s64 read(u64 offset, ByteSpan buffer) override;
+  [[nodiscard]] int write(u64 offset, ByteView piece) override;
+  [[nodiscard]] int erase() override;
+  [[nodiscard]] s64 read(u64 offset, ByteSpan buffer) override;
 
  private:
   ulong address_;
@@ -63,7 +63,7 @@ class HardwarePartition {
   HardwarePartition(blk_desc *device, int number);
   HardwarePartition(const HardwarePartition &) = delete;
   ~HardwarePartition();
-  int error() const { return error_; }
+  [[nodiscard]] int error() const { return error_; }
 
  private:
   blk_desc *device_;
@@ -80,14 +80,14 @@ class DiskArea final : public Place {
 
   u64 size() const override { return u64(count_) * device_->blksz; }
   u32 unit() const override { return u32(device_->blksz); }
-  int write(u64 offset, ByteView piece) override;
-  int finish(u64 size) override;  // tells those who know what was there
-  int erase() override;
-  s64 read(u64 offset, ByteSpan buffer) override;
+  [[nodiscard]] int write(u64 offset, ByteView piece) override;
+  [[nodiscard]] int finish(u64 size) override;  // tells those who know what was there
+  [[nodiscard]] int erase() override;
+  [[nodiscard]] s64 read(u64 offset, ByteSpan buffer) override;
 
  private:
-  int erase_blocks();
-  int write_zeros(lbaint_t start, lbaint_t count);
+  [[nodiscard]] int erase_blocks();
+  [[nodiscard]] int write_zeros(lbaint_t start, lbaint_t count);
 
   blk_desc *device_;
   lbaint_t start_, count_;
@@ -109,21 +109,21 @@ class FlashArea final : public Place {
 
   u64 size() const override { return size_; }  // with the bad blocks
   u32 unit() const override { return flash_->writesize; }
-  int begin(u64 size) override;  // knows the bad blocks
-  int write(u64 offset, ByteView piece) override;
-  int finish(u64 size) override;
-  int erase() override;
-  s64 read(u64 offset, ByteSpan buffer) override;
+  [[nodiscard]] int begin(u64 size) override;  // knows the bad blocks
+  [[nodiscard]] int write(u64 offset, ByteView piece) override;
+  [[nodiscard]] int finish(u64 size) override;
+  [[nodiscard]] int erase() override;
+  [[nodiscard]] s64 read(u64 offset, ByteSpan buffer) override;
 
  private:
   u64 end() const { return start_ + size_; }
   // Where the good block with this number is on the flash; end() when there is none.
-  int find_block(u64 number, u64 *place);
-  int erase_block(u64 place);
-  int erase_from(u64 place);
-  int open_block(u64 number, u64 *place);
-  int write_pages(u64 place, ByteView pages);
-  int write_within(u64 place, ByteView piece);
+  [[nodiscard]] int find_block(u64 number, u64 *place);
+  [[nodiscard]] int erase_block(u64 place);
+  [[nodiscard]] int erase_from(u64 place);
+  [[nodiscard]] int open_block(u64 number, u64 *place);
+  [[nodiscard]] int write_pages(u64 place, ByteView pages);
+  [[nodiscard]] int write_within(u64 place, ByteView piece);
 
   mtd_info *flash_;
   u64 start_, size_;
@@ -137,13 +137,13 @@ class MappedFlash final : public Place {
  public:
   explicit MappedFlash(ulong address) : address_{address} {}
   u64 size() const override;
-  int begin(u64 size) override;
-  int write(u64 offset, ByteView piece) override;
-  int erase() override;
-  s64 read(u64 offset, ByteSpan buffer) override;
+  [[nodiscard]] int begin(u64 size) override;
+  [[nodiscard]] int write(u64 offset, ByteView piece) override;
+  [[nodiscard]] int erase() override;
+  [[nodiscard]] s64 read(u64 offset, ByteSpan buffer) override;
 
  private:
-  int erase_sectors(ulong first, ulong last);
+  [[nodiscard]] int erase_sectors(ulong first, ulong last);
   ulong address_;
 };
 
@@ -152,11 +152,12 @@ class Volume final : public Place {
  public:
   explicit Volume(const char *name) : name_{name} {}
   u64 size() const override;
-  int begin(u64 size) override;
-  int write(u64 offset, ByteView piece) override;
-  int finish(u64 size) override;  // -EIO when less was written than announced: the volume counts as damaged
-  int erase() override;
-  s64 read(u64 offset, ByteSpan buffer) override;
+  [[nodiscard]] int begin(u64 size) override;
+  [[nodiscard]] int write(u64 offset, ByteView piece) override;
+  // -EIO when less was written than announced: the volume counts as damaged.
+  [[nodiscard]] int finish(u64 size) override;
+  [[nodiscard]] int erase() override;
+  [[nodiscard]] s64 read(u64 offset, ByteSpan buffer) override;
 
  private:
   const char *name_;
@@ -171,17 +172,18 @@ class File final : public Place {
       : interface_{interface}, device_{device}, path_{path}, type_{type} {}
 
   bool exists() const;
-  u64 size() const override;                       // of the present file
-  int begin(u64) override { return 0; }            // the file system finds out
-  int write(u64 offset, ByteView piece) override;  // gathered: small pieces don't reach the medium one by one
-  int finish(u64 size) override;
-  int erase() override;  // removes it
-  s64 read(u64 offset, ByteSpan buffer) override;
+  u64 size() const override;                           // of the present file
+  [[nodiscard]] int begin(u64) override { return 0; }  // the file system finds out
+  // Gathered: small pieces don't reach the medium one by one.
+  [[nodiscard]] int write(u64 offset, ByteView piece) override;
+  [[nodiscard]] int finish(u64 size) override;
+  [[nodiscard]] int erase() override;  // removes it
+  [[nodiscard]] s64 read(u64 offset, ByteSpan buffer) override;
 
  private:
-  std::expected<fs::Volume, int> open() const;
-  int write_through(u64 offset, ByteView data);
-  int flush();
+  [[nodiscard]] std::expected<fs::Volume, int> open() const;
+  [[nodiscard]] int write_through(u64 offset, ByteView data);
+  [[nodiscard]] int flush();
 
   const char *interface_, *device_, *path_;
   int type_;

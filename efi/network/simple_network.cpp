@@ -141,7 +141,7 @@ void efi_network_timer_notify(efi_event *, void *context) {
   auto *net = static_cast<efi_simple_network *>(context);
   if (!net || net->mode->state != EFI_NETWORK_INITIALIZED || !netobj->received.empty()) return;
   push_packet = efi_net_push;
-  eth_rx();
+  (void)eth_rx();  // an error is as good as silence
   push_packet = nullptr;
   if (netobj->received.empty()) return;
   net->int_status |= EFI_SIMPLE_NETWORK_RECEIVE_INTERRUPT;
@@ -177,7 +177,7 @@ efi_status_t efi_net_transmit(efi_simple_network *self, size_t header_size, size
     if (efi_status_t status = add_header(self, header_size, buffer, source, destination, protocol)) return status;
   if (efi_status_t status = check_initialized(self)) return status;
   memcpy(netobj->transmit_buffer.get(), buffer, buffer_size);
-  eth_send(netobj->transmit_buffer.get(), int(buffer_size));
+  (void)eth_send(netobj->transmit_buffer.get(), int(buffer_size));  // as good as lost on its way
   netobj->new_tx_packet = buffer;
   self->int_status |= EFI_SIMPLE_NETWORK_TRANSMIT_INTERRUPT;
   return EFI_SUCCESS;

@@ -100,17 +100,17 @@ struct dfu_entity {
 
 // From "dfu_alt_info", which gets the board's default list when it is not set. With an interface and a device the
 // variable is only a list of alternates of that medium.
-int dfu_init_env_entities(const char *interface, const char *devstr);
+[[nodiscard]] int dfu_init_env_entities(const char *interface, const char *devstr);
 void dfu_free_entities();
 
 // A list made by hand: room for `num` alternates, then one after the other. `description` is changed.
-int dfu_alt_init(int num);
-int dfu_alt_add(const char *interface, const char *devstr, char *description);
+[[nodiscard]] int dfu_alt_init(int num);
+[[nodiscard]] int dfu_alt_add(const char *interface, const char *devstr, char *description);
 
 std::span<dfu_entity> dfu_entities();
 int dfu_get_alt_number();
-dfu_entity *dfu_get_entity(int alt);  // null when there is none
-int dfu_get_alt(const char *name);    // the number, or -ENODEV
+dfu_entity *dfu_get_entity(int alt);              // null when there is none
+[[nodiscard]] int dfu_get_alt(const char *name);  // the number, or -ENODEV
 void dfu_show_entities();
 
 // A script that was received may have changed the variable: whoever serves a host builds the list anew.
@@ -122,18 +122,18 @@ constexpr int kDfuWrongSequence = -1;
 
 // The next block from the host. The number counts from 0 and begins anew behind 65535; a block without data writes what
 // has gathered. 0 or a negative error, after which the host begins anew.
-int dfu_write(dfu_entity *dfu, ByteView block, int blk_seq_num);
+[[nodiscard]] int dfu_write(dfu_entity *dfu, ByteView block, int blk_seq_num);
 // All blocks have come: brings them to the medium for good.
-int dfu_flush(dfu_entity *dfu);
+[[nodiscard]] int dfu_flush(dfu_entity *dfu);
 // The next block for the host: its length, shorter than the buffer at the end.
-int dfu_read(dfu_entity *dfu, ByteSpan buffer, int blk_seq_num);
+[[nodiscard]] int dfu_read(dfu_entity *dfu, ByteSpan buffer, int blk_seq_num);
 // Forgets a transfer that was broken off.
 void dfu_transaction_cleanup(dfu_entity *dfu);
 ulong dfu_get_buf_size();
 
-int dfu_write_from_mem_addr(dfu_entity *dfu, ByteView data);
-int dfu_write_by_name(const char *dfu_entity_name, const void *addr, uint len, const char *interface,
-                      const char *devstring);
+[[nodiscard]] int dfu_write_from_mem_addr(dfu_entity *dfu, ByteView data);
+[[nodiscard]] int dfu_write_by_name(const char *dfu_entity_name, const void *addr, uint len, const char *interface,
+                                    const char *devstring);
 
 // A service that follows the transfers, and plays the virtual devices above 240.
 constexpr int kFirstServiceDevice = 241;

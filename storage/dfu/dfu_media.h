@@ -7,10 +7,10 @@ namespace tarn {
 
 using DfuArguments = std::span<char *const>;
 
-int dfu_fill_entity_mmc(dfu_entity *dfu, const char *devstr, DfuArguments arguments);
-int dfu_fill_entity_mtd(dfu_entity *dfu, const char *devstr, DfuArguments arguments);
-int dfu_fill_entity_ram(dfu_entity *dfu, const char *devstr, DfuArguments arguments);
-int dfu_fill_entity_virt(dfu_entity *dfu, const char *devstr, DfuArguments arguments);
+[[nodiscard]] int dfu_fill_entity_mmc(dfu_entity *dfu, const char *devstr, DfuArguments arguments);
+[[nodiscard]] int dfu_fill_entity_mtd(dfu_entity *dfu, const char *devstr, DfuArguments arguments);
+[[nodiscard]] int dfu_fill_entity_ram(dfu_entity *dfu, const char *devstr, DfuArguments arguments);
+[[nodiscard]] int dfu_fill_entity_virt(dfu_entity *dfu, const char *devstr, DfuArguments arguments);
 
 const dfu_service &dfu_get_service();
 void dfu_free_buf();  // what the transfers gather in

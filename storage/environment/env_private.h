@@ -36,7 +36,7 @@ struct EnvironmentCopies {
       if (error && error != -ENOENT) unknown = true;
     }
   }
-  int import() const;
+  [[nodiscard]] int import() const;
   // Before a save. What the medium holds now decides which copy it must not touch, and not what was loaded at the
   // start, perhaps from another card. False, with a message, when it would replace settings that the loader has never
   // seen because of a read error.

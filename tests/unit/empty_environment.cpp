@@ -8,7 +8,7 @@ namespace tarn {
 
 EmptyEnvironment::EmptyEnvironment() {
   hdestroy_r(&env_htab);
-  himport_r(&env_htab, "", 0, '\0', 0, 0, 0, nullptr);
+  (void)himport_r(&env_htab, "", 0, '\0', 0, 0, 0, nullptr);
   gd->flags |= GD_FLG_ENV_READY;
 }
 

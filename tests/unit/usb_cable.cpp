@@ -134,7 +134,7 @@ UsbCable::UsbCable(usb_device_speed speed) : speed_{speed} {
   gadget_.max_speed = USB_SPEED_SUPER;
   INIT_LIST_HEAD(&gadget_.ep_list);
   create_endpoints();
-  usb_add_gadget_udc(nullptr, &gadget_);
+  EXPECT_EQ(usb_add_gadget_udc(nullptr, &gadget_), 0);
 }
 
 UsbCable::~UsbCable() {

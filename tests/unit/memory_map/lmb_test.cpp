@@ -21,7 +21,7 @@ class LmbTest : public testing::Test {
  protected:
   LmbTest() {
     lmb_init(&lmb_);
-    lmb_add(&lmb_, kRam, 0x10000000);
+    EXPECT_EQ(lmb_add(&lmb_, kRam, 0x10000000), 0);
     console_output.clear();
   }
   std::string reserved() const {

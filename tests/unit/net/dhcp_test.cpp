@@ -185,7 +185,7 @@ TEST_F(DhcpTest, MutatedRepliesDoNoHarm) {
       answer(request, {.type = u8(random() % 8), .options = options, .file = options.empty() ? "" : "\x0c\xff"});
     }
   };
-  for (int i = 0; i < 30; i++) net_loop(DHCP);
+  for (int i = 0; i < 30; i++) (void)net_loop(DHCP);
 }
 
 TEST_F(DhcpTest, LongNamesAreCut) {

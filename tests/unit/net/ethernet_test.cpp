@@ -109,21 +109,21 @@ TEST_F(SeveralDevicesTest, TakeTurnsWhileNobodyAnswers) {
 void start_again(void *, int) {
   push_packet = nullptr;
   eth_halt();
-  eth_init();
+  EXPECT_EQ(eth_init(), 0);
 }
 
 TEST_F(SeveralDevicesTest, ABurstEndsWhenTheDeviceIsStartedAgain) {
-  eth_init();
+  EXPECT_EQ(eth_init(), 0);
   Port &first = port("eth1@0");
   first.deliver(Bytes(60), 0);
   first.deliver(Bytes(60), 0);
   push_packet = start_again;
-  eth_rx();
+  (void)eth_rx();
   EXPECT_EQ(first.incoming.size(), 1u);
-  eth_rx();
+  (void)eth_rx();
   EXPECT_TRUE(first.incoming.empty());
   for (int i = 0; i < 40; i++) first.deliver(Bytes(60), 0);
-  eth_rx();
+  (void)eth_rx();
   EXPECT_EQ(first.incoming.size(), 8u);
   eth_halt();
 }

@@ -144,7 +144,7 @@ TEST_F(StackTest, ADeadServerDoesNotDisturbTheNextProtocol) {
 TEST_F(StackTest, AnswersWhoAsksForUs) {
   net_init();
   port().on_send = nullptr;
-  eth_init();
+  EXPECT_EQ(eth_init(), 0);
   receive(kServer.arp(1, kBoard));
   ASSERT_EQ(frames(), 1u);
   EXPECT_EQ(port().sent[0], kBoard.arp(2, kServer));
@@ -248,7 +248,7 @@ TEST_F(StackTest, MutatedFramesDoNoHarm) {
       Bytes(12) + big16(40) + Bytes{0xaa, 0xaa, 3, 0, 0, 0, 8, 6} + Bytes(28),
   };
   std::mt19937 random(7);
-  eth_init();
+  EXPECT_EQ(eth_init(), 0);
   for (int i = 0; i < 30'000; i++) {
     Bytes frame = seeds[random() % std::size(seeds)];
     for (unsigned n = random() % 4; n; n--) frame[random() % frame.size()] = u8(random());

@@ -205,7 +205,7 @@ TEST_F(TftpTest, MutatedMessagesDoNoHarm) {
     }
     answer(from_port, message);
   };
-  for (int i = 0; i < 30; i++) net_loop(TFTPGET);
+  for (int i = 0; i < 30; i++) (void)net_loop(TFTPGET);
 }
 
 TEST_F(TftpTest, NeverWritesBeyondFreeMemory) {

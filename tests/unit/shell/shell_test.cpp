@@ -534,7 +534,7 @@ TEST_F(Shell, SurvivesMutatedScripts) {
     console_input = std::string(50, 'x') + "\3";  // ends loops
     if (!is_harmless(script)) continue;
     ++executed;
-    run_command(script.c_str(), round % 2 ? CMDF_FROM_ENV : 0);
+    (void)run_command(script.c_str(), round % 2 ? CMDF_FROM_ENV : 0);  // it only has to end
     run(script);
     clear_ctrlc();
   }

@@ -40,7 +40,7 @@ int add_listener(usb_configuration *config) {
           [](usb_configuration *config, usb_function *f) {
             texts[0].id = u8(usb_string_id(config->cdev));
             texts[1].id = u8(usb_string_id(config->cdev));
-            usb_interface_id(config, f);
+            EXPECT_GE(usb_interface_id(config, f), 0);
             EXPECT_TRUE(usb_ep_autoconfig(config->cdev->gadget, &endpoint_descriptor));
             return bind_result;
           },
