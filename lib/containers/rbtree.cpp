@@ -143,7 +143,6 @@ rb_node *rb_first(const rb_root *root) { return outermost(root->node, &rb_node::
 rb_node *rb_last(const rb_root *root) { return outermost(root->node, &rb_node::rb_right); }
 
 rb_node *rb_next(const rb_node *node) {
-  if (RB_EMPTY_NODE(node)) return nullptr;
   if (node->rb_right) return outermost(node->rb_right, &rb_node::rb_left);
   rb_node *parent = rb_parent(node);
   for (; parent && parent->rb_right == node; parent = rb_parent(node)) node = parent;

@@ -16,9 +16,6 @@ struct rb_root {
 };
 
 inline rb_node *rb_parent(const rb_node *node) { return reinterpret_cast<rb_node *>(node->parent_colour & ~3ul); }
-// A node outside any tree is its own parent.
-inline void RB_CLEAR_NODE(rb_node *node) { node->parent_colour = reinterpret_cast<ulong>(node); }
-inline bool RB_EMPTY_NODE(const rb_node *node) { return node->parent_colour == reinterpret_cast<ulong>(node); }
 inline bool RB_EMPTY_ROOT(const rb_root *root) { return !root->node; }
 
 inline void rb_link_node(rb_node *node, rb_node *parent, rb_node **link) {

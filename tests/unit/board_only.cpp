@@ -43,7 +43,6 @@ void dcache_bypass() {}
 int dcache_status() { return 1; }
 void invalidate_dcache_all() {}
 void flush_dcache_all() {}
-int mmu_status() { return 1; }
 u64 get_page_table_size() { return 0; }
 void mmu_set_region_dcache_behaviour(phys_addr_t, size_t, dcache_option) {}
 bool mmu_is_mapped(phys_addr_t, phys_size_t) { return true; }

@@ -234,6 +234,8 @@ bool mmu_is_mapped(phys_addr_t start, phys_size_t size) {
   return all_entries(start, size, [](u64) { return true; });
 }
 
+static bool mmu_status() { return READ_LEVEL(sctlr) & SCTLR_M; }
+
 void dcache_enable() {
   if (!mmu_status()) {
     invalidate_dcache_all();
@@ -255,7 +257,6 @@ void dcache_bypass() {
 
 int dcache_status() { return (READ_LEVEL(sctlr) & SCTLR_C) != 0; }
 int icache_status() { return (READ_LEVEL(sctlr) & SCTLR_I) != 0; }
-int mmu_status() { return (READ_LEVEL(sctlr) & SCTLR_M) != 0; }
 
 void invalidate_icache_all() {
   asm volatile("ic ialluis" ::: "memory");

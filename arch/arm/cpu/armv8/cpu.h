@@ -21,7 +21,6 @@ void flush_dcache_all();
 void invalidate_dcache_range(ulong start, ulong stop);
 void flush_dcache_range(ulong start, ulong stop);
 void flush_cache(ulong start, ulong size);
-int mmu_status();
 
 enum dcache_option : u64 {
   DCACHE_OFF = 0 << 2,           // device memory: accesses must be aligned, and happen as they are written down
