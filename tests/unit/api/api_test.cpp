@@ -27,7 +27,7 @@ int call(api_call number, Args... args) {
 
 struct Api : testing::Test {
   Api() {
-    hcreate_r(20, &env_htab);
+    (void)hcreate_r(20, &env_htab);
     gd->flags |= GD_FLG_ENV_READY;
     EXPECT_EQ(api_init(), 0);
     signature = reinterpret_cast<api_signature *>(env_get_hex("api_address", 0));

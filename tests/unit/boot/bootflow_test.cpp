@@ -108,7 +108,7 @@ TEST_F(BootflowTest, MethodsThenPartitionsThenDevicesByPriority) {
   EXPECT_EQ(steps, all("fast/0") + all("fast/1") + "fast/2/first " + all("slow/0") + all("slow/1") + "slow/2/first ");
   EXPECT_EQ(hunts, 1);
   bootflow_iter_uninit(&iter);
-  bootflow_scan_first(nullptr, nullptr, &iter, BOOTFLOWIF_HUNT, &bflow);
+  (void)bootflow_scan_first(nullptr, nullptr, &iter, BOOTFLOWIF_HUNT, &bflow);
   EXPECT_EQ(hunts, 1) << "each hunter runs once";
 }
 

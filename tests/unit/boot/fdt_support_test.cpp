@@ -28,7 +28,7 @@ class FdtSupport : public testing::Test {
  protected:
   FdtSupport() : old_{*gd} {
     hdestroy_r(&env_htab);
-    hcreate_r(64, &env_htab);
+    (void)hcreate_r(64, &env_htab);
     gd->flags |= GD_FLG_ENV_READY | GD_FLG_RELOC;
     gd->of_root = nullptr;
     working_fdt = nullptr;
@@ -90,7 +90,7 @@ TEST_F(FdtSupport, PreparesTheTreeOfTheOperatingSystem) {
 
   lmb lmb;
   lmb_init(&lmb);
-  lmb_add(&lmb, ulong(memory_) + 0x8000, 0x10000);
+  (void)lmb_add(&lmb, ulong(memory_) + 0x8000, 0x10000);
   env_set("fdt_high", "0");
   char *tree = static_cast<char *>(source);
   ulong size = fdt_totalsize(tree), first_size = size;
@@ -183,7 +183,7 @@ TEST_F(FdtSupport, FindsTheTreeThatTheUserNames) {
 TEST_F(FdtSupport, RelocatesWhereItIsTold) {
   lmb lmb;
   lmb_init(&lmb);
-  lmb_add(&lmb, ulong(memory_) + 0x10000, 0x20000);
+  (void)lmb_add(&lmb, ulong(memory_) + 0x10000, 0x20000);
   char *tree = static_cast<char *>(load("x {};")), *first = tree;
   ulong size = fdt_totalsize(tree);
 

@@ -109,7 +109,7 @@ TEST(LegacyImage, DamageStaysInside) {
     Memory memory{image};
     ASSERT_EQ(genimg_get_format(memory.data()), IMAGE_FORMAT_LEGACY);
     image_print_contents(memory.data());
-    image_check_dcrc(memory.legacy());
+    (void)image_check_dcrc(memory.legacy());
     for (ulong i = 0; i < 5; i++) part(memory, i);
     char *script;
     uint length;
@@ -177,7 +177,7 @@ class AndroidImages : public testing::Test {
  protected:
   void SetUp() override {
     hdestroy_r(&env_htab);
-    hcreate_r(20, &env_htab);
+    (void)hcreate_r(20, &env_htab);
     gd->flags |= GD_FLG_ENV_READY;
   }
   void TearDown() override {

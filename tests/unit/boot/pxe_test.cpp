@@ -167,7 +167,7 @@ TEST_F(PxeTest, RandomTextDoesNoHarm) {
     pxe_context ctx;
     ASSERT_EQ(pxe_setup_ctx(&ctx, nullptr, fetch, this, true, "", false), 0);
     PxeMenu menu;
-    parse_pxefile(&ctx, ulong(exact.data()), &menu.menu);
+    (void)parse_pxefile(&ctx, ulong(exact.data()), &menu.menu);
     for (pxe_label &label : labels_of(menu.menu)) EXPECT_TRUE(label.name);
     pxe_destroy_ctx(&ctx);
   }

@@ -121,7 +121,7 @@ TEST(Downloads, SurviveHostileInput) {
     u8 data[SREC_MAXBINLEN];
     int count;
     ulong address;
-    srec_decode(mutate("S30780000000123432").c_str(), &count, &address, data);
+    (void)srec_decode(mutate("S30780000000123432").c_str(), &count, &address, data);
   }
   for (int i = 0; i < 100; ++i) {
     std::string file;

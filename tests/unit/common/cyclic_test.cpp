@@ -16,7 +16,7 @@ std::string ran;
 
 struct Cyclic : testing::Test {
   Cyclic() {
-    log_init();
+    (void)log_init();
     ran.clear();
     console_output.clear();
   }

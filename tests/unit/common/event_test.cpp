@@ -28,9 +28,9 @@ int dynamic_listener(void *context, event *) {
 }
 
 TEST(Event, ListenersRunInOrderUntilOneReturnsAnError) {
-  event_init();
+  (void)event_init();
   for (const char *name : {"a", "b", "c"}) {
-    event_register(name, EVT_TEST, dynamic_listener, const_cast<char *>(name));
+    (void)event_register(name, EVT_TEST, dynamic_listener, const_cast<char *>(name));
   }
   heard.clear();
   EXPECT_EQ(event_notify(EVT_TEST, "data", 5), -EBUSY);
@@ -48,7 +48,7 @@ TEST(Event, ListenersRunInOrderUntilOneReturnsAnError) {
   EXPECT_EQ(event_notify(EVT_TEST, too_much, sizeof(event_data) + 1), -E2BIG);
   EXPECT_EQ(event_notify(EVT_TEST, too_much, -1), -E2BIG);
   EXPECT_EQ(heard, "");
-  event_init();
+  (void)event_init();
 }
 
 }  // namespace

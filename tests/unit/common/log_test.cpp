@@ -20,10 +20,10 @@ struct Log : testing::Test {
     gd->default_log_level = 0;
     gd->log_drop_count = 0;
     gd->log_cont = false;
-    log_init();
+    (void)log_init();
     console_output.clear();
   }
-  ~Log() { log_init(); }
+  ~Log() { (void)log_init(); }
 
   // What one command prints; its result is in `result`.
   std::string run(const std::string &line) {
@@ -49,7 +49,7 @@ int emit(int category, int level, const char *text, const char *file = "drivers/
 TEST_F(Log, LevelDecidesUnlessForced) {
   for (bool ready : {false, true}) {
     if (!ready) gd->flags &= ~GD_FLG_LOG_READY;
-    else log_init();
+    else (void)log_init();
     console_output.clear();
     EXPECT_EQ(emit(LOGC_BOOT, LOGL_DEBUG, "debug\n"), ready ? 0 : -ENOSYS);
     emit(LOGC_BOOT, LOGL_INFO, "info\n");
@@ -93,7 +93,7 @@ TEST_F(Log, Filters) {
       {"-l info; -D -c fs", LOGC_BOOT, LOGL_ERR, "a.c", true},
   };
   for (const Case &c : cases) {
-    log_init();
+    (void)log_init();
     std::istringstream filters{c.filters};
     for (std::string filter; std::getline(filters, filter, ';');) {
       EXPECT_EQ(run("log filter-add " + filter), "");

@@ -138,7 +138,7 @@ TEST_F(RemoteProcessor, TheCommandNamesThem) {
   take_output();
   EXPECT_NE(run_command("rproc init", 0), 0);
   EXPECT_EQ(take_output(), "Few Remote Processors failed to be initialized\n");  // the name is taken
-  run_command("rproc list", 0);
+  (void)run_command("rproc list", 0);
   EXPECT_EQ(take_output(), "0 - Name:'m33' type:'internal memory mapped' supports: load start is_running \n");
   EXPECT_EQ(run_command("rproc is_running 0", 0), 0);
   EXPECT_NE(run_command("rproc ping 0", 0), 0);

@@ -101,7 +101,7 @@ TEST_F(Spi, MemoryCommandsBecomeTransfers) {
                      .addr = {.nbytes = 3, .buswidth = 1, .val = 0x123456},
                      .dummy = {.nbytes = 1, .buswidth = 1},
                      .data = {.buswidth = 4, .dir = SPI_MEM_DATA_IN, .nbytes = 16, .buf = {.in = data}}};
-  spi_claim_bus(slave);
+  (void)spi_claim_bus(slave);
   calls.clear();
   EXPECT_EQ(spi_mem_exec_op(slave, &read), 0);
   EXPECT_EQ(calls_since(), "claim; xfer 40 out 0b flags 1; xfer 128 in 00 flags 2; release; ");

@@ -56,7 +56,7 @@ TEST_F(Events, ANotificationMayCloseAnyEvent) {
     for (efi_event *&event : events)
       event = create(type, TPL_CALLBACK, close_all, nullptr, by_timer ? nullptr : &kGroup);
     if (by_timer) {
-      for (efi_event *event : events) efi_set_timer(event, EFI_TIMER_PERIODIC, 0);
+      for (efi_event *event : events) (void)efi_set_timer(event, EFI_TIMER_PERIODIC, 0);
       efi_timer_check();
     } else {
       efi_signal_event(events[1]);
@@ -69,17 +69,17 @@ TEST_F(Events, TimersFireWhenSomebodyLooks) {
   char name[] = "x";
   efi_event *timer = create(EVT_TIMER | EVT_NOTIFY_SIGNAL, TPL_CALLBACK, note, name);
   console_output.clear();
-  efi_set_timer(timer, EFI_TIMER_RELATIVE, 10'000'000);
+  (void)efi_set_timer(timer, EFI_TIMER_RELATIVE, 10'000'000);
   efi_timer_check();
   EXPECT_EQ(console_output, "");
   clock_us += 1'000'000;
   efi_timer_check();
   efi_timer_check();
   EXPECT_EQ(console_output, "x") << "once";
-  efi_set_timer(timer, EFI_TIMER_PERIODIC, 5);  // less than the clock's step: at each look
+  (void)efi_set_timer(timer, EFI_TIMER_PERIODIC, 5);  // less than the clock's step: at each look
   for (int i = 0; i < 3; ++i) efi_timer_check();
   EXPECT_EQ(console_output, "xxxx");
-  efi_set_timer(timer, EFI_TIMER_STOP, 0);
+  (void)efi_set_timer(timer, EFI_TIMER_STOP, 0);
   efi_timer_check();
   EXPECT_EQ(console_output, "xxxx");
   efi_close_event(timer);

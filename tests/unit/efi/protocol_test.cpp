@@ -98,7 +98,9 @@ struct Driver {
   bool stays = false;
   int stops = 0;
 
-  Driver() { efi_install_multiple_protocol_interfaces(&handle, &efi_guid_driver_binding_protocol, &binding, nullptr); }
+  Driver() {
+    (void)efi_install_multiple_protocol_interfaces(&handle, &efi_guid_driver_binding_protocol, &binding, nullptr);
+  }
   ~Driver() { efi_delete_handle(handle); }
 
   static Driver &of(efi_driver_binding_protocol *self) { return *reinterpret_cast<Driver *>(self); }
@@ -146,9 +148,9 @@ TEST_F(Protocols, InstallationsAreAnnouncedOnce) {
   ASSERT_EQ(efi_register_protocol_notify(&kFirst, event, &registration), EFI_SUCCESS);
   EXPECT_EQ(efi_locate_protocol(&kFirst, registration, &interface), EFI_NOT_FOUND);
   efi_handle_t one = create(), other = create();
-  efi_add_protocol(one, &kFirst, &first);
+  (void)efi_add_protocol(one, &kFirst, &first);
   EXPECT_TRUE(event->is_signaled);
-  efi_add_protocol(other, &kFirst, &second);
+  (void)efi_add_protocol(other, &kFirst, &second);
 
   size_t size = 0;
   EXPECT_EQ(efi_locate_handle(BY_REGISTER_NOTIFY, nullptr, registration, &size, nullptr), EFI_BUFFER_TOO_SMALL);

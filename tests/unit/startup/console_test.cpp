@@ -42,7 +42,7 @@ struct FakeDevice {
         .priv = this,
     };
     name.copy(dev.name, sizeof(dev.name) - 1);
-    stdio_register(&dev);
+    (void)stdio_register(&dev);
   }
 };
 
@@ -53,15 +53,15 @@ struct Console : testing::Test {
     gd->flags &= ~GD_FLG_DEVINIT;
     console_output.clear();
     stdio_init_tables();
-    stdio_add_devices();
+    (void)stdio_add_devices();
     port.add(STDIO_DEV_INPUT | STDIO_DEV_OUTPUT);
     screen.add(STDIO_DEV_OUTPUT);
-    console_init_r();
+    (void)console_init_r();
   }
   ~Console() {
-    iomux_doenv(stdin_file, "serial");
-    iomux_doenv(stdout_file, "serial");
-    iomux_doenv(stderr_file, "serial");
+    (void)iomux_doenv(stdin_file, "serial");
+    (void)iomux_doenv(stdout_file, "serial");
+    (void)iomux_doenv(stderr_file, "serial");
     gd->flags &= ~(GD_FLG_DEVINIT | GD_FLG_SILENT | GD_FLG_DISABLE_CONSOLE);
     gd->jt = nullptr;
     console_output.clear();
@@ -94,7 +94,7 @@ TEST_F(Console, OnlyAFileWithoutADeviceFallsBack) {
   gd->flags &= ~GD_FLG_DEVINIT;
   env_set("stdout", "serial,screen");
   env_set("stderr", "nothing");
-  console_init_r();
+  (void)console_init_r();
   puts("text");
   EXPECT_EQ(screen.output, "text");
   EXPECT_NE(coninfo().find("|-- serial (IO)\n|   |-- stdin\n|   |-- stdout\n|   |-- stderr\n"), std::string::npos);
@@ -121,12 +121,12 @@ TEST_F(Console, OutputFansOutToTheDevicesOfTheFile) {
 }
 
 TEST_F(Console, DevicesAreStartedForTheirFirstFileAndStoppedAfterTheLast) {
-  iomux_doenv(stdout_file, "serial,port");
-  iomux_doenv(stderr_file, "port");
+  (void)iomux_doenv(stdout_file, "serial,port");
+  (void)iomux_doenv(stderr_file, "port");
   EXPECT_EQ(port.starts, 1);
-  iomux_doenv(stdout_file, "serial");
+  (void)iomux_doenv(stdout_file, "serial");
   EXPECT_EQ(port.stops, 0);
-  iomux_doenv(stderr_file, "serial");
+  (void)iomux_doenv(stderr_file, "serial");
   EXPECT_EQ(port.stops, 1);
 
   screen.broken = true;
@@ -134,7 +134,7 @@ TEST_F(Console, DevicesAreStartedForTheirFirstFileAndStoppedAfterTheLast) {
 }
 
 TEST_F(Console, InputComesFromWhicheverDeviceHasIt) {
-  iomux_doenv(stdin_file, "serial,port");
+  (void)iomux_doenv(stdin_file, "serial,port");
   EXPECT_FALSE(tstc());
   port.input = "a\xe9";
   EXPECT_EQ(getchar(), 'a');
@@ -163,7 +163,7 @@ TEST_F(Console, ConfirmationNeedsAWholeYes) {
   const Case cases[] = {
       {"y\r", 1}, {"Y\r", 1}, {"yes\r", 1}, {"YES\r", 1}, {"ye\r", 0}, {"\r", 0}, {"yes, do\r", 0},
   };
-  iomux_doenv(stdin_file, "port");
+  (void)iomux_doenv(stdin_file, "port");
   for (const Case &c : cases) {
     port.input = c.typed;
     port.silent_polls = 1;  // the answer comes after the question; what was typed ahead does not count

@@ -140,7 +140,7 @@ TEST_F(Clocks, CommandShowsTheTreeAndSetsRates) {
   ASSERT_EQ(clk_register(&leaf, "test_clocks", "leaf", "gate"), 0);
   ASSERT_EQ(clk_register(&other, "test_clocks", "other", "crystal"), 0);
   rates[102] = 1234;
-  clk_enable(&leaf);
+  (void)clk_enable(&leaf);
   take_output();
   auto run = [](std::vector<const char *> words) {
     const cmd_tbl *command = find_cmd("clk");

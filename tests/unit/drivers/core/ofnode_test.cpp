@@ -346,16 +346,16 @@ void read_everything(ofnode node, int depth) {
   resource res;
   ofnode_phandle_args args;
   char path[100];
-  ofnode_get_path(node, path, sizeof path);
+  (void)ofnode_get_path(node, path, sizeof path);
   ofnode_is_enabled(node);
   ofnode_read_phy_mode(node);
-  ofnode_read_u32_array(node, "reg", cells, 4);
+  (void)ofnode_read_u32_array(node, "reg", cells, 4);
   ofnode_stringlist_search(node, "names", "d");
   ofnode_device_is_compatible(node, "x");
   for (int i = 0; i < 3; i++) {
     ofnode_get_addr_size_index(node, i, &size);
-    ofnode_read_resource(node, uint(i), &res);
-    ofnode_parse_phandle_with_args(node, "clocks", "#clock-cells", 0, i, &args);
+    (void)ofnode_read_resource(node, uint(i), &res);
+    (void)ofnode_parse_phandle_with_args(node, "clocks", "#clock-cells", 0, i, &args);
   }
   ofnode_count_phandle_with_args(node, "clocks", nullptr, 1);
   for (ofnode child : ofnode_subnodes(node)) read_everything(child, depth + 1);
@@ -382,7 +382,7 @@ TEST(DamagedTree, IsReadWithinItsBounds) {
       read_everything(ofnode_root(), 0);
       for (const char *alias : {"serial0", "loop", "i2c/sensor@48"}) ofnode_path(alias);
       int number;
-      fdtdec_get_alias_seq(bytes, "serial", fdt_path_offset(bytes, "/soc/uart@2000"), &number);
+      (void)fdtdec_get_alias_seq(bytes, "serial", fdt_path_offset(bytes, "/soc/uart@2000"), &number);
       fdtdec_get_alias_highest_id(bytes, "serial");
       if (!of_live_build(bytes, &gd->of_root)) {
         readable++;

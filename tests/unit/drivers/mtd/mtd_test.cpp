@@ -20,7 +20,7 @@ class Mtd : public DriverModelTest {
  protected:
   Mtd() {
     start("");
-    himport_r(&env_htab, "", 1, 0, 0, 0, 0, nullptr);
+    (void)himport_r(&env_htab, "", 1, 0, 0, 0, 0, nullptr);
     gd->flags |= GD_FLG_ENV_READY;
     describe("", "");
   }

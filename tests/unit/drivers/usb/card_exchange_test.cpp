@@ -107,7 +107,7 @@ TEST_F(CardExchange, WhoLooksNothingUpIsRefused) {
   blk_desc *desc = blk_get_devnum_by_uclass_id(UCLASS_USB, 0);
   ASSERT_TRUE(desc);
   udevice *partition = nullptr;
-  device_find_first_child_by_uclass(desc->bdev, UCLASS_PARTITION, &partition);
+  (void)device_find_first_child_by_uclass(desc->bdev, UCLASS_PARTITION, &partition);
   ASSERT_TRUE(partition);
   Bytes block(512, 0xee);
   EXPECT_EQ(disk_blk_read(partition, 0, 1, block.data()), 1u);
@@ -121,7 +121,7 @@ TEST_F(CardExchange, WhoLooksNothingUpIsRefused) {
 
   ASSERT_EQ(blk_get_devnum_by_uclass_id(UCLASS_USB, 0), desc);
   EXPECT_EQ(desc->lba, second.size() / 512);
-  device_find_first_child_by_uclass(desc->bdev, UCLASS_PARTITION, &partition);
+  (void)device_find_first_child_by_uclass(desc->bdev, UCLASS_PARTITION, &partition);
   ASSERT_TRUE(partition);
   EXPECT_EQ(plat<disk_part>(partition)->gpt_part_info.start, 4096u);
 }

@@ -195,7 +195,7 @@ TEST_P(HostControllers, GoOnAfterADeviceThatNeverAnswers) {
   setup = {USB_DIR_IN, USB_REQ_GET_STATUS, 0, 0, 0};
   for (int i = 0; i < 2; i++) {
     device.status = USB_ST_NOT_PROC;
-    submit_control_msg(&device, usb_rcvctrlpipe(&device), nullptr, 0, &setup);
+    (void)submit_control_msg(&device, usb_rcvctrlpipe(&device), nullptr, 0, &setup);
     EXPECT_NE(device.status, 0u);
   }
 }

@@ -431,7 +431,7 @@ TEST_F(StoredVariables, MadeUpAttributesAreNotBelieved) {
     u32 found = 0;
     size_t size = 1;
     u8 value;
-    efi_get_variable_int(u"made up", &guid, &found, &size, &value, nullptr);
+    (void)efi_get_variable_int(u"made up", &guid, &found, &size, &value, nullptr);
     EXPECT_EQ(found, left) << attributes;
   }
 }

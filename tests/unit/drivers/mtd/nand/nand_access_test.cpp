@@ -279,7 +279,7 @@ class NandEngine : public Nand, public testing::WithParamInterface<EccMode> {
     };
     ecc.correct = [](mtd_info *mtd, u8 *data, u8 *stored, u8 *) {
       u8 code[3];
-      nand_calculate_ecc(mtd, data, code);
+      (void)nand_calculate_ecc(mtd, data, code);
       return nand_correct_data(mtd, data, stored, code);
     };
     engine_fails = false;

@@ -169,7 +169,7 @@ TEST(NandTimings, OfAModeAndOfTheChip) {
   EXPECT_EQ(timings.sdr.tR_max, 200'000'000u);
   chip.onfi_version = 10;
   chip.onfi_params.t_bers = 3000;
-  onfi_init_data_interface(&chip, &timings, NAND_SDR_IFACE, 0);
+  (void)onfi_init_data_interface(&chip, &timings, NAND_SDR_IFACE, 0);
   EXPECT_EQ(timings.sdr.tBERS_max, 3'000'000'000u);
 }
 
