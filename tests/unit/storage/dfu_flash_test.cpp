@@ -1,6 +1,7 @@
 // Alternates on flash memories, written as a host tool or a script does it.
 #include <gtest/gtest.h>
 
+#include "empty_environment.h"
 #include "env/env.h"
 #include "fake_flash.h"
 #include "lib/error_codes.h"
@@ -11,19 +12,19 @@ namespace tarn {
 namespace {
 
 TEST(DfuFlash, AnImageForUbiIsNotCompleteWhileOldBlocksStayBehindIt) {
+  EmptyEnvironment environment;
   const std::vector<u8> image(64 * 1024, 0x55);
-  for (auto [type, expected] : {std::pair{MTD_NANDFLASH, 0}, {MTD_NORFLASH, -EIO}}) {
-    FakeFlash flash{"flash7", {.type = type, .block = 64 * 1024, .page = 2048, .blocks = 8}};
+  for (auto [type, name, expected] : {std::tuple{MTD_NANDFLASH, "nand7", 0}, {MTD_NORFLASH, "nor7", -EIO}}) {
+    FakeFlash flash{name, {.type = type, .block = 64 * 1024, .page = 2048, .blocks = 8}};
     flash.data.assign(flash.data.size(), 0);
     flash.worn_blocks = {5};
-    env_set("mtdids", "flash7=chip");
+    env_set("mtdids", (name + std::string("=chip")).c_str());
     env_set("mtdparts", "mtdparts=chip:-(UBI)");
     env_set("dfu_alt_info", "image partubi 1");
-    EXPECT_EQ(dfu_write_by_name("image", image.data(), uint(image.size()), "mtd", "flash7"), expected);
+    EXPECT_EQ(dfu_write_by_name("image", image.data(), uint(image.size()), "mtd", name), expected);
     EXPECT_EQ(flash.bad_blocks.contains(5), type == MTD_NANDFLASH) << "a bad block is none that UBI would read";
     EXPECT_EQ(flash.data[4 * flash.mtd.erasesize], 0xff);
   }
-  for (const char *name : {"mtdids", "mtdparts", "dfu_alt_info"}) env_set(name, nullptr);
 }
 
 }  // namespace

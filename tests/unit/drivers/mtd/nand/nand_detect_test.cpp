@@ -39,7 +39,7 @@ TEST(NandDetection, FindsChipsByIdAndByTheirOwnWords) {
     EXPECT_STREQ(flash.mtd()->name, expected.name);
     EXPECT_EQ(flash.chip.onfi_version, expected.onfi);
     EXPECT_EQ(flash.chip.options & NAND_OPT_ROW_ADDR_3,
-              expected.geometry[0] == '4' || strstr(expected.part, "2G16") ? u32(NAND_OPT_ROW_ADDR_3) : 0);
+              expected.geometry[0] == '4' || strstr(expected.part, "2G") ? u32(NAND_OPT_ROW_ADDR_3) : 0);
   }
 }
 
