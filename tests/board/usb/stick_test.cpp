@@ -148,15 +148,18 @@ TEST_F(UsbStick, AFailingReadOrWriteIsAnErrorAndNoMore) {
     Session &session = plugged.session;
     session.run_command("usb start");
     bool loaded = session.run_command("load usb 0:1 90000000 file; echo $?").ends_with("\n0\n");
-    if (loaded) EXPECT_EQ(memcmp(session.memory(kTarget, contents.size()).data(), contents.data(), contents.size()), 0);
+    if (loaded) {
+      EXPECT_EQ(memcmp(session.memory(kTarget, contents.size()).data(), contents.data(), contents.size()), 0);
+    }
     bool written = session.run_command("fatwrite usb 0:1 90000000 copy 20000; echo $?").ends_with("\n0\n");
     failed += !loaded || !written;
     session.run_command("usb stop");
     EXPECT_EQ(output_of("mcopy -n -i " + image.string() + "@@1M ::file - | cmp - " + (folder_ / "file").string()), "");
-    if (written)
+    if (written) {
       EXPECT_EQ(
           output_of("mcopy -n -i " + image.string() + "@@1M ::copy - | cmp -n 131072 - " + (folder_ / "file").string()),
           "");
+    }
   }
   EXPECT_GT(failed, 1);
 }
