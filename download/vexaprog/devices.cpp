@@ -70,8 +70,8 @@ int open_card(vexaprog_dev_t *dev) {
     vexaprog_error("mmc device %d not found", dev->dev_id);
     return -ENODEV;
   }
-  const blk_desc *disk = mmc_get_blk_desc(dev->mmc);
-  if (!disk) {
+  blk_desc *disk = mmc_get_blk_desc(dev->mmc);
+  if (!disk || blk_dselect_hwpart(disk, 0)) {  // somebody may have looked at a boot area before
     vexaprog_error("mmc device %d not probed", dev->dev_id);
     return -ENODEV;
   }

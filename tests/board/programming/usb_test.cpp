@@ -13,6 +13,7 @@ using namespace std::string_literals;
 struct UsbProgramming : testing::Test, DfuHost {
   explicit UsbProgramming(BoardOptions options = {}) : DfuHost(std::move(options)) {
     session.board().emmc_slot().insert(emmc);
+    session.run_ok("mmc dev 1 1");  // what is selected doesn't matter
     session.type("vexaprog usb 0\r");
   }
 
