@@ -1,4 +1,6 @@
 // Keeps the lasting variables in a file. Any system can write there, so nothing in it is believed unseen.
+// The file of the present system partition counts, and what is saved on another one stays there. A file that can't be
+// read changes nothing, and is not written either.
 #include "efi/variable/file.h"
 
 #include <algorithm>
@@ -178,29 +180,20 @@ void leave_behind_saved_variables() {
   }
 }
 
-// A partition that comes later brings its variables along, and they count.
-bool make_way_for(ByteView image) {
-  if (efi_var_buf->length - sizeof(efi_var_file) + image.size() > kOwnVariablesEnd) return false;
-  Reader in{image};
-  (void)in.skip(sizeof(efi_var_file));  // a whole file begins with it
-  while (const efi_var_entry *entry = take_entry(in).value_or(nullptr)) {
-    if (may_come_from_file(*entry)) efi_var_mem_del(efi_var_mem_find(&entry->guid, entry->name, nullptr));
-  }
-  return true;
-}
-
-// False when there is no room for the variables. Without a usable file the board starts, too.
+// Makes the file's variables the lasting ones. An image without a header is no file. False when there is no room.
 bool take_over(ByteView image) {
-  if (image.size() < sizeof(efi_var_file)) {
-    log_err(LOGC_EFI, "Failed to load EFI variables\n");
-    return true;
-  }
-  if (is_whole(image)) {
-    const u32 crc = reinterpret_cast<const efi_var_file *>(image.data())->crc32;
-    if (crc && crc == saved_as) return true;  // the partition was only away, and the store may have later changes
-    leave_behind_saved_variables();
-    if (!make_way_for(image)) return false;
-    saved_as = crc;
+  const auto *header = is_whole(image) ? reinterpret_cast<const efi_var_file *>(image.data()) : nullptr;
+  // The partition was only away, and the store may have later changes.
+  if (header && saved_as && header->crc32 == saved_as) return true;
+  leave_behind_saved_variables();
+  Reader in{image};
+  if (!in.skip(sizeof(efi_var_file))) return true;
+  if (header) {
+    if (efi_var_buf->length + in.left() > kOwnVariablesEnd) return false;
+    while (const efi_var_entry *entry = take_entry(in).value_or(nullptr)) {
+      if (may_come_from_file(*entry)) efi_var_mem_del(efi_var_mem_find(&entry->guid, entry->name, nullptr));
+    }
+    saved_as = header->crc32;
   }
   (void)efi_var_restore(image, false);  // it reports a damaged file itself
   return true;
@@ -220,13 +213,11 @@ efi_status_t read_system_partition() {
   const ByteSpan buffer = bytes_at(image.get(), EFI_VAR_BUF_SIZE);
   auto length = read_file(*volume, buffer);
   if (!length && length.error() != -ENOENT) length = read_file(*volume, buffer);
-  if (!length && length.error() == -ENOENT) {
-    leave_behind_saved_variables();
-  } else if (!length || !take_over(buffer.first(*length))) {
-    log_err(LOGC_EFI, "Failed to load EFI variables\n");
-    return EFI_SUCCESS;
-  }
-  efi_system_partition.variables = SystemPartition::READ;
+  const bool missing = !length && length.error() == -ENOENT;
+  const size_t size = length.value_or(0);
+  const bool known = (length || missing) && take_over(buffer.first(size));
+  if (!known || (size < sizeof(efi_var_file) && !missing)) log_err(LOGC_EFI, "Failed to load EFI variables\n");
+  if (known) efi_system_partition.variables = SystemPartition::READ;
   return EFI_SUCCESS;
 }
 

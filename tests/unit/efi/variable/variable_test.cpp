@@ -351,6 +351,48 @@ TEST_F(StoredVariables, CardsDontInheritFromEachOther) {
   }
 }
 
+// Nor does a card whose own file is damaged or empty inherit anything.
+TEST_F(StoredVariables, ADamagedFileMakesNoRoomForAnotherCards) {
+  set(u"first", "x", kLasting);
+  for (const std::string &file : {std::string(100, 'x'), std::string("short"), std::string()}) {
+    start();
+    EXPECT_EQ(names(), u"first ");
+    const std::vector<u8> first = card.disk.data;
+    card.write("qtarnefi.var", file);
+    insert();
+    set(u"second", "x", kLasting);
+    EXPECT_EQ(names(), u"second ") << file;
+    start();
+    EXPECT_EQ(names(), u"second ") << file;
+    card.restore(first);
+  }
+}
+
+// Neither a card's file nor its absence changes who may start.
+TEST_F(StoredVariables, KeysOutliveTheExchangeOfCards) {
+  const std::vector<u8> blank = card.disk.data;
+  const std::pair<std::u16string, efi_guid_t> keys[] = {{u"PK", efi_global_variable_guid},
+                                                        {u"KEK", efi_global_variable_guid},
+                                                        {u"db", efi_guid_image_security_database},
+                                                        {u"dbx", efi_guid_image_security_database}};
+  std::vector<std::string> files = {"", "damaged file, longer than a header"};
+  for (const auto &[name, guid] : keys) files.push_back(file_with(name, guid));
+  start();
+  for (const auto &[name, guid] : keys)
+    ASSERT_EQ(efi_var_mem_ins(name.c_str(), &guid, kLasting | EFI_VARIABLE_TIME_BASED_AUTHENTICATED_WRITE_ACCESS, 4,
+                              "mine", 0, nullptr, 0),
+              EFI_SUCCESS);
+  set(u"saved", "x", kLasting);
+  for (const std::string &file : files) {
+    card.restore(blank);
+    if (!file.empty()) card.write("qtarnefi.var", file);
+    insert();
+    for (const auto &[name, guid] : keys) EXPECT_EQ(get(name, guid), "mine");
+    EXPECT_EQ(get(u"saved"), "none");
+    set(u"saved", "x", kLasting);
+  }
+}
+
 TEST_F(StoredVariables, ChangesWithoutTheCardCountWhenItReturns) {
   set(u"changed", "old", kLasting);
   set(u"deleted", "x", kLasting);
