@@ -27,10 +27,9 @@ Result call_foreign(Result (*function)(Parameters...), Arguments... arguments) {
 // Calls a program in memory. Who switches the data cache off for one wants the MMU off, too.
 template <class Result, class... Parameters, class... Arguments>
 Result call_program(Result (*program)(Parameters...), Arguments... arguments) {
-  const bool uncached = !dcache_status();
-  if (uncached) dcache_disable();
+  if (!dcache_status()) dcache_disable();
   Result result = call_foreign(program, arguments...);
-  if (uncached) dcache_bypass();
+  if (!dcache_status()) dcache_bypass();  // it may have switched the cache off itself
   return result;
 }
 

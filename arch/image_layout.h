@@ -12,6 +12,7 @@ namespace tarn {
 
 constexpr ulong kTextBase = 0x89800000;  // where the image is loaded and linked
 constexpr ulong kDramBase = 0x80000000;
+constexpr ulong kEarlyHeapEnd = 0x90000000;  // crt0_64.S puts it there
 constexpr ulong kEarlyHeapLength = 0x500000;
 constexpr ulong kHeapLength = 0x2002000;
 constexpr ulong kStackAlignment = 16;

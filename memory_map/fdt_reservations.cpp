@@ -1,11 +1,14 @@
 // The memory that a device tree wants to be left alone.
 #include <algorithm>
 #include <span>
+#include <string_view>
+#include <type_traits>
 
 #include <libfdt.h>
 
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/global_data.h"
+#include "arch/image_layout.h"
 #include "common/text/format.h"
 #include "devicetree/fdt_support.h"
 #include "devicetree/fdtdec.h"
@@ -15,67 +18,86 @@
 namespace tarn {
 namespace {
 
+constexpr u64 kPage = 4096;
+
 void reserve(lmb *lmb, u64 address, u64 size, lmb_flags flags) {
   if (lmb_reserve_flags(lmb, address, size, flags) >= 0) return;
   printf("ERROR: reserving fdt memory region failed ");
   printf("(addr=%llx size=%llx flags=%x)\n", address, size, uint(flags));
+  // What overlaps another range is refused as a whole, but the rest of it belongs to somebody all the same.
+  const u64 end = address + size;
+  for (lmb_property gap; (gap = lmb_next_gap(lmb, address, end)).size; address = gap.base + gap.size)
+    (void)lmb_reserve_flags(lmb, gap.base, gap.size, flags);
 }
 
-// Calls `visit(region, no_map)` for each node of "/reserved-memory".
-template <class Visit>
-void for_each_reserved_region(const void *fdt_blob, Visit visit) {
+void reserve_nodes(lmb *lmb, const void *fdt_blob, lmb_flags flags) {
   int parent = fdt_subnode_offset(fdt_blob, 0, "reserved-memory");
   if (parent < 0) return;
   for (int node = fdt_first_subnode(fdt_blob, parent); node >= 0; node = fdt_next_subnode(fdt_blob, node)) {
     fdt_resource region;
-    if (!fdtdec_get_is_enabled(fdt_blob, node) || fdt_get_resource(fdt_blob, node, "reg", 0, &region)) continue;
-    visit(region, fdtdec_get_bool(fdt_blob, node, "no-map"));
-  }
-}
-
-// Cuts a range out of the pieces of DRAM. A piece that vanishes stays, with the size 0.
-void leave_unmapped(std::span<mm_region> pieces, phys_addr_t start, phys_addr_t end) {
-  size_t used = size_t(std::ranges::count(pieces, kNormalMemory, &mm_region::attrs));
-  for (mm_region &piece : pieces.first(used)) {
-    const phys_addr_t piece_end = piece.phys + piece.size;
-    if (start >= piece_end || end <= piece.phys) continue;
-    if (end < piece_end) {
-      if (used == pieces.size()) {
-        printf("ERROR: too many reserved regions, %llx stays accessible\n", start);
-        return;
-      }
-      pieces[used++] = {end, end, piece_end - end, piece.attrs};
+    if (must_stay_unmapped(fdt_blob, node) != (flags == LMB_NOMAP) || !fdtdec_get_is_enabled(fdt_blob, node) ||
+        fdt_get_resource(fdt_blob, node, "reg", 0, &region))
+      continue;
+    u64 size = region.end - region.start + 1;
+    if (flags == LMB_NOMAP && size) {  // whole pages vanish
+      size = align_up(size + region.start % kPage, kPage);
+      region.start = align_down(region.start, kPage);
     }
-    piece.size = start > piece.phys ? start - piece.phys : 0;
+    reserve(lmb, region.start, size, flags);
   }
 }
 
 }  // namespace
 
+bool must_stay_unmapped(const void *fdt_blob, int node) {
+  return fdtdec_get_bool(fdt_blob, node, "no-map") ||
+         std::string_view{fdt_get_name(fdt_blob, node, nullptr)}.starts_with("optee");
+}
+
 void plan_dram_map() {
-  constexpr phys_size_t kPage = 4096;
-  mm_region *first = mem_map;
-  while (first->phys < gd->ram_base) ++first;
-  std::span pieces{first, kDramPieces};
-  std::ranges::fill(pieces, mm_region{});
-  pieces[0] = {gd->ram_base, gd->ram_base, gd->ram_size, kNormalMemory};
-  for_each_reserved_region(gd->fdt_blob, [pieces](const fdt_resource &region, bool no_map) {
-    if (no_map) leave_unmapped(pieces, align_down(region.start, kPage), align_up(region.end + 1, kPage));
-  });
+  struct lmb lmb;
+  lmb_init(&lmb);
+  // What the loader uses itself stays mapped, whatever the tree says: its place at the top of memory, and until the
+  // devices are found again the early ones, on the early heap, with their drivers in the loaded image. An empty list
+  // takes it all.
+  auto keep = [&lmb](phys_addr_t start, phys_size_t size) {
+    const phys_addr_t first = align_down(start, kPage);
+    (void)lmb_reserve(&lmb, first, align_up(start + size, kPage) - first);
+  };
+  const phys_size_t own = loader_room(gd->mon_len);
+  keep(gd->ram_top - own, own);
+  keep(kTextBase, gd->mon_len);
+  keep(kEarlyHeapEnd - kEarlyHeapLength, kEarlyHeapLength);
+  boot_fdt_add_mem_rsv_regions(&lmb, gd->fdt_blob);
+
+  mm_region *piece = mem_map;
+  while (piece->phys < gd->ram_base) ++piece;
+  std::fill_n(piece, kDramPieces, mm_region{});
+  phys_addr_t start = gd->ram_base;
+  const phys_addr_t ram_end = start + gd->ram_size;
+  auto map_up_to = [&](phys_addr_t end) {
+    if (start < end) *piece++ = {start, start, end - start, kNormalMemory};
+  };
+  static_assert(kDramPieces > std::extent_v<decltype(lmb.reserved_regions)>);
+  for (const lmb_property &taken : std::span{lmb.reserved.region, lmb.reserved.cnt}) {
+    if (taken.flags != LMB_NOMAP) continue;
+    map_up_to(std::min(taken.base, ram_end));
+    start = std::max(start, taken.base + taken.size);
+  }
+  map_up_to(ram_end);
 }
 
 void boot_fdt_add_mem_rsv_regions(lmb *lmb, const void *fdt_blob) {
   if (fdt_check_header(fdt_blob)) return;
 
+  // First what must not even be mapped: the tree may reserve the same range in other ways, too.
+  reserve_nodes(lmb, fdt_blob, LMB_NOMAP);
   int count = fdt_num_mem_rsv(fdt_blob);
   for (int i = 0; i < count; i++) {
     uint64_t address, size;
     if (!fdt_get_mem_rsv(fdt_blob, i, &address, &size)) reserve(lmb, address, size, LMB_NONE);
   }
-
-  for_each_reserved_region(fdt_blob, [lmb](const fdt_resource &region, bool no_map) {
-    reserve(lmb, region.start, region.end - region.start + 1, no_map ? LMB_NOMAP : LMB_NONE);
-  });
+  reserve_nodes(lmb, fdt_blob, LMB_NONE);
 }
 
 }  // namespace tarn

@@ -148,6 +148,19 @@ phys_addr_t lmb_alloc_addr(lmb *lmb, phys_addr_t base, phys_size_t size) {
   return lmb_reserve(lmb, base, size) < 0 ? 0 : base;
 }
 
+lmb_property lmb_next_gap(const lmb *lmb, phys_addr_t start, phys_addr_t end) {
+  for (const lmb_property &taken : entries(lmb->reserved)) {
+    if (last_byte(taken) < start) continue;
+    if (taken.base > start) {
+      end = std::min(end, taken.base);
+      break;
+    }
+    if (last_byte(taken) >= end) return {};
+    start = last_byte(taken) + 1;
+  }
+  return start < end ? lmb_property{start, end - start, LMB_NONE} : lmb_property{};
+}
+
 phys_size_t lmb_get_free_size(const lmb *lmb, phys_addr_t addr) {
   const lmb_property *ram = find_overlap(lmb->memory, addr, 1);
   if (!ram) return 0;

@@ -41,6 +41,9 @@ void lmb_init_and_reserve_range(lmb *lmb, phys_addr_t base, phys_size_t size, co
 // What a device tree wants to be left alone.
 void boot_fdt_add_mem_rsv_regions(lmb *lmb, const void *fdt_blob);
 
+// Of a node of "/reserved-memory". The secure OS shares its memory with nobody, whether the tree says so or not.
+bool must_stay_unmapped(const void *fdt_blob, int node);
+
 // Negative on failure; a positive result tells how many neighbours were merged.
 [[nodiscard]] long lmb_add(lmb *lmb, phys_addr_t base, phys_size_t size);
 [[nodiscard]] long lmb_reserve(lmb *lmb, phys_addr_t base, phys_size_t size);
@@ -51,6 +54,8 @@ void boot_fdt_add_mem_rsv_regions(lmb *lmb, const void *fdt_blob);
 phys_addr_t lmb_alloc(lmb *lmb, phys_size_t size, ulong align);
 phys_addr_t lmb_alloc_base(lmb *lmb, phys_size_t size, ulong align, phys_addr_t max_addr);
 phys_addr_t lmb_alloc_addr(lmb *lmb, phys_addr_t base, phys_size_t size);
+// The first part of a range that nobody has reserved, with the size 0 when there is none.
+lmb_property lmb_next_gap(const lmb *lmb, phys_addr_t start, phys_addr_t end);
 phys_size_t lmb_get_free_size(const lmb *lmb, phys_addr_t addr);
 
 void lmb_dump_all_force(const lmb *lmb);

@@ -11,8 +11,6 @@
 namespace tarn {
 
 constexpr phys_addr_t kHighestUsable = 0xffffffff;
-constexpr phys_size_t kRelocationRoom = 40 * MiB;  // heap, device tree, stacks, beside the image
-constexpr phys_size_t kBlock = 2 * MiB;            // has memory attributes of its own
 
 int dram_init_banksize() {
   gd->bd->bi_dram[0] = {gd->ram_base, gd->ram_size};
@@ -54,8 +52,8 @@ phys_addr_t board_get_usable_ram_top(phys_size_t total_size) {
   lmb_init(&lmb);
   (void)lmb_add(&lmb, kTextBase, gd->ram_top - kTextBase);  // what lies below is not mapped yet
   boot_fdt_add_mem_rsv_regions(&lmb, gd->fdt_blob);
-  phys_size_t size = align_up(total_size + kRelocationRoom, kBlock);
-  phys_addr_t block = lmb_alloc(&lmb, size, kBlock);
+  phys_size_t size = loader_room(total_size);
+  phys_addr_t block = lmb_alloc(&lmb, size, kLoaderBlock);
   if (!block) block = gd->ram_top - size;
 
   if (!(gd->flags & GD_FLG_RELOC)) mmu_set_region_dcache_behaviour(block, size, DCACHE_WRITEBACK);

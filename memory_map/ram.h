@@ -24,6 +24,9 @@ inline bool may_receive_data(phys_addr_t start, phys_size_t size) {
 }
 
 // At start-up.
+constexpr phys_size_t kLoaderBlock = 2 * MiB;  // has memory attributes of its own
+// What the loader takes at the top of memory: its image, and 40 MiB for heap, device tree and stacks.
+constexpr phys_size_t loader_room(phys_size_t image) { return align_up(image + 40 * MiB, kLoaderBlock); }
 void plan_dram_map();  // all DRAM but what must not be touched, not even by chance: the final tables map it
 [[nodiscard]] int dram_init_banksize();
 phys_size_t get_effective_memsize();

@@ -22,17 +22,9 @@ void reserve_with_neighbour(lmb &list, u64 start, u64 end) {
 
 // A list refuses a range of which it knows a part already, so each gap is reserved by itself.
 void reserve_gaps(lmb &list, u64 start, u64 end, lmb_flags flags) {
-  while (start < end) {
-    u64 gap_end = end, known_end = end;
-    for (const lmb_property &known : std::span{list.reserved.region, list.reserved.cnt}) {
-      if (known.base + known.size <= start || known.base >= gap_end) continue;
-      gap_end = known.base;
-      known_end = known.base + known.size;
-    }
-    if (gap_end > start && lmb_reserve_flags(&list, start, gap_end - start, flags) < 0)
-      reserve_with_neighbour(list, start, gap_end);
-    start = known_end;
-  }
+  for (lmb_property gap; (gap = lmb_next_gap(&list, start, end)).size; start = gap.base + gap.size)
+    if (lmb_reserve_flags(&list, gap.base, gap.size, flags) < 0)
+      reserve_with_neighbour(list, gap.base, gap.base + gap.size);
 }
 
 // The copy of the map comes from the loader's heap: pool memory would change the map.

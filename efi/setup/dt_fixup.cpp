@@ -16,6 +16,7 @@
 #include "efi/memory/memory.h"
 #include "efi/setup/setup.h"
 #include "memory_map/fdt_check.h"
+#include "memory_map/lmb.h"
 
 namespace tarn {
 namespace {
@@ -75,7 +76,7 @@ void efi_carve_out_dt_rsv(void *fdt) {
     fdt_size_t size;
     fdt_addr_t address = fdtdec_get_addr_size_auto_parent(fdt, parent, node, "reg", 0, &size, false);
     if (address != FDT_ADDR_T_NONE && fdtdec_get_is_enabled(fdt, node))
-      efi_reserve_memory(address, size, fdtdec_get_bool(fdt, node, "no-map"));
+      efi_reserve_memory(address, size, must_stay_unmapped(fdt, node));
   }
 }
 

@@ -97,6 +97,19 @@ TEST(LowMemory, RegionsOfOthersAreNeverMapped) {
     session.run_ok(std::string("mw ") + address + " 1; md " + address + " 1");
 }
 
+// Trees that leave the loader no proper place, or whose regions overlap: the board starts all the same.
+TEST(LowMemory, OddRegionsDontStopTheBoard) {
+  for (const char *regions : {"a@b0000000 { reg = <0 0xb0000000 0 0x8000000>; };"
+                              "b@b4000000 { reg = <0 0xb4000000 0 0xc000000>; no-map; };",
+                              "a@8a000000 { reg = <0 0x8a000000 0 0x36000000>; no-map; };",
+                              "a@89800000 { reg = <0 0x89800000 0 0x8000000>; no-map; };"}) {
+    SCOPED_TRACE(regions);
+    Session session{{.tree = board_tree_with(std::string("reserved-memory { ") + regions + " };")}};
+    session.boot_to_prompt();
+    EXPECT_EQ(session.run_command("echo alive"), "alive\n");
+  }
+}
+
 TEST(LowMemory, DownloadsArriveThere) {
   Session session = Session::booted();
   session.run_command("dcache off");

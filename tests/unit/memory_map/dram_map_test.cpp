@@ -18,6 +18,8 @@ std::string mapped_dram(const std::string &regions) {
   gd->fdt_blob = tree.data();
   gd->ram_base = 0x80000000;
   gd->ram_size = 0x10000000;
+  gd->ram_top = 0x90000000;
+  gd->mon_len = 2 * MiB + 8;
   plan_dram_map();
   *gd = before;
   std::string pieces;
@@ -40,10 +42,18 @@ TEST(DramMap, LeavesOutWhatOthersOwn) {
   EXPECT_EQ(
       mapped_dram("a@1 { reg = <0x82000000 0x2000>; no-map; }; b@2 { reg = <0x82001000 0x2000>; no-map; };"
                   "c@3 { reg = <0x8ff00000 0x80000000>; no-map; }; d@4 { reg = <0x60000000 0x20001000>; no-map; };"),
-      "82003000+defd000 80001000+1fff000 ")
-      << "overlapping each other and the borders";
+      "80001000+1fff000 82003000+dffd000 ")
+      << "overlapping each other, the borders and the loader itself";
+  EXPECT_EQ(mapped_dram("a@1 { reg = <0x82000000 0x2000>; }; b@2 { reg = <0x82001000 0x2000>; no-map; };"),
+            "80000000+2001000 82003000+dffd000 ")
+      << "reserved in two ways";
+  EXPECT_EQ(mapped_dram("a@1 { reg = <0x89000000 0x1000000>; no-map; };"),
+            "80000000+9000000 89800000+201000 8a000000+6000000 ")
+      << "the loaded image";
+  EXPECT_EQ(mapped_dram("optee@1 { reg = <0x82000000 0x2000>; };"), "80000000+2000000 82002000+dffe000 ");
 }
 
+// What the lists of free memory have no room for is mapped, too: nobody gets free memory that isn't there.
 TEST(DramMap, SaysWhenThereAreTooManyRegions) {
   std::string regions;
   for (int i = 0; i < 40; i++)
@@ -51,7 +61,7 @@ TEST(DramMap, SaysWhenThereAreTooManyRegions) {
                " 0x1000>; no-map; };";
   console_output.clear();
   EXPECT_NE(mapped_dram(regions).find("81001000+f000 "), std::string::npos);
-  EXPECT_NE(console_output.find("ERROR: too many reserved regions, 81200000 stays accessible\n"), std::string::npos);
+  EXPECT_NE(console_output.find("ERROR: reserving fdt memory region failed (addr=81270000 "), std::string::npos);
 }
 
 }  // namespace

@@ -124,7 +124,7 @@ TEST_F(LmbTest, TakesReservationsFromTheDeviceTree) {
   bd_info board = {};
   board.bi_dram[0] = {kRam, 0x100000};
   lmb_init_and_reserve(&lmb_, &board, blob.data());
-  EXPECT_EQ(reserved(), "1000+1000 3000+1000! ");
+  EXPECT_EQ(reserved(), "1000+2000 3000+1000! ") << "the rest of what clashes, too";
   EXPECT_EQ(console_output, "ERROR: reserving fdt memory region failed (addr=80001000 size=3000 flags=0)\n");
   console_output.clear();
   lmb_dump_all_force(&lmb_);
@@ -132,7 +132,7 @@ TEST_F(LmbTest, TakesReservationsFromTheDeviceTree) {
             "lmb_dump_all:\n memory.cnt = 0x1 / max = 0x2\n"
             " memory[0]\t[0x80000000-0x800fffff], 0x00100000 bytes flags: 0\n"
             " reserved.cnt = 0x2 / max = 0x20\n"
-            " reserved[0]\t[0x80001000-0x80001fff], 0x00001000 bytes flags: 0\n"
+            " reserved[0]\t[0x80001000-0x80002fff], 0x00002000 bytes flags: 0\n"
             " reserved[1]\t[0x80003000-0x80003fff], 0x00001000 bytes flags: 4\n");
 }
 
