@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "arch/arm/cpu/armv8/cpu.h"
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "devicetree/ofnode.h"
@@ -168,6 +169,8 @@ int find_mirror(udevice *dev, const ns_mirror **mirror) {
     dev_err(dev, "Can't get bsec_miror base address(%d)\n", -ENOENT);
     return -ENOENT;
   }
+  // Before relocation, or in a "no-map" region, there may be nothing to read: the secure world answers then.
+  if (!mmu_is_mapped(address, sizeof(ns_mirror))) return 0;
   auto found = reinterpret_cast<const ns_mirror *>(address);
   if (found->magic == kMirrorMagic) *mirror = found;
   return 0;

@@ -24,6 +24,24 @@ TEST(Fuses, AreReadProgrammedAndOverridden) {
   EXPECT_EQ(session.run_command("fuse sense 0 60"), "Sensing bank 0:\n\nWord 0x0000003c: 00000007\n");
 }
 
+// The secure firmware may leave a copy of them in memory, also in some that the loader cannot read, or not yet.
+TEST(Fuses, HaveAMirrorInMemory) {
+  Bytes mirror(2056);
+  const uint32_t magic = 0x42534543, value = 0x5a;
+  memcpy(mirror.data(), &magic, 4);
+  memcpy(mirror.data() + 8 + 60 * 8, &value, 4);
+  for (const char *unmapped : {"", "no-map;"}) {
+    Session session{{.tree = board_tree_with(std::string("soc@0 { efuse@44000000 { memory-region = <&mirror>; }; };"
+                                                         "reserved-memory { mirror: mirror@81000000 {"
+                                                         "reg = <0 0x81000000 0 0x1000>; ") +
+                                             unmapped + "}; };"),
+                     .loads = {{0x81000000, mirror}}}};
+    session.boot_to_prompt();
+    EXPECT_EQ(session.run_command("fuse read 0 60"),
+              std::string("Reading bank 0:\n\nWord 0x0000003c: ") + (*unmapped ? "00000000\n" : "0000005a\n"));
+  }
+}
+
 TEST(Fuses, OutliveThePower) {
   Session session = Session::booted();
   session.run_command("fuse prog -y 0 60 5");

@@ -161,6 +161,22 @@ TEST_F(CachesTest, DoNotMatterWhileOff) {
   EXPECT_EQ(report(), "");
 }
 
+// The loader goes on with the MMU, whatever a program that returns has switched off.
+TEST_F(CachesTest, AreOffWhenAProgramSwitchedThemOff) {
+  const uint64_t linked =
+      std::stoull(output_of("nm " BUILD_DIRECTORY "/q-tarn.elf | grep ' __asm_dcache_disable$'"), nullptr, 16);
+  const uint64_t pc = session.board().cpu.pc();
+  char command[40];
+  snprintf(command, sizeof command, "go %lx", linked + pc - session.board().link_address(pc));
+  session.run_command(command);
+  EXPECT_EQ(session.run_command("dcache"), "Data (writethrough) Cache is OFF\n");
+  store(0x12345678, kBuffer + 2);
+  EXPECT_EQ(load(kBuffer + 2), 0x12345678u);
+  session.run_ok("dcache on");
+  EXPECT_EQ(load(kBuffer + 2), 0x12345678u);
+  EXPECT_EQ(report(), "");
+}
+
 }  // namespace
 
 }  // namespace tarn

@@ -251,7 +251,7 @@ void dcache_disable() {
 }
 
 void dcache_bypass() {
-  dcache_disable();
+  __asm_dcache_disable();  // even if all is off: a program may have left something in the caches
   mmu_setup();
 }
 
