@@ -30,14 +30,18 @@ void reserve(lmb *lmb, u64 address, u64 size, lmb_flags flags) {
     (void)lmb_reserve_flags(lmb, gap.base, gap.size, flags);
 }
 
-void reserve_nodes(lmb *lmb, const void *fdt_blob, lmb_flags flags) {
+// Returns whether there are nodes of the other kind.
+bool reserve_nodes(lmb *lmb, const void *fdt_blob, lmb_flags flags) {
+  bool others = false;
   int parent = fdt_subnode_offset(fdt_blob, 0, "reserved-memory");
-  if (parent < 0) return;
+  if (parent < 0) return false;
   for (int node = fdt_first_subnode(fdt_blob, parent); node >= 0; node = fdt_next_subnode(fdt_blob, node)) {
     fdt_resource region;
-    if (must_stay_unmapped(fdt_blob, node) != (flags == LMB_NOMAP) || !fdtdec_get_is_enabled(fdt_blob, node) ||
-        fdt_get_resource(fdt_blob, node, "reg", 0, &region))
+    if (must_stay_unmapped(fdt_blob, node) != (flags == LMB_NOMAP)) {
+      others = true;
       continue;
+    }
+    if (!fdtdec_get_is_enabled(fdt_blob, node) || fdt_get_resource(fdt_blob, node, "reg", 0, &region)) continue;
     u64 size = region.end - region.start + 1;
     if (flags == LMB_NOMAP && size) {  // whole pages vanish
       size = align_up(size + region.start % kPage, kPage);
@@ -45,6 +49,7 @@ void reserve_nodes(lmb *lmb, const void *fdt_blob, lmb_flags flags) {
     }
     reserve(lmb, region.start, size, flags);
   }
+  return others;
 }
 
 }  // namespace
@@ -91,13 +96,13 @@ void boot_fdt_add_mem_rsv_regions(lmb *lmb, const void *fdt_blob) {
   if (fdt_check_header(fdt_blob)) return;
 
   // First what must not even be mapped: the tree may reserve the same range in other ways, too.
-  reserve_nodes(lmb, fdt_blob, LMB_NOMAP);
+  const bool others = reserve_nodes(lmb, fdt_blob, LMB_NOMAP);
   int count = fdt_num_mem_rsv(fdt_blob);
   for (int i = 0; i < count; i++) {
     uint64_t address, size;
     if (!fdt_get_mem_rsv(fdt_blob, i, &address, &size)) reserve(lmb, address, size, LMB_NONE);
   }
-  reserve_nodes(lmb, fdt_blob, LMB_NONE);
+  if (others) (void)reserve_nodes(lmb, fdt_blob, LMB_NONE);
 }
 
 }  // namespace tarn
