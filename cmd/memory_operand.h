@@ -1,7 +1,6 @@
 // Operands that name a place in memory.
 #pragma once
 
-#include <bit>
 #include <cstring>
 #include <string_view>
 
@@ -14,15 +13,15 @@
 
 namespace tarn {
 
-[[nodiscard]] inline bool report_memory(bool exists, ulong address) {
-  if (!exists) printf("There is no memory at 0x%lx\n", address);
-  return exists;
-}
+using AddressTest = bool(phys_addr_t start, phys_size_t size);
+
+// How much memory there is from an address on, up to `most`: for data that tell their end themselves.
+ulong memory_up_to(ulong address, ulong most, AddressTest &exists = memory_exists);
+// Says where the memory ends when there is less.
+[[nodiscard]] bool check_range(AddressTest &exists, ulong address, ulong size);
 
 // For commands that need more than a single access: a mistyped address gets a message.
-[[nodiscard]] inline bool check_memory(ulong address, ulong size) {
-  return report_memory(memory_exists(address, size), address);
-}
+[[nodiscard]] inline bool check_memory(ulong address, ulong size) { return check_range(memory_exists, address, size); }
 // Where a command puts data it must not overwrite the running loader, or what is reserved for others. Flash memory does
 // not take what is stored to it.
 [[nodiscard]] inline bool check_target(ulong address, ulong size) {
@@ -31,32 +30,21 @@ namespace tarn {
   printf("There is no free memory at 0x%lx\n", address);
   return false;
 }
-[[nodiscard]] inline bool check_ram(ulong address, ulong size) {
-  return report_memory(ram_exists(address, size), address);
-}
+[[nodiscard]] inline bool check_ram(ulong address, ulong size) { return check_range(ram_exists, address, size); }
 
 // For single accesses, which go anywhere, as they are for looking at registers, too. Only what the secure firmware owns
 // stays shut.
 [[nodiscard]] inline bool open_memory(ulong address, ulong count, ulong size) {
   ulong length;
   if (__builtin_mul_overflow(count, size, &length)) length = ~0ul;
-  return report_memory(address < gd->ram_base || address_exists(address, length), address);
+  return address < gd->ram_base || check_range(address_exists, address, length);
 }
 
 // Operands of the form "*address" stand for what lies there; all others are fine as they are.
 [[nodiscard]] inline bool check_operand(const char *operand, int width) {
   if (*operand != '*') return true;
   ulong address = leading_hex(operand + 1);
-  return width > 0 ? report_memory(address_exists(address, width), address) : check_memory(address, 1);
-}
-
-// How much memory there is from an address on, up to `most`: for data that tell their end themselves.
-inline ulong memory_up_to(ulong address, ulong most) {
-  if (memory_exists(address, most)) return most;
-  ulong room = 0;
-  for (ulong step = std::bit_floor(most); step; step /= 2)
-    if (room + step < most && memory_exists(address, room + step)) room += step;
-  return room;
+  return width > 0 ? check_range(address_exists, address, width) : check_memory(address, 1);
 }
 
 constexpr ulong kLongestMemoryText = 65536;

@@ -59,7 +59,8 @@ TEST(LowMemory, CommandsReachIt) {
       {"setexpr.l x *81000000; echo $x", "0\n"},
       {"setexpr.s x *81200000 + *81400000; echo $x", "\n"},
       {"md 82000000 1; echo $?", "There is no memory at 0x82000000\n1\n"},
-      {"mw 81f00000 0 80000; echo $?", "There is no memory at 0x81f00000\n1\n"},
+      {"mw 81f00000 0 80000; echo $?", "There is no memory at 0x82000000\n1\n"},
+      {"cmp bffffff0 90000000 5; echo $?", "There is no memory at 0xc0000000\n1\n"},
       {"itest *82000000 == 0; echo $?", "There is no memory at 0x82000000\n1\n"},
   };
   Session session = Session::booted();
