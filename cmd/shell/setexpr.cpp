@@ -5,6 +5,7 @@
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
 #include "common/heap/owner.h"
+#include "common/text/bounded_text.h"
 #include "env/env.h"
 #include "lib/slre.h"
 #include "lib/text/text.h"
@@ -22,25 +23,6 @@ u64 number(const char *operand, int width) {
   return leading_hex(operand);
 }
 
-// A text that is built up to a fixed size.
-class BoundedText {
- public:
-  BoundedText(char *text, int size) : text_{text}, size_{size} { *text_ = 0; }
-  bool append(std::string_view part) {
-    if (part.size() >= size_t(size_ - length_)) return false;
-    std::memcpy(text_ + length_, part.data(), part.size());
-    length_ += int(part.size());
-    text_[length_] = 0;
-    return true;
-  }
-  std::string_view view() const { return {text_, size_t(length_)}; }
-  int length() const { return length_; }
-
- private:
-  char *text_;
-  int size_, length_ = 0;
-};
-
 // Puts the replacement for one match together: "\0" is the match, "\1" to "\9" its groups. Groups behind the first
 // empty one are not replaced.
 bool build_replacement(BoundedText &out, std::string_view pattern, const cap *captures, int groups) {
@@ -55,7 +37,7 @@ bool build_replacement(BoundedText &out, std::string_view pattern, const cap *ca
     }
     if (!out.append(part)) {
       printf("## error: pattern buffer overflow: have %d, need %d\n", kReplacementSize,
-             out.length() + int(part.size()) + 1);
+             int(out.view().size() + part.size()) + 1);
       return false;
     }
     pattern.remove_prefix(reference ? 2 : 1);
@@ -75,7 +57,7 @@ bool substitute(BoundedText &out, const slre &expression, std::string_view text,
   bool found = false, fits = true;
   while (fits && (global || !found) && slre_match(&expression, rest.data(), int(rest.size()), captures.get())) {
     found = true;
-    BoundedText part{buffer.get(), kReplacementSize};
+    BoundedText part{{buffer.get(), kReplacementSize}};
     if (!build_replacement(part, replacement, captures.get(), expression.num_caps)) return false;
     size_t before = size_t(captures[0].ptr - rest.data()), length = size_t(captures[0].len);
     fits = out.append(rest.substr(0, before)) && out.append(part.view());
@@ -120,7 +102,7 @@ int set_substituted(const char *name, const char *pattern, const char *replaceme
     puts("Out of memory\n");
     return 1;
   }
-  BoundedText result{buffer.get(), kSubstitutionSize};
+  BoundedText result{{buffer.get(), kSubstitutionSize}};
   if (!substitute(result, expression, {text, length}, replacement, global)) return 1;
   print_variable(name, buffer.get());
   return env_set(name, buffer.get());

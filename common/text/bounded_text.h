@@ -3,6 +3,7 @@
 
 #include <cstring>
 #include <span>
+#include <string_view>
 
 #include "common/text/format.h"
 
@@ -20,6 +21,16 @@ class BoundedText {
     length_ += strlen(next);
   }
 
+  // The whole part or nothing of it.
+  [[nodiscard]] bool append(std::string_view part) {
+    if (part.size() >= left()) return false;
+    std::memcpy(&buffer_[length_], part.data(), part.size());
+    length_ += part.size();
+    buffer_[length_] = 0;
+    return true;
+  }
+
+  std::string_view view() const { return {buffer_.data(), length_}; }
   bool empty() const { return !length_; }
   bool is_cut() const { return is_cut_; }
   size_t left() const { return buffer_.size() - length_; }  // with the terminator
