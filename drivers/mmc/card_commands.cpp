@@ -40,6 +40,7 @@ int mmc_set_clock(mmc *card, uint clock, bool disable) {
 
 int mmc_go_idle(mmc *card) {
   mdelay(1);
+  card->block_length = 0;
   if (int ret = send_command(card, GO_IDLE_STATE, MMC_RSP_NONE, 0)) return ret;
   mdelay(2);
   if (blk_desc *desc = mmc_get_blk_desc(card)) desc->hwpart = 0;  // the card is back at its user area
@@ -53,7 +54,10 @@ int mmc_send_status(mmc *card, uint *status) {
 
 int mmc_set_blocklen(mmc *card, int len) {
   if (card->ddr_mode) return 0;  // always 512 there
-  return with_attempts(kCommandAttempts, [&] { return send_command(card, SET_BLOCKLEN, MMC_RSP_R1, uint(len)); });
+  if (card->block_length == len) return 0;
+  int ret = with_attempts(kCommandAttempts, [&] { return send_command(card, SET_BLOCKLEN, MMC_RSP_R1, uint(len)); });
+  card->block_length = ret ? 0 : len;
+  return ret;
 }
 
 int mmc_send_ext_csd(mmc *card, u8 *ext_csd) { return read_data(card, SEND_EXT_CSD, 0, ext_csd, sizeof(ExtCsd)); }

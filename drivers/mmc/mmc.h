@@ -153,6 +153,7 @@ struct mmc {
   uint read_bl_len;                    // bytes
   bool can_trim;
   uint write_bl_len;                    // bytes
+  int block_length;                     // that the card was told since it was reset; 0: none
   uint erase_grp_size, hc_wp_grp_size;  // blocks
   sd_ssr ssr;
   u64 capacity;  // bytes of the selected hardware partition

@@ -169,8 +169,9 @@ int end_data(const vexa_sdmmc2_plat *host, const mmc_data *data, vexa_sdmmc2_ctx
   if (limit_ms < 5000) limit_ms = 5000;
 
   u32 status = 0;
+  uint looks = 0;
   auto ended = [&] {
-    schedule();
+    if (looks++ % 64 == 0) schedule();  // which takes longer than a look
     status = host->base.read(Status::reg);
     return bool(status & (Status::data_end | kErrors | lost));
   };

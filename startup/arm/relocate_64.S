@@ -47,8 +47,10 @@ relocate_code:
 	lsl	x10, x11, x10
 	sub	x11, x10, #1
 	bic	x0, x0, x11
-5:	dc	civac, x0
+5:	.rept	4				/* some lines too many do no harm */
+	dc	civac, x0
 	add	x0, x0, x10
+	.endr
 	cmp	x0, x3
 	b.lo	5b
 	dsb	sy
