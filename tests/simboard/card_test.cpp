@@ -1,6 +1,7 @@
 // The card slots and what can be in them, driven as plainly as their data sheets tell.
 #include <cstring>
 #include <filesystem>
+#include <unistd.h>
 
 #include <gtest/gtest.h>
 
@@ -204,7 +205,7 @@ TEST_F(CardTest, TheEmmcArrangesItselfByItsSettings) {
 }
 
 TEST(Image, CopiesShareWhatNobodyChanged) {
-  std::filesystem::path file = testing::TempDir() + "/image_test";
+  std::filesystem::path file = testing::TempDir() + "image-" + std::to_string(getpid());
   Image blank(1 << 20, std::byte(0xff));
   blank.write(4000, pattern(5000, 1));
   blank.save_as(file);

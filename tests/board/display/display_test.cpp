@@ -1,6 +1,8 @@
 // What the loader shows on the display, seen from in front of the panel: the picture that the simulated hardware makes
 // of the registers that were set.
+#include <filesystem>
 #include <fstream>
+#include <unistd.h>
 
 #include "drivers/video/console/font.h"
 #include "simboard/media/cards/sd_card.h"
@@ -165,8 +167,8 @@ TEST(Display, BootsOnWithoutAPicture) {
 }
 
 TEST(Display, ABootMenuHasItsBackground) {
-  const std::string folder = testing::TempDir() + "display-card";
-  output_of("rm -rf " + folder + " && mkdir -p " + folder + "/root/extlinux");
+  const std::string folder = testing::TempDir() + "display-card-" + std::to_string(getpid());
+  std::filesystem::create_directories(folder + "/root/extlinux");
   std::ofstream(folder + "/root/extlinux/extlinux.conf")
       << "menu title Systems\nmenu background /logo.bmp\ntimeout 100\nlabel one\n  linux /none\n";
   std::ofstream(folder + "/root/logo.bmp", std::ios::binary) << logo();
@@ -174,6 +176,7 @@ TEST(Display, ABootMenuHasItsBackground) {
   Session session = Session::booted();
   session.board().sd_slot().insert(std::make_shared<simboard::SdCard>(
       simboard::Image(folder + "/card", simboard::Image::Changes::kKeptInMemory), 1));
+  std::filesystem::remove_all(folder);
   session.type("sysboot mmc 0 any 95900000 /extlinux/extlinux.conf\r");
   session.expect("Enter choice: ");
   expect_logo(shown(session), (800 - kLogoWidth) / 2, (480 - kLogoHeight) / 2);
@@ -191,7 +194,7 @@ TEST(Display, TheSystemFindsThePicture) {
   ASSERT_EQ(session.run_to_end(), Session::End::kHandover) << session.transcript();
   EXPECT_EQ(text_on(shown(session))[0], "stays");
 
-  const std::string file = testing::TempDir() + "handed-over.dtb";
+  const std::string file = testing::TempDir() + "handed-over-" + std::to_string(getpid()) + ".dtb";
   auto bytes = session.memory(session.board().cpu.x(0), 1 << 20);
   std::ofstream(file, std::ios::binary).write(reinterpret_cast<const char *>(bytes.data()), long(bytes.size()));
   auto property = [&](const std::string &path) { return output_of("fdtget -t x " + file + " " + path); };
@@ -201,6 +204,7 @@ TEST(Display, TheSystemFindsThePicture) {
             "r5g6b5\nokay\n");
   std::string reserved = output_of("fdtget -l " + file + " /reserved-memory");
   EXPECT_NE(reserved.find("framebuffer@bfa00000\n"), reserved.npos) << reserved;
+  std::filesystem::remove(file);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <unistd.h>
 
 #include "simboard/soc/system/tamp.h"
 #include "tests/board/usb/dfu_host.h"
@@ -27,9 +28,8 @@ constexpr char kLayout[] =
     "P\t0x11\trootfs\tFileSystem\tmmc1\t5242880\r\n";
 
 std::string boot_file_system() {
-  const std::string folder = testing::TempDir() + "product";
-  output_of("rm -rf " + folder + " && mkdir -p " + folder + "/root/extlinux && cp " GUEST_PROGRAMS "/kernel.bin " +
-            folder + "/root/Image");
+  const std::string folder = testing::TempDir() + "product-" + std::to_string(getpid());
+  output_of("mkdir -p " + folder + "/root/extlinux && cp " GUEST_PROGRAMS "/kernel.bin " + folder + "/root/Image");
   std::ofstream(folder + "/root/extlinux/extlinux.conf")
       << "default it\nlabel it\n  linux /Image\n  append root=programmed\n";
   output_of("cd " + folder +
@@ -78,7 +78,7 @@ void expect_programmed(const std::shared_ptr<Emmc> &emmc) {
   constexpr size_t kPartitionConfiguration = 179;
   EXPECT_EQ(emmc->setting(kPartitionConfiguration), 0x50) << "boots from the second area, with an acknowledgement";
 
-  const std::string file = testing::TempDir() + "programmed.img";
+  const std::string file = testing::TempDir() + "programmed-" + std::to_string(getpid());
   emmc->image().save_as(file);
   const std::string sgdisk = "PATH=$PATH:/usr/sbin sgdisk ";
   EXPECT_NE(output_of(sgdisk + "--verify " + file).find("No problems found"), std::string::npos);

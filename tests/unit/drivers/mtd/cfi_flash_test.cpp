@@ -7,6 +7,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <unistd.h>
 
 #include <gtest/gtest.h>
 #include <sys/mman.h>
@@ -194,7 +195,7 @@ class EmulatedFlash : public testing::TestWithParam<Emulated> {};
 
 TEST_P(EmulatedFlash, HoldsWhatWasWritten) {
   const Emulated &emulated = GetParam();
-  const std::string image = testing::TempDir() + "emulated-flash";
+  const std::string image = testing::TempDir() + "emulated-flash-" + std::to_string(getpid());
   std::ofstream(image).close();
   std::filesystem::resize_file(image, 8 << 20);
   EmulatedMachine machine(emulated.machine + image);
@@ -229,6 +230,7 @@ TEST_P(EmulatedFlash, HoldsWhatWasWritten) {
   EXPECT_EQ(read(second - text.size()), text);
   EXPECT_EQ(read(second + 1), std::string(text.size(), '\xff'));
   EXPECT_EQ(read(end), text);
+  std::filesystem::remove(image);
 }
 
 INSTANTIATE_TEST_SUITE_P(Machines, EmulatedFlash,
