@@ -130,7 +130,7 @@ Board::Board(BoardOptions options)
       if (const char *work = peripheral->wiring == &wiring ? peripheral->at_work() : nullptr)
         rules.violation(peripheral->name, std::string("its clock is switched off although ") + work);
   };
-  rng.has_kernel_clock = [this] { return supply.firmware_clock_runs("rng"); };
+  rng.has_kernel_clock = [this] { return supply.firmware_clock_runs(*rng.wiring); };
   cpu.set_leaving([this](bool with_caches_on) {
     if (!with_caches_on) caches.check_written_back();
     for (Peripheral *peripheral : peripherals_)

@@ -19,11 +19,6 @@ const char *Supply::missing(const Wiring &wiring) const {
   return nullptr;
 }
 
-bool Supply::firmware_clock_runs(std::string_view name) const {
-  const ScmiState::Clock *clock = server_->clock(name);
-  return !clock || clock->on;
-}
-
 bool Supply::firmware_clock_runs(const Wiring &wiring) const {
   auto &clocks = server_->state.clocks;
   auto [known, fresh] = clock_numbers_.try_emplace(&wiring, 0);

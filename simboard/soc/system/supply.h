@@ -2,7 +2,6 @@
 // consent. On the chip an access without them hangs the bus or is lost.
 #pragma once
 
-#include <string_view>
 #include <unordered_map>
 
 #include "simboard/firmware/scmi_server.h"
@@ -19,11 +18,10 @@ class Supply {
 
   // Reports what is missing.
   bool reaches(const Peripheral &peripheral) const;
-  bool firmware_clock_runs(std::string_view name) const;
+  bool firmware_clock_runs(const Wiring &wiring) const;
 
  private:
   const char *missing(const Wiring &wiring) const;
-  bool firmware_clock_runs(const Wiring &wiring) const;
 
   const Rcc &rcc_;
   const Rifsc &firewall_;
