@@ -35,6 +35,8 @@ enum token_type : int {
   T_IPAPPEND,
   T_BACKGROUND,
   T_KASLRSEED,
+  T_TEXT,
+  T_ENDTEXT,
 };
 
 struct Keyword {
@@ -64,6 +66,8 @@ constexpr Keyword keywords[] = {
     {"ipappend", T_IPAPPEND},
     {"background", T_BACKGROUND},
     {"kaslrseed", T_KASLRSEED},
+    {"text", T_TEXT},
+    {"endtext", T_ENDTEXT},
 };
 
 char *copy(std::string_view text) { return strndup(text.data(), text.size()); }
@@ -89,18 +93,20 @@ class Lexer {
     return T_STRING;
   }
 
-  // What is left of the line, unchanged. False when there is nothing.
+  // What is left of the line, without the blanks at its end, or the carriage return that some editors leave there: no
+  // file would be found by such a name. False when there is nothing.
   bool rest_of_line(std::string_view &text) {
     if (token_type end; at_line_end(end)) return false;
     const char *start = next_;
     skip_line();
     text = {start, size_t(next_ - start)};
+    while (isspace(u8(text.back()))) text.remove_suffix(1);
     return true;
   }
 
  private:
   bool at_line_end(token_type &type) {
-    while (*next_ == ' ' || *next_ == '\t') next_++;
+    while (*next_ != '\n' && isspace(u8(*next_))) next_++;
     if (*next_ == '#') skip_line();
     if (*next_ && *next_ != '\n') return false;
     type = *next_ ? T_EOL : T_EOF;
@@ -136,13 +142,10 @@ class Parser {
         case T_DEFAULT:
         case T_ONTIMEOUT: error = text(&menu_->default_label); break;
         case T_INCLUDE: error = include(); break;
-        case T_PROMPT:
-          error = number(&menu_->prompt);
-          if (error) in_.skip_line();
-          break;
+        case T_PROMPT: error = number(&menu_->prompt); break;
         default: complain("Ignoring unknown command", start); in_.skip_line();
       }
-      if (error) return error;
+      if (error && error != kLeftOut) return error;
     }
   }
 
@@ -152,13 +155,19 @@ class Parser {
     printf("%s: %.*s\n", message, int(strcspn(start, "\n")), start);
   }
 
+  // A command without its value is left out: it must not cost the whole menu.
+  static constexpr int kLeftOut = -ENODATA;
+  int without_value(const char *message, const char *start) {
+    complain(message, start);
+    in_.go_back_to(start);
+    in_.skip_line();
+    return kLeftOut;
+  }
+
   int text(char **field) {
     const char *start = in_.position();
     std::string_view value;
-    if (!in_.rest_of_line(value)) {
-      complain("Expected string literal", start);
-      return -EINVAL;
-    }
+    if (!in_.rest_of_line(value)) return without_value("Expected string literal", start);
     free(*field);
     *field = copy(value);
     return *field ? 0 : -ENOMEM;
@@ -174,10 +183,7 @@ class Parser {
   int number(int *field) {
     const char *start = in_.position();
     std::string_view value;
-    if (in_.word(&value) != T_STRING) {
-      complain("Expected string", start);
-      return -EINVAL;
-    }
+    if (in_.word(&value) != T_STRING) return without_value("Expected string", start);
     *field = int(simple_strtol(value.data(), nullptr, 10));
     return 0;
   }
@@ -249,6 +255,13 @@ class Parser {
     return label->initrd ? 0 : -ENOMEM;
   }
 
+  // Its words mean nothing, whatever its lines begin with.
+  void skip_help() {
+    token_type type;
+    do type = in_.word();
+    while (type != T_ENDTEXT && type != T_EOF);
+  }
+
   int label() {
     const char *start = in_.position();
     std::string_view name;
@@ -279,9 +292,14 @@ class Parser {
           break;
         case T_IPAPPEND: error = number(&label->ipappend); break;
         case T_KASLRSEED: label->kaslrseed = true; break;
+        case T_TEXT: skip_help(); break;
+        case T_STRING:  // what other loaders know; the label goes on behind it
+          complain("Ignoring unknown command", line);
+          in_.skip_line();
+          break;
         default: in_.go_back_to(line); return 0;  // belongs to the menu
       }
-      if (error) return error;
+      if (error && error != kLeftOut) return error;
     }
   }
 

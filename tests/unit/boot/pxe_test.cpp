@@ -88,7 +88,7 @@ TEST_F(PxeTest, TheDefaultLabelStartsWithItsFiles) {
                 "  append root=${root} quiet \n"),
             0);
   ASSERT_GE(boots.size(), 1u);
-  EXPECT_EQ(boots[0], "booti " + address("kernel_addr_r") + " " + address("ramdisk_addr_r") + ":7 c0 | root= quiet ");
+  EXPECT_EQ(boots[0], "booti " + address("kernel_addr_r") + " " + address("ramdisk_addr_r") + ":7 c0 | root= quiet");
   EXPECT_EQ(boots.size(), 2u) << "what is left is tried when the default fails";
   EXPECT_TRUE(printed("2:\tThe second\n"));
   EXPECT_TRUE(printed("Retrieving file: /boot/Image\n"));
@@ -137,8 +137,8 @@ TEST_F(PxeTest, DamagedTextIsNeverReadBeyondItsEnd) {
   } cases[] = {
       {"", 0, ""},
       {"label", 1, "Expected label name"},
-      {"label x\nkernel", 1, "Expected string literal"},
-      {"timeout\n", 1, "Expected string"},
+      {"label x\nkernel", 0, "Expected string literal"},
+      {"timeout\n", 0, "Expected string"},
       {"menu\nlabel x\n", 0, "No kernel given, skipping x\n"},
       {"nonsense here\nlabel x\nlocalboot -1", 0, "Ignoring unknown command: nonsense here\n"},
       {"label x\nkernel /nowhere", 0, "Skipping x for failure retrieving kernel\n"},
@@ -151,6 +151,24 @@ TEST_F(PxeTest, DamagedTextIsNeverReadBeyondItsEnd) {
     EXPECT_TRUE(printed(message)) << text << ":\n" << console_output;
   }
   EXPECT_TRUE(boots.empty());
+}
+
+// As people write them for other boards, and with other systems' editors.
+TEST_F(PxeTest, WhatOneLineLacksDoesntCostTheSystem) {
+  const std::string expected = "booti " + address("kernel_addr_r") + " " + address("ramdisk_addr_r") + ":7 c0";
+  const std::string cases[] = {
+      "default a\r\n\r\nlabel a\r\n\r\n\tkernel /Image\r\n\t\r\n\tinitrd /initrd\r\n",
+      "default a \nlabel a\nkernel /Image \ninitrd /initrd\t\n",
+      "default\ntimeout\nmenu title\nlabel a\nmenu label\nappend\nfdtdir \nkernel /Image\nkernel\ninitrd /initrd\n",
+      "label a\nsay Hello\nkernel /Image\ntext help\n  Linux for all\nendtext\nsysappend 2\ninitrd /initrd\n",
+  };
+  console_input = "1\r";  // for the one that asks
+  for (const std::string &text : cases) {
+    boots.clear();
+    EXPECT_EQ(run(text), 0);
+    ASSERT_EQ(boots.size(), 1u) << text << console_output;
+    EXPECT_EQ(boots[0], expected) << text;
+  }
 }
 
 TEST_F(PxeTest, RandomTextDoesNoHarm) {
