@@ -1,5 +1,6 @@
 // The DP83867, a gigabit PHY. How its clocks are delayed and its pins driven stands in the device tree.
 #include "common/heap/heap.h"
+#include "common/text/format.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"
 #include "phy_private.h"
@@ -48,8 +49,11 @@ void change_vendor(phy_device *phydev, int reg, int clear, int set) {
 }
 
 int read_delay(ofnode node, const char *property, u32 *delay) {
-  if (int error = ofnode_read_u32(node, property, delay)) return error;
-  return *delay <= 15 ? 0 : -EINVAL;
+  int error = ofnode_read_u32(node, property, delay);
+  if (!error && *delay > 15) error = -EINVAL;
+  // Operating systems do without, so their trees often lack it.
+  if (error) printf("%s: the PHY needs \"%s\" of 0 to 15\n", ofnode_get_name(node), property);
+  return error;
 }
 
 int read_settings(phy_device *phydev, dp83867_private *settings) {

@@ -184,6 +184,8 @@ TEST_F(PhyTest, Dp83867TakesItsSettingsFromTheTree) {
     EXPECT_EQ((registers.extended[{0x1f, 0x86}]), c.delays) << c.properties;
     EXPECT_EQ((registers.extended[{0x1f, 0x170}]), c.io_mux) << c.properties;
   }
+  // The controller says no more than a number.
+  EXPECT_NE(console_output.find("phy1: the PHY needs \"ti,rx-internal-delay\" of 0 to 15\n"), std::string::npos);
 }
 
 TEST(MdioRegistry, NamesAreUniqueAndTheFirstBusIsCurrent) {
