@@ -1,4 +1,5 @@
 // Panels that need no commands: a supply, an enable line and a backlight, described by the device tree.
+#include "common/console/log.h"
 #include "devicetree/ofnode.h"
 #include "drivers/power/regulator/regulator.h"
 #include "drivers/video/dsi/mipi_dsi.h"
@@ -21,15 +22,22 @@ constexpr mipi_dsi_panel_plat panasonic_vvx10f004b00 = {
     .mode_flags = MIPI_DSI_MODE_VIDEO | MIPI_DSI_MODE_VIDEO_SYNC_PULSE | 1 << 10,
 };
 
-int unless_missing(int error) { return error == -ENOENT ? 0 : error; }
+// The panel does without what its node doesn't name. What it names and can't get leaves it dark.
+int unless_missing(udevice *dev, const char *property, int error) {
+  if (!error || error == -ENOENT) return 0;
+  dev_err(dev, "Cannot get %s: ret=%d\n", property, error);
+  return error;
+}
 
 int simple_panel_of_to_plat(udevice *dev) {
   auto *panel = priv<simple_panel_priv>(dev);
-  int error = unless_missing(uclass_get_device_by_phandle(UCLASS_REGULATOR, dev, "power-supply", &panel->reg));
-  if (!error)
-    error = unless_missing(uclass_get_device_by_phandle(UCLASS_PANEL_BACKLIGHT, dev, "backlight", &panel->backlight));
-  if (!error) error = unless_missing(gpio_request_by_name(dev, "enable-gpios", 0, &panel->enable, GDF_OUT));
-  return error;
+  auto get = [dev](const char *property, uclass_id type, udevice **device) {
+    return unless_missing(dev, property, uclass_get_device_by_phandle(type, dev, property, device));
+  };
+  if (int error = get("power-supply", UCLASS_REGULATOR, &panel->reg)) return error;
+  if (int error = get("backlight", UCLASS_PANEL_BACKLIGHT, &panel->backlight)) return error;
+  constexpr char kEnable[] = "enable-gpios";
+  return unless_missing(dev, kEnable, gpio_request_by_name(dev, kEnable, 0, &panel->enable, GDF_OUT));
 }
 
 int simple_panel_probe(udevice *dev) {

@@ -152,6 +152,7 @@ TEST(Display, BootsOnWithoutAPicture) {
       {changed_board_tree({"-t i " + timing + "hactive 2000", "-t i " + timing + "vactive 1400"}), Panel::kLvds,
        "cannot allocate frame buffer memory"},
       {changed_board_tree({"-r /panel-lvds"}), Panel::kLvds, "panel device error"},
+      {changed_board_tree({"/panel-light compatible pwm-backlight"}), Panel::kLvds, "panel-lvds: Cannot get backlight"},
       {changed_board_tree({"-r " + dsi + "panel-rm68200@0"}), Panel::kRm68200,
        "Could not find remote-endpoint property"},
       {changed_board_tree({"-d " + dsi + "panel-hx8394@0 power-supply"}), Panel::kHx8394, "cannot get power supply"},
