@@ -209,6 +209,9 @@ int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initr
   constexpr ulong kPage = 4 * KiB;
   bool anywhere = !limit || limit == kDoNotRelocate;
   ulong start = !anywhere ? lmb_alloc_base(lmb, rd_len, kPage, limit) : lmb_alloc(lmb, rd_len, kPage);
+  // A large one stays where it is, unless somebody has chosen the limit.
+  const bool is_default = !env_get("initrd_high") && !env_get("bootm_mapsize") && !env_get("bootm_low");
+  if (!start && is_default && !is_in_mapped_flash(rd_data) && lmb_reserve(lmb, rd_data, rd_len) >= 0) start = rd_data;
   if (!start) {
     puts("ramdisk - allocation error\n");
     return -1;

@@ -215,6 +215,19 @@ TEST_F(Boot, TheTreeTellsTheKernelAboutTheBoard) {
   EXPECT_NE(source.find(reservation), std::string::npos) << reservation << " in\n" << source;
 }
 
+// Those of distributions don't all fit below the limit for the smallest kernels.
+TEST_F(Boot, ALargeRamdiskStaysWhereItWasLoaded) {
+  session.write_memory(kKernel, kernel());
+  session.run_command("setenv initrd_high 90000000");
+  EXPECT_NE(session.run_command("booti 8f800000 95c00000:10000000 95800000").find("ramdisk - allocation error\n"),
+            std::string::npos);
+  session.run_command("setenv initrd_high");
+  start("booti 8f800000 95c00000:10000000 95800000");
+  std::string source = handed_over_tree();
+  EXPECT_EQ(tree_number(source, "linux,initrd-start"), kRamdisk);
+  EXPECT_EQ(tree_number(source, "linux,initrd-end"), kRamdisk + 0x10000000);
+}
+
 TEST_F(Boot, StepByStep) {
   session.write_memory(kKernel, legacy_kernel());
   EXPECT_NE(session.run_command("bootm loados").find("Trying to execute a command out of order\n"), std::string::npos);
