@@ -37,7 +37,7 @@ constexpr char default_environment[] =
         "then env set uuidrootfs ${uuidrootmmc1}; elif test \"${boot_targets}\" = \"mmc2\"; "
         "then env set uuidrootfs ${uuidrootmmc2}; fi;\0"
     "dofitboot=1\0"
-    "fdtfile=\"oftree\"\0"
+    "fdtfile=oftree\0"
     "mmc_load_overlay=load ${devtype} ${devnum}:${distro_bootpart} ${fdtoverlay_addr_r} ${overlay}\0"
     "mmc_load_overlaysenv=load ${devtype} ${devnum}:${distro_bootpart} ${loadaddr} ${overlaysenvfile}\0"
     "overlaysenvfile=overlays.txt\0"

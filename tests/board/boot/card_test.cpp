@@ -29,6 +29,7 @@ label first
   append root=first
 label second
   linux /boot/Image
+  fdtdir /boot/trees
   append root=second
 label broken
   linux /boot/missing
@@ -42,6 +43,8 @@ const std::string &card_file() {
     std::ofstream(folder / "root/boot/extlinux/extlinux.conf") << kMenu;
     fs::copy_file(GUEST_PROGRAMS "/kernel.bin", folder / "root/boot/Image");
     fs::copy_file(BUILD_DIRECTORY "/vexor-board.dtb", folder / "root/boot/board.dtb");
+    fs::create_directory(folder / "root/boot/trees");
+    fs::copy_file(BUILD_DIRECTORY "/vexor-board.dtb", folder / "root/boot/trees/oftree");
     std::ofstream(folder / "root/boot/initrd") << std::string(100'000, 'r');
     output_of("cd " + folder.string() +
               " && PATH=$PATH:/usr/sbin && truncate -s 16M card && truncate -s 12M part &&"
@@ -145,7 +148,8 @@ TEST_F(CardBoot, TheMenuStartsTheOtherSystem) {
   session.type("setenv boot_targets mmc0; run distro_bootcmd\r");
   session.expect("Enter choice: ");
   session.type("2\r");
-  EXPECT_NE(printed_until_power_off(session).find("append: root=second\n"), std::string::npos);
+  EXPECT_NE(printed_until_power_off(session).find("append: root=second\nRetrieving file: /boot/trees/oftree\n## "),
+            std::string::npos);
 }
 
 TEST_F(CardBoot, TheScanStartsWhatItFinds) {
