@@ -208,6 +208,8 @@ int label_boot(pxe_context *ctx, pxe_label *label) {
   if (!set_command_line(label)) return 1;
   char *tree;
   if (load_tree(ctx, label, loaded, kernel.get(), &tree)) return 1;
+  if (label->fdtoverlays && (!tree || tree == kernel.get()))
+    printf("Ignoring fdtoverlays %s: %s has loaded no fdt for them\n", label->fdtoverlays, label->name);
   // The text may belong to a variable, which the boot command changes.
   HeapPtr<char> tree_text{tree ? strdup(tree) : nullptr};
   start_kernel(kernel.get(), ramdisk, tree_text.get());

@@ -272,6 +272,14 @@ TEST_F(PxeTest, OverlaysCompleteTheTreeAndBadOnesAreLeftOut) {
               printed("Failed loading overlay /absent\n"));
 }
 
+TEST_F(PxeTest, OverlaysWithoutATreeAreMissedAloud) {
+  for (const char *tree : {"", "fdtdir /nowhere\n", "fdt /Image\n"}) {
+    console_output.clear();
+    run(std::string("label x\nkernel /Image\nfdtoverlays /good\n") + tree);
+    EXPECT_TRUE(printed("Ignoring fdtoverlays /good: x has loaded no fdt for them\n")) << tree;
+  }
+}
+
 TEST_F(PxeTest, WithoutAFileNameTheTreeIsNamedAfterTheBoard) {
   env_set("soc", "vexor25");
   run("label x\nkernel /Image\nfdtdir /dtbs\n");
