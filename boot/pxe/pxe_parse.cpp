@@ -251,7 +251,7 @@ class Parser {
     const char *initrd = label->initrd ? nullptr : strstr(label->append, kInitrd);
     if (!initrd) return 0;
     initrd += strlen(kInitrd);
-    label->initrd = copy({initrd, strcspn(initrd, " ")});
+    label->initrd = copy({initrd, strcspn(initrd, " \t")});
     return label->initrd ? 0 : -ENOMEM;
   }
 

@@ -96,7 +96,7 @@ void apply_overlays(pxe_context *ctx, const char *names) {
   }
   HeapPtr<char> copy{strdup(names)};
   char *rest = copy.get();
-  while (char *name = strsep(&rest, " "))
+  while (char *name = strsep(&rest, " \t"))
     if (*name) apply_overlay(ctx, tree, name);
 }
 
