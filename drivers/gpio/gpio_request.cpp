@@ -77,12 +77,12 @@ int gpio_hog_of_to_plat(udevice *dev) {
     if (dev_read_bool(dev, "output-high")) {
       hog->value = 1;
     } else if (!dev_read_bool(dev, "output-low")) {
-      printf("%s: missing gpio-hog state.\n", __func__);
+      printf("%s: missing gpio-hog state.\n", dev->name);
       return -EINVAL;
     }
   }
   if (int err = dev_read_u32_array(dev, "gpios", hog->val, 2)) {
-    printf("%s: wrong gpios property, 2 values needed %d\n", __func__, err);
+    printf("%s: wrong gpios property, 2 values needed %d\n", dev->name, err);
     return err;
   }
   const char *name = dev_read_string(dev, "line-name");

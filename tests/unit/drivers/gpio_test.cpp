@@ -67,6 +67,7 @@ class Gpio : public DriverModelTest {
     console_output.clear();
     start(R"(
       PA: PA { compatible = "test,gpio-simple"; #gpio-cells = <2>;
+               vague { gpio-hog; gpios = <8 0>; };
                hog { gpio-hog; gpios = <9 1>; output-high; line-name = "power"; }; };
       PB: PB { compatible = "test,gpio-flags"; #gpio-cells = <2>; };
       PC: PC { compatible = "test,gpio-bare"; #gpio-cells = <2>; };
@@ -123,7 +124,7 @@ TEST_F(Gpio, LinesBelongToOneUser) {
   EXPECT_EQ(dm_gpio_free(nullptr, &first), 0);
   EXPECT_EQ(dm_gpio_free(nullptr, &first), -ENXIO);
   EXPECT_EQ(dm_gpio_get_value(&first), -EBUSY);
-  EXPECT_EQ(console_output, "PB: get_value: error: gpio PB4 not reserved\n");
+  EXPECT_TRUE(console_output.ends_with("PB: get_value: error: gpio PB4 not reserved\n")) << console_output;
   gpio_desc none{};
   EXPECT_EQ(dm_gpio_set_value(&none, 1), -EBUSY);
 }
@@ -158,6 +159,7 @@ TEST_F(Gpio, HogsAreDrivenAtStartUp) {
   EXPECT_TRUE(lines[9].output && !lines[9].level) << "active low";
   udevice *hog;
   EXPECT_EQ(uclass_find_device_by_name(UCLASS_NOP, "power", &hog), 0);
+  EXPECT_TRUE(console_output.starts_with("vague: missing gpio-hog state.\n")) << console_output;
 }
 
 }  // namespace
