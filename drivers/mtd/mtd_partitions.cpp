@@ -246,6 +246,7 @@ int add_mtd_partitions_of(mtd_info *master) {
     if (offset == FDT_ADDR_T_NONE || size == FDT_SIZE_T_NONE || !size) continue;
     const char *name = ofnode_read_string(node, "label");
     if (!name) name = ofnode_read_string(node, "name");
+    if (!name) name = ofnode_get_name(node);
     u32 mask = ofnode_read_bool(node, "read-only") ? MTDF_WRITABLE : 0;
     if (ofnode_read_bool(node, "lock")) mask |= MTDF_POWERUP_LOCK;
     u64 unused = 0;

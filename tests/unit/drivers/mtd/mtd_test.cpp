@@ -252,23 +252,23 @@ TEST_F(MtdParts, EditingKeepsEveryOtherPartitionWhereItIs) {
 }
 
 TEST_F(MtdParts, WhatTheDeviceTreeSaysIsNotChangedByLooking) {
-  // A gap, and a partition that must not be written.
+  // A gap, a partition that must not be written, and one that only its node names.
   start(
       "#address-cells = <1>; #size-cells = <1>; flash { partitions { compatible = \"fixed-partitions\";"
       " #address-cells = <1>; #size-cells = <1>;"
       " a@0 { label = \"a\"; reg = <0 0x100000>; read-only; };"
-      " b@200000 { label = \"b\"; reg = <0x200000 0x100000>; }; }; };");
+      " b@200000 { reg = <0x200000 0x100000>; }; }; };");
   FakeFlash flash("nand0", {});
   flash.mtd.flash_node = ofnode_path("/flash");
   env_set("mtdparts", nullptr);
   env_set("mtdids", nullptr);
   mtd_probe_devices();
-  ASSERT_EQ(table(flash), "a 0+16ro; b 32+16; ");
+  ASSERT_EQ(table(flash), "a 0+16ro; b@200000 32+16; ");
   env_set("mtdparts", nullptr);
   env_set("mtdids", nullptr);
   run("mtdparts default");
   mtd_probe_devices();
-  EXPECT_EQ(table(flash), "a 0+16ro; b 32+16; ") << value("mtdparts");
+  EXPECT_EQ(table(flash), "a 0+16ro; b@200000 32+16; ") << value("mtdparts");
 }
 
 TEST_F(MtdParts, WithoutPartitionsThereIsNothingToSay) {
