@@ -101,7 +101,7 @@ int set_default_rates(udevice *dev, clk_defaults_stage stage) {
       ulong rate = clk_set_rate(target, rates[i]);
       if (clk_rate_is_error(rate)) {
         dev_warn(dev, "failed to set rate on clock index %d (%ld) (error = %d)\n", i, target->id, int(rate));
-        return int(rate);
+        if (int(rate) != -ENOSYS) return int(rate);  // the device does with a fixed one
       }
     }
   }

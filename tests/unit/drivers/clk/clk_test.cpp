@@ -125,12 +125,15 @@ TEST_F(Clocks, AssignedDefaultsAreAppliedAtProbe) {
     user { compatible = "test,clock-consumer"; assigned-clocks = <&one 1>, <&one 2>, <&one 3>;
            assigned-clock-parents = <&one 7>; assigned-clock-rates = <100 0 3000000000>; };
     unlucky { compatible = "test,clock-consumer"; assigned-clocks = <&one 4>; assigned-clock-rates = <13>; };
+    crystal: crystal { compatible = "fixed-clock"; #clock-cells = <0>; clock-frequency = <24000000>; };
+    content { compatible = "test,clock-consumer"; assigned-clocks = <&crystal>; assigned-clock-rates = <1000>; };
   )");
   EXPECT_EQ(device_probe(device(UCLASS_TEST_PROBE, "user")), 0);
   EXPECT_EQ(rates, (std::map<ulong, ulong>{{1, 100}, {3, 3000000000}, {9, 900}}));
   EXPECT_EQ(parents, (std::map<ulong, ulong>{{1, 7}}));
   EXPECT_EQ(device(UCLASS_CLK, "one")->parent, dm_root()) << "a provider is not its own parent";
   EXPECT_EQ(device_probe(device(UCLASS_TEST_PROBE, "unlucky")), -EINVAL);
+  EXPECT_EQ(device_probe(device(UCLASS_TEST_PROBE, "content")), 0) << "whose clock has one rate only";
 }
 
 TEST_F(Clocks, CommandShowsTheTreeAndSetsRates) {
