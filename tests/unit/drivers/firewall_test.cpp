@@ -68,6 +68,7 @@ TEST_F(Firewall, OnlyPeripheralsThatWeMayUseAreBound) {
     if (dev) {
       EXPECT_STREQ(dev->name, "device");
     }
+    EXPECT_NE(take_output().find("unnamed is left out: it needs \"access-controllers\"\n"), std::string::npos);
     stop();
   }
 }
