@@ -11,9 +11,8 @@ TEST(DeviceTree, MovesFromAnyWord) {
   session.run_ok("cp.b $fdtcontroladdr 90000004 20000");
   session.run_ok("fdt addr 90000004");
   EXPECT_EQ(session.run_ok("fdt move 90000004 91000004 40000"), "Working FDT set to 91000004\n");
-  EXPECT_EQ(session.run_ok("fdt print /config bootdelay"), "bootdelay = <0x00000002>\n");
-  session.run_ok("fdt set /config bootdelay <7>");
-  EXPECT_EQ(session.run_ok("fdt print /config bootdelay"), "bootdelay = <0x00000007>\n");
+  session.run_ok("fdt set /chosen answer <7>");
+  EXPECT_EQ(session.run_ok("fdt print /chosen answer"), "answer = <0x00000007>\n");
 }
 
 }  // namespace

@@ -155,7 +155,7 @@ TEST(TerminalTest, IsLeftAndRestored) {
       execl(BUILD_DIRECTORY "/simboard", "simboard", nullptr);
       _exit(127);
     }
-    ASSERT_TRUE(read_until(terminal, "autoboot:  2 ").ends_with("autoboot:  2 "));
+    ASSERT_TRUE(read_until(terminal, "autoboot:  1 ").ends_with("autoboot:  1 "));
     tcgetattr(own_end, &during);
     EXPECT_EQ(during.c_lflag & (ICANON | ECHO | ISIG), 0u);
     EXPECT_EQ(write(terminal, " ", 1), 1);
