@@ -5,6 +5,7 @@
 #include <cstring>
 #include <span>
 #include <string_view>
+#include <utility>
 
 #include "arch/global_data.h"
 #include "common/heap/owner.h"
@@ -60,16 +61,23 @@ constexpr int kAccessFlags[] = {
     EF_NO_DELETE | EF_DEFAULT_ONLY_OVERWRITE,
 };
 
-// A list that a variable holds. It is read when the first variable is created and kept: a stored read-only variable
-// must still load after the list that protects it.
+// The list that a variable held when the first variable was created, which only memory-mapped flash can tell so early.
+// Where there was none, a list that comes later, such as one loaded from another medium, says nothing about variables
+// created after it: lists that nobody has noticed for years must not begin to refuse settings.
 class StoredList {
  public:
+  // Null, too, while its variable is gone, as when the defaults have replaced everything.
   const char *text(const char *variable) {
     if (!read_) {
       read_ = true;
       text_ = read(variable);
     }
-    return text_;
+    return text_ && gd->flags & GD_FLG_ENV_READY && !env_find(variable) ? nullptr : text_;
+  }
+  void change(const char *value) {
+    if (!text_ || !value) return;
+    HeapPtr<char> copy{strdup(value)};
+    if (copy) free(std::exchange(text_, copy.release()));
   }
 
  private:
@@ -152,6 +160,7 @@ int letter_number(const char *letters, char letter, const char *what) {
 }
 
 int on_flags(const char *, const char *value, env_op, int) {
+  stored_flags.change(value);
   hwalk_r(&env_htab, [](env_entry *entry) { return entry->flags = 0; });
   auto set = [](const char *name, const char *attributes, void *) {
     if (env_entry *entry = env_find(name)) entry->flags = env_parse_flags_to_bin(attributes);
@@ -169,6 +178,7 @@ env_callback_t callback_named(const char *name) {
 }
 
 int on_callbacks(const char *, const char *value, env_op, int) {
+  stored_callbacks.change(value);
   hwalk_r(&env_htab, [](env_entry *entry) {
     entry->callback = nullptr;
     return 0;
@@ -297,7 +307,8 @@ int env_flags_validate(const env_entry *item, const char *newval, env_op op, int
 
   const char *refused = nullptr;
   if (op == env_op_delete && item->flags & EF_NO_DELETE) refused = "delete";
-  if (op == env_op_create && item->flags & EF_NO_CREATE) refused = "create";
+  // What is stored, or a default, existed before it became read-only.
+  if (op == env_op_create && item->flags & EF_NO_CREATE && !(flag & (HF_EXTERNAL | HF_DEFAULT))) refused = "create";
   if (op == env_op_overwrite && item->flags & EF_NO_OVERWRITE) refused = "overwrite";
   else if (op == env_op_overwrite && item->flags & EF_DEFAULT_ONLY_OVERWRITE) {
     const char *default_value = env_get_default(item->key);

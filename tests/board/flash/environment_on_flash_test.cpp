@@ -62,6 +62,25 @@ TEST_P(EnvironmentOnFlash, IsSavedLoadedAndErased) {
   EXPECT_EQ(version_after_power_cycle(), "\n");
 }
 
+// A list of protected variables only counts from the next start on, and only where it can be read before all others.
+// Boards have stored lists that nobody has noticed: these must not begin to refuse settings.
+TEST_P(EnvironmentOnFlash, ProtectionFollowsTheMedium) {
+  session.run_ok("setenv fixed 1; setenv bootcmd 'echo booted'; setenv .flags 'fixed:dr,boot.*:sr,later:sr'; saveenv");
+  session.cycle_power();
+  session.boot_to_prompt();
+  EXPECT_EQ(session.run_command("echo $fixed $bootcmd"), "1 echo booted\n");
+  const bool counts = GetParam().context == kFromHyperFlash;
+  for (const char *name : {"fixed", "bootcmd", "later"})
+    EXPECT_EQ(session.run_command(std::string("setenv ") + name + " 2").contains("## Error: Can't"), counts) << name;
+
+  // It ends with its variable, however that goes.
+  session.run_command("setenv .flags");
+  session.run_ok("setenv later 3; setenv fixed 3");
+  session.run_ok("setenv .flags 'later:sr'; env default -a");
+  session.run_ok("setenv later 4; setenv later 5; saveenv");
+  EXPECT_EQ(session.run_command("echo $later"), "5\n");
+}
+
 // Both have a partition for it; the other one is not even formatted.
 TEST(EnvironmentOnTwoFlashes, IsOnTheOneThatTheBoardStartedFrom) {
   BoardOptions options{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, 0x3100}}};
