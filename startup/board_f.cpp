@@ -72,7 +72,7 @@ int initf_dm() {
 }
 
 int init_baud_rate() {
-  gd->baudrate = env_get_ulong("baudrate", 10, 115200);
+  gd->baudrate = env_get_ulong("baudrate", 10, kUsualBaudrate);
   return 0;
 }
 

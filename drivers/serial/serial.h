@@ -51,6 +51,8 @@ struct serial_dev_priv {
   int rd_ptr, wr_ptr;
 };
 
+constexpr uint kUsualBaudrate = 115200;
+
 // The console's port.
 [[nodiscard]] int serial_init();
 [[nodiscard]] int serial_initialize();

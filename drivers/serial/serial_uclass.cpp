@@ -28,6 +28,8 @@ constexpr int kRingSize = 256;
 constexpr ulong kBaudrateSettleMs = 50;
 constexpr ulong kBaudrates[] = {9600, 19200, 38400, 57600, 115200};
 
+bool is_baudrate(ulong rate) { return std::ranges::find(kBaudrates, rate) != std::end(kBaudrates); }
+
 const dm_serial_ops *ops(const udevice *dev) { return driver_ops<dm_serial_ops>(dev); }
 
 // --- Characters of one port ---
@@ -152,7 +154,7 @@ int on_baudrate(const char *, const char *value, env_op op, int flags) {
 
   ulong baudrate = dectoul(value, nullptr);
   if (baudrate == gd->baudrate) return 0;
-  if (std::ranges::find(kBaudrates, baudrate) == std::end(kBaudrates)) {
+  if (!is_baudrate(baudrate)) {
     if (!(flags & HF_FORCE)) printf("## Baudrate %d bps not supported\n", int(baudrate));
     return 1;
   }
@@ -173,6 +175,8 @@ int on_baudrate(const char *, const char *value, env_op op, int flags) {
 }  // namespace
 
 int serial_init() {
+  // Settings that are read before the table of variables exists have not passed on_baudrate.
+  if (!is_baudrate(gd->baudrate)) gd->baudrate = kUsualBaudrate;
   udevice *dev = find_console();
   if (!dev) panic_str("No serial driver found");
   gd->cur_serial_dev = dev;

@@ -81,6 +81,13 @@ TEST_P(EnvironmentOnFlash, ProtectionFollowsTheMedium) {
   EXPECT_EQ(session.run_command("echo $later"), "5\n");
 }
 
+TEST_P(EnvironmentOnFlash, CountdownAndSpeedAreTheUsersChoice) {
+  session.run_ok("setenv bootdelay 3; setenv .callbacks baudrate:; setenv baudrate fast; setenv .callbacks; saveenv");
+  session.cycle_power();
+  session.expect("## Baudrate 0 bps not supported");
+  session.expect("autoboot:  3 ");
+}
+
 // Both have a partition for it; the other one is not even formatted.
 TEST(EnvironmentOnTwoFlashes, IsOnTheOneThatTheBoardStartedFrom) {
   BoardOptions options{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, 0x3100}}};
