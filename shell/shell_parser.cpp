@@ -87,6 +87,7 @@ bool ShellParser::take_unquoted(int c) {
     finish_command(Join::sequence);
     return true;
   }
+  if (c == '\r' && input_.peek() == '\n') return true;  // a script with the line ends of other systems
   if (separators_[c]) return finish_word();
   if (c == '\'') return read_literal(c);
   if (c == '#' && word_.empty() && !word_quoted_) {
@@ -117,6 +118,8 @@ void ShellParser::add(int c) {
 bool ShellParser::read_escape() {
   int c = input_.get();
   if (c == ShellInput::kEnd) return false;
+  if (c == '\r' && input_.peek() == '\n') c = input_.get();
+  if (c == '\n') return true;  // the command goes on in the next line
   add('\\');
   add(c);
   return true;

@@ -126,12 +126,18 @@ TEST_F(Shell, Scripts) {
   env_set("commands", "x; echo y && echo z");
   env_set("lines", "a\nb");
   env_set("script", "echo one\nif true\nthen echo two\nfi");
+  env_set("joined", "words a \\\nb");
   env_set("self", "setenv self; echo still here");
   env_set("leave", "exit 3; echo not reached");
   const Case cases[] = {
       {"words a 'b c' \"d e\" f\\ g ''", "[a][b c][d e][f g][]\n"},
       {"words a#b #c", "[a#b]\n"},
       {"words \"a\\\"b\"", "[a\\\"b]\n"},
+      // A backslash joins two lines, but not in single quotes, where stored scripts have their line ends, nor in
+      // comments.
+      {"words a \\\n b\\\nc \"d \\\ne\" 'f\\\ng' # h \\\nwords i\\", "[a][bc][d e][f\ng]\n[i]\n"},
+      {"run joined", "[a][b]\n"},
+      {"if true\r\nthen words a \\\r\n  b\r\n# c\r\n\r\nfi\r\nwords \"d\"\r\n", "[a][b]\n[d]\n"},
       {"words 'x\\'", "[x]\n"},
       {"words \"it's\" it\\'s", "[it's][it's]\n"},
       // Values are split into words, and their quotes count, unless the reference is quoted.
@@ -374,6 +380,7 @@ TEST_F(Shell, Prompt) {
       {"fi\r\r", "syntax error\n"},
       {"if true\rthen echo a\rfi\r\r", "a\na\n"},
       {"echo 'a\rb'\r", "a\nb\n"},
+      {"echo a \\\rb\r\r", "a b\na b\n"},
       {"echo a\3\recho b\r", "b\n"},
       {"if true; then\rask\rfi\r12345678\r", "? 12345678\n<12345678>\n"},
       {"exit 5\recho $?\r", "exit not allowed from main input shell.\n5\n"},
