@@ -1,8 +1,8 @@
 // Ranges of numbers as typed, such as "2-7" with both ends.
 #pragma once
 
-#include "common/text/format.h"
 #include "lib/types.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 
@@ -14,16 +14,13 @@ struct NumberRange {
 
   // Hexadecimal. Leaves the range as it is when the text is none.
   [[nodiscard]] bool parse(const char *text) {
-    char *end;
-    ulong from = hextoul(text, &end), to = from;
-    if (end == text) return false;
-    if (*end == '-' && *++end) {
-      const char *second = end;
-      to = hextoul(second, &end);
-      if (end == second) return false;
-    }
-    if (*end || from > 0xffff || to > 0xffff) return false;
-    *this = {uint(from), uint(to)};
+    NumberParts in{text};
+    u32 from, to;
+    if (!in.take(16, &from)) return false;
+    to = from;
+    if (in.take('-') && !in.at_end() && !in.take(16, &to)) return false;
+    if (!in.at_end() || from > 0xffff || to > 0xffff) return false;
+    *this = {from, to};
     return true;
   }
 };

@@ -1,6 +1,8 @@
 // See numbers.h.
 #include "numbers.h"
 
+#include "lib/text/text.h"
+
 namespace tarn {
 
 ulong Numbers::read(int index, uint base, ulong highest, ulong absent) {
@@ -25,6 +27,21 @@ long Numbers::distance(int index, uint base) {
 bool Numbers::refused() const {
   if (wrong_) printf("'%s' is not a number\n", wrong_);
   return wrong_;
+}
+
+bool NumberParts::take(uint base, u32 *number) {
+  char *end;
+  ulong value = simple_strtoul(text_, &end, base);
+  bool found = end != text_ && is_hex_digit(end[-1]) && value == u32(value);  // a bare "0x" is none
+  *number = found ? u32(value) : 0;
+  text_ = end;
+  return found;
+}
+
+bool NumberParts::take(char separator) {
+  if (*text_ != separator) return false;
+  ++text_;
+  return true;
 }
 
 bool parse_u32(const char *text, uint base, u32 *number) {

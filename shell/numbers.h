@@ -38,6 +38,19 @@ class Numbers {
 // A hexadecimal number. Anything else gets a message.
 [[nodiscard]] bool parse_number(const char *text, u64 *number);
 
+// Reads an operand that is made of several numbers, such as "0:1" or "2-7", from the front.
+class NumberParts {
+ public:
+  explicit NumberParts(const char *text) : text_{text} {}
+
+  bool take(uint base, u32 *number);  // false, and 0, without digits and when there are too many
+  bool take(char separator);
+  bool at_end() const { return at_line_end(text_); }
+
+ private:
+  const char *text_;
+};
+
 // Scripts rely on some commands to take the digits at the beginning of a word, and 0 for a word without any.
 inline ulong leading_hex(const char *text) { return hextoul(text, nullptr); }
 inline ulong leading_decimal(const char *text) { return dectoul(text, nullptr); }

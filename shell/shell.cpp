@@ -15,6 +15,9 @@
 namespace tarn {
 namespace {
 
+// Scripts and values may come from files with the line ends of other systems.
+constexpr char kSeparators[] = " \t\r\n";
+
 // What Enter on an empty line runs again: the last command with all its lines.
 char repeat_text[CLI_BUFFER_SIZE];
 char continuation_line[CLI_BUFFER_SIZE];
@@ -290,7 +293,7 @@ int run_input(ShellInput &input, int flags) {
     Pool pool;
     input.first_line = true;
     const char *separators = env_get("IFS");
-    ShellParser parser{input, flags, separators ? separators : " \t\n", pool};
+    ShellParser parser{input, flags, separators ? separators : kSeparators, pool};
     ShellParser::Result result = parser.parse();
     if (result == ShellParser::Result::syntax_error || result == ShellParser::Result::interrupted) {
       if (result == ShellParser::Result::interrupted) puts("<INTERRUPT>\n");

@@ -87,7 +87,6 @@ bool ShellParser::take_unquoted(int c) {
     finish_command(Join::sequence);
     return true;
   }
-  if (c == '\r' && input_.peek() == '\n') return true;  // a script with the line ends of other systems
   if (separators_[c]) return finish_word();
   if (c == '\'') return read_literal(c);
   if (c == '#' && word_.empty() && !word_quoted_) {

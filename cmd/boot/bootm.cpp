@@ -25,9 +25,10 @@ constexpr int kSubcommandStates[] = {BMST_START, BMST_LOADOS, BMST_RAMDISK, BMST
                                      BMST_BDT,   BMST_PREP,   BMST_FAKE,    BMST_GO};
 
 bool is_address(const char *argument) {
-  char *end;
-  hextoul(argument, &end);
-  return !*end || *end == '#' || *end == ':';
+  NumberParts in{argument};
+  u32 address;
+  in.take(16, &address);  // there may be none before a name
+  return in.at_end() || in.take('#') || in.take(':');
 }
 
 // Steps may be left out, but never repeated or run backwards.

@@ -37,19 +37,19 @@ class ChipAddress {
  public:
   constexpr ChipAddress() = default;
   ChipAddress(const char *chip, const char *address) {
-    char *end;
-    address_ = uint(hextoul(address, &end));
-    bool valid = parse_u32(chip, 16, &chip_) && end != address;
-    if (*end == '.' && end[1]) {
-      offset_len_ = end[1] - '0';
-      end += 2;
+    NumberParts in{address};
+    bool valid = parse_u32(chip, 16, &chip_) && in.take(16, &address_);
+    if (in.take('.')) {
+      u32 bytes;
+      valid &= in.take(10, &bytes) && bytes <= 3;
+      offset_len_ = int(bytes);
     }
-    if (!valid || *end) offset_len_ = kMalformed;
+    if (!valid || !in.at_end()) offset_len_ = kMalformed;
   }
 
   // Finds the chip. Otherwise gives the result with which the command ends, its message printed.
   int select(udevice **devp) const {
-    if (offset_len_ != kAsItIs && (offset_len_ < 0 || offset_len_ > 3)) return CMD_RET_USAGE;
+    if (offset_len_ == kMalformed) return CMD_RET_USAGE;
     if (int result = get_chip(chip_, devp)) return result;
     if (offset_len_ == kAsItIs) return 0;
     int error = i2c_set_chip_offset_len(*devp, offset_len_);

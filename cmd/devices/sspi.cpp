@@ -23,22 +23,27 @@ constinit struct {
 
 // "[<bus>:]<cs>[.<mode>][@<freq>]"
 bool parse_target(const char *text) {
-  char *at;
+  NumberParts in{text};
+  auto take_number = [&] {
+    u32 number;
+    in.take(10, &number);  // 0 where there is none
+    return number;
+  };
   request.bus = 0;
-  request.cs = dectoul(text, &at);
-  if (*at == ':') {
+  request.cs = take_number();
+  if (in.take(':')) {
     request.bus = request.cs;
-    request.cs = dectoul(at + 1, &at);
+    request.cs = take_number();
   }
-  if (*at == '.') request.mode = dectoul(at + 1, &at);
-  if (*at == '@') request.frequency = dectoul(at + 1, &at);
-  return !*at;
+  if (in.take('.')) request.mode = take_number();
+  if (in.take('@')) request.frequency = take_number();
+  return in.at_end();
 }
 
 bool parse_bytes(const char *digits) {
   constexpr std::string_view kDigits = "0123456789abcdef";
   memset(request.out, 0, sizeof request.out);
-  for (size_t i = 0; digits[i]; i++) {
+  for (size_t i = 0; !at_line_end(&digits[i]); i++) {
     size_t value = kDigits.find(digits[i] >= 'A' && digits[i] <= 'F' ? char(digits[i] + 'a' - 'A') : digits[i]);
     if (value == kDigits.npos) {
       printf("Hex conversion error on %c\n", digits[i]);

@@ -30,17 +30,13 @@ struct Part {
 // "N:first[-last]", all decimal
 bool parse_sectors(const char *text, Part *part) {
   const flash_info_t *info = &flash_info[0];
-  char *at;
-  if (dectoul(text, &at) != kBanks || *at != ':' || !flash_is_known(info)) return false;
-  const char *number = at + 1;
-  ulong first = dectoul(number, &at), last = first;
-  if (at == number) return false;
-  if (*at == '-') {
-    number = at + 1;
-    last = dectoul(number, &at);
-    if (at == number) return false;
-  }
-  if (*at || last < first || last >= info->sector_count) return false;
+  NumberParts in{text};
+  u32 bank, first, last;
+  if (!in.take(10, &bank) || bank != kBanks || !in.take(':') || !flash_is_known(info)) return false;
+  if (!in.take(10, &first)) return false;
+  last = first;
+  if (in.take('-') && !in.take(10, &last)) return false;
+  if (!in.at_end() || last < first || last >= info->sector_count) return false;
   part->first_sector = int(first);
   part->last_sector = int(last);
   return true;

@@ -32,12 +32,13 @@ struct Target {
 
 // "[bus:]cs"
 bool parse_chip_select(const char *text, Target *target) {
-  char *end;
-  target->cs = uint(simple_strtoul(text, &end, 0));
-  if (end == text) return false;
-  if (!*end) return true;
-  target->bus = target->cs;
-  return *end == ':' && parse_u32(end + 1, 0, &target->cs);
+  NumberParts in{text};
+  if (!in.take(0, &target->cs)) return false;
+  if (in.take(':')) {
+    target->bus = target->cs;
+    if (!in.take(0, &target->cs)) return false;
+  }
+  return in.at_end();
 }
 
 // So that it is scanned again. A chip that somebody works with stays as it is.

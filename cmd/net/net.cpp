@@ -13,6 +13,7 @@
 #include "net/eth_current.h"
 #include "net/fetch.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -22,10 +23,9 @@ std::optional<FetchRequest> read_request(proto_t protocol, int argc, char *const
   FetchRequest request{.network = {protocol}, .address = env_get_hex("loadaddr", image_load_addr)};
   if (argc > 3) return std::nullopt;
   if (argc < 2) return request;
-  char *end;
-  ulong address = hextoul(argv[1], &end);
-  bool is_address = argc == 3 || (end != argv[1] && !*end);
-  if (is_address) request.address = address;
+  ulong address;
+  bool is_address = argc == 3 || parse_ulong(argv[1], 16, &address);
+  if (is_address) request.address = leading_hex(argv[1]);
   if (argc == 3 || !is_address) request.file = argv[argc - 1];
   return request;
 }

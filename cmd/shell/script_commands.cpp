@@ -32,7 +32,7 @@ int do_exit(const cmd_tbl *, int, int argc, char *const argv[]) {
 // Up to three digits behind the point; anything else there makes the fraction worthless.
 ulong fraction_milliseconds(const char *digits) {
   ulong milliseconds = 0;
-  for (ulong unit = 100; unit && *digits; unit /= 10, ++digits) {
+  for (ulong unit = 100; unit && !at_line_end(digits); unit /= 10, ++digits) {
     if (!is_digit(*digits)) return 0;
     milliseconds += unit * ulong(*digits - '0');
   }

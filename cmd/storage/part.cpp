@@ -12,6 +12,7 @@
 #include "env/env.h"
 #include "lib/error_codes.h"
 #include "shell/command.h"
+#include "shell/numbers.h"
 
 namespace tarn {
 namespace {
@@ -83,11 +84,16 @@ int do_part_property(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (!desc) return CMD_RET_FAILURE;
 
   disk_partition info;
-  char *end;
-  int part = std::min<ulong>(simple_strtoul(argv[3], &end, 0), INT_MAX);
+  ulong number;
+  int part;
   bool found;
-  if (*end || end == argv[3]) found = (part = part_get_info_by_name(desc, argv[3], &info)) >= 0;
-  else found = !part_get_info(desc, part, &info);
+  if (parse_ulong(argv[3], 0, &number)) {
+    part = int(std::min<ulong>(number, INT_MAX));
+    found = !part_get_info(desc, part, &info);
+  } else {
+    part = part_get_info_by_name(desc, argv[3], &info);
+    found = part >= 0;
+  }
   if (!found) {
     printf("** No partition %s **\n", argv[3]);
     return CMD_RET_FAILURE;

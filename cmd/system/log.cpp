@@ -18,9 +18,8 @@ namespace {
 constexpr const char *kDefaultDriver = "console";
 
 log_level_t parse_log_level(const char *arg) {
-  char *end;
-  ulong number = dectoul(arg, &end);
-  if (end != arg && !*end) {
+  ulong number;
+  if (parse_ulong(arg, 10, &number)) {
     if (number <= LOGL_INFO) return log_level_t(number);
     printf("Only log levels <= %d are supported\n", LOGL_INFO);
     return LOGL_NONE;

@@ -75,6 +75,8 @@ unsigned long long simple_strtoull(const char *text, char **end, uint base);
 long simple_strtol(const char *text, char **end, uint base);
 ulong hextoul(const char *text, char **end);
 ulong dectoul(const char *text, char **end);
+// Whether nothing follows but the end of a line.
+[[nodiscard]] bool at_line_end(const char *text);
 // 0 when the whole text, the end of a line aside, is a number, else -EINVAL.
 [[nodiscard]] int strict_strtoul(const char *text, uint base, ulong *result);
 // With a size suffix such as "4k", "4KB" or "4KiB"; `end` is required.

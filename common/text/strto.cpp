@@ -47,15 +47,19 @@ long simple_strtol(const char *text, char **end, uint base) {
   return long(simple_strtoul(text, end, base));
 }
 
+bool at_line_end(const char *text) {
+  if (*text == '\r') ++text;  // from a file with the line ends of other systems
+  if (*text == '\n') ++text;
+  return !*text;
+}
+
 int strict_strtoul(const char *text, uint base, ulong *result) {
   *result = 0;
   const char *end = text;
   ulong value;
   // Behind a bare "0x" the parser has moved on without having seen a digit.
   if (!read_digits(end, base, &value) || end == text || !is_hex_digit(end[-1])) return -EINVAL;
-  if (*end == '\r') ++end;  // from a file with the line ends of other systems
-  if (*end == '\n') ++end;
-  if (*end) return -EINVAL;
+  if (!at_line_end(end)) return -EINVAL;
   *result = value;
   return 0;
 }

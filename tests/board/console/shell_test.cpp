@@ -1,6 +1,7 @@
 // From start-up to the prompt, and what a user does there.
 #include <variant>
 
+#include "simboard/media/cards/sd_card.h"
 #include "tests/board/session.h"
 
 extern "C" {
@@ -138,6 +139,21 @@ TEST(Prompt, EditsRepeatsAndInterrupts) {
   session.type("\3");
   session.expect(Session::kPrompt);
   EXPECT_EQ(session.run_command("echo $?"), "1\n");
+}
+
+TEST(Shell, NumbersMayEndLikeLinesOfOtherSystems) {
+  Session session = Session::booted({.spi_nor = true});
+  session.board().sd_slot().insert(std::make_shared<simboard::SdCard>(simboard::Image(16 << 20)));
+  const std::string_view settings = "one=1\r\nzero=0\r\nkernel=90001000\r\n";
+  session.write_memory(0x90000000, settings);
+  session.run_ok("env import -t 90000000 " + output_of("printf %x " + std::to_string(settings.size())));
+  session.run_ok("gpt write mmc 0 'name=first,size=1MiB'; i2c dev 0");
+  // A quoted variable keeps its last character, any other one loses it.
+  for (const char *command :
+       {"part start mmc 0 \"$one\"", "sf probe \"0:$zero\"", "log level \"$one\"", "i2c md 50 \"$zero\" 1",
+        "sspi \"0:$zero\" 8 9f", "sleep \"0.$one\"", "test x${one}x = 'x1 x'", "mii info \"$one\""})
+    session.run_ok(command);
+  EXPECT_TRUE(session.run_command("bootm \"$kernel\"").starts_with("Wrong Image")) << "and not the usage";
 }
 
 TEST(Shell, AScriptThatRunsItselfEndsAtThePrompt) {

@@ -37,5 +37,24 @@ TEST(Operands, MistypedNumbersAreRefused) {
   }
 }
 
+TEST(Operands, SeveralNumbersInOne) {
+  struct {
+    const char *text;
+    bool valid;
+    u32 first, second;
+  } cases[] = {{"12:34", true, 12, 34}, {"0x1f", true, 31, 0},      {"1:2\r\n", true, 1, 2}, {"3\r", true, 3, 0},
+               {"", false, 0, 0},       {"0x:1", false, 0, 1},      {"1:", false, 1, 0},     {"1:2x", false, 1, 2},
+               {"1\r:2", false, 1, 0},  {"4294967296", false, 0, 0}};
+  for (auto &c : cases) {
+    NumberParts in{c.text};
+    u32 first, second = 0;
+    bool valid = in.take(10, &first);
+    if (in.take(':') && !in.take(10, &second)) valid = false;
+    EXPECT_EQ(valid && in.at_end(), c.valid) << c.text;
+    EXPECT_EQ(first, c.first) << c.text;
+    EXPECT_EQ(second, c.second) << c.text;
+  }
+}
+
 }  // namespace
 }  // namespace tarn
