@@ -48,7 +48,10 @@ int button_gpio_bind(udevice *group) {
   for (ofnode node : ofnode_subnodes(dev_ofnode(group))) {
     if (!ofnode_is_enabled(node)) continue;
     const char *label = ofnode_read_string(node, "label");
-    if (!label) return -EINVAL;
+    if (!label) {
+      dev_err(group, "%s has no label\n", ofnode_get_name(node));
+      return -EINVAL;
+    }
     udevice *button;
     if (int error = device_bind_driver_to_node(group, "button_gpio", ofnode_get_name(node), node, &button))
       return error;

@@ -64,8 +64,8 @@ int run_bind_hooks(udevice *dev) {
   return err;
 }
 
-int bind(udevice *parent, const driver *drv, const char *name, void *plat, ulong driver_data, ofnode node,
-         udevice **devp) {
+int create(udevice *parent, const driver *drv, const char *name, void *plat, ulong driver_data, ofnode node,
+           udevice **devp) {
   if (devp) *devp = nullptr;
   if (!name) return -EINVAL;
   uclass *uc;
@@ -106,6 +106,17 @@ int bind(udevice *parent, const driver *drv, const char *name, void *plat, ulong
   if (devp) *devp = dev;
   record.release()->flags_ |= DEVF_BOUND;
   return 0;
+}
+
+// A node that fails stops the start, so whoever wrote the device tree must learn which one it is.
+int bind(udevice *parent, const driver *drv, const char *name, void *plat, ulong driver_data, ofnode node,
+         udevice **devp) {
+  int err = create(parent, drv, name, plat, driver_data, node, devp);
+  if (!err || err == -ENODEV || !ofnode_valid(node)) return err;  // the driver may decline a node
+  char path[200];
+  log_warning(LOGC_DM, "Device tree node '%s' can't be used: %dE\n",
+              ofnode_get_path(node, path, sizeof path) ? name : path, err);
+  return err;
 }
 
 }  // namespace

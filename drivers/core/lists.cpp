@@ -99,7 +99,8 @@ int lists_bind_fdt(udevice *parent, ofnode node, udevice **devp, const driver *o
     if (err == -ENODEV) continue;  // the driver declines this node
     if (err) {
       log_warning(LOGC_DM, "Error binding driver '%s': %d\n", drv->name, err);
-      return err;
+      // Before relocation nobody sees the message. The scan after it fails at the same node, and stops the start.
+      return pre_reloc_only ? 0 : err;
     }
     if (devp) *devp = dev;
     return 0;

@@ -157,16 +157,27 @@ TEST(Startup, AFailingStepStopsTheBoard) {
   EXPECT_EQ(session.transcript().size(), length + 2);  // the end of the line
 }
 
-// The earlier stage leaves how the board was started in a register that survives a reset; the loader acts on a forced
-// mode once and clears it.
-// Before there is a console nobody would learn why the board is dead.
-TEST(Startup, MistakesInSuppliesAreReported) {
-  Session session({.tree = board_tree_with("firmware { scmi { protocol@17 { regulators { regulator@1 {"
-                                           "regulator-name = \"sdcard-io\"; }; }; }; }; };")});
-  session.expect("Error binding driver 'scmi-over-smccc': -22");
-  session.expect("### ERROR ### Please RESET the board ###");
+// Who adapts a device tree learns which node stops the start, even if it is wanted before there is a console.
+TEST(Startup, NodesThatStopTheStartAreNamed) {
+  const char *two_names = "compatible = \"regulator-fixed\"; regulator-name = \"3V3\"; bootph-all;";
+  const std::pair<std::string, std::string> cases[] = {
+      {"firmware { scmi { protocol@17 { regulators { regulator@1 { regulator-name = \"sdcard-io\"; }; }; }; }; };",
+       "regulator@1: regulator@0 has the name 'sdcard-io', too"},
+      {std::string("supply-a {") + two_names + "}; supply-b {" + two_names + "};",
+       "node '/supply-b' can't be used: -22"},
+      {"gpio-keys { bootph-all; power { linux,code = <1>; }; };", "gpio-keys: power has no label"},
+      {"soc@0 { bus@42080000 { display-controller@48010000 { /delete-property/ bootph-all; status = \"okay\"; }; }; };",
+       "node '/soc@0/bus@42080000/display-controller@48010000' can't be used: -28"}};
+  for (auto &[nodes, message] : cases) {
+    Session session({.tree = board_tree_with(nodes)});
+    session.expect(message);
+    session.expect("Error binding driver '");
+    session.expect("### ERROR ### Please RESET the board ###");
+  }
 }
 
+// The earlier stage leaves how the board was started in a register that survives a reset; the loader acts on a forced
+// mode once and clears it.
 TEST(Startup, ForcedModeIsTakenOnce) {
   constexpr uint64_t kBootContext = simboard::Tamp::kBase + simboard::Tamp::kBootContext;
   Session session({.presets = {{kBootContext, 0xabcd6001}}});

@@ -37,7 +37,11 @@ const udevice *find_by_platname(const char *name, const udevice *except) {
 
 int regulator_post_bind(udevice *dev) {
   const char *name = dev_read_string(dev, "regulator-name") ?: dev_read_name(dev);
-  if (!name || find_by_platname(name, dev)) return -EINVAL;
+  if (!name) return -EINVAL;
+  if (const udevice *other = find_by_platname(name, dev)) {
+    dev_err(dev, "%s has the name '%s', too\n", other->name, name);
+    return -EINVAL;
+  }
   constraints(dev)->name = name;
   return 0;
 }
