@@ -5,6 +5,7 @@
 #include <span>
 #include <string_view>
 
+#include "common/text/charset.h"
 #include "common/text/format.h"
 
 namespace tarn {
@@ -15,15 +16,18 @@ class BoundedText {
 
   template <class... Arguments>
   void add(Format<Arguments...> format, Arguments... arguments) {
+    if (is_cut_) return;  // a gap in the text would mislead
     char *next = &buffer_[length_];
     int whole = snprintf(next, left(), runtime_format(format.text), arguments...);
     if (whole < 0 || size_t(whole) >= left()) is_cut_ = true;
     length_ += strlen(next);
+    if (is_cut_) length_ = utf8_whole_length({buffer_.data(), length_});
+    buffer_[length_] = 0;
   }
 
   // The whole part or nothing of it.
   [[nodiscard]] bool append(std::string_view part) {
-    if (part.size() >= left()) return false;
+    if (is_cut_ || part.size() >= left()) return false;
     std::memcpy(&buffer_[length_], part.data(), part.size());
     length_ += part.size();
     buffer_[length_] = 0;

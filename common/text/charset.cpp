@@ -107,6 +107,15 @@ s32 utf8_get(const char **source) {
   });
 }
 
+size_t utf8_whole_length(std::string_view text) {
+  size_t start = text.size();  // of the last character
+  while (start && (text[start - 1] & 0xc0) == 0x80) --start;
+  if (!start) return text.size();
+  u8 first = text[--start];
+  size_t length = first >= 0xf0 ? 4 : first >= 0xe0 ? 3 : first >= 0xc0 ? 2 : 1;
+  return text.size() - start < length ? start : text.size();
+}
+
 int utf8_put(s32 code, char **destination) {
   if (!destination || !*destination || !is_encodable(code)) return -1;
   size_t length = utf8_length(code);

@@ -2,6 +2,8 @@
 // text, -1 an invalid sequence. Counts are code points unless said otherwise.
 #pragma once
 
+#include <string_view>
+
 #include "lib/types.h"
 
 namespace tarn {
@@ -10,6 +12,8 @@ s32 utf8_get(const char **source);
 int utf8_put(s32 code, char **destination);
 s32 utf16_get(const char16_t **source);
 int utf16_put(s32 code, char16_t **destination);
+// The length without a last character of which the end is missing.
+size_t utf8_whole_length(std::string_view text);
 // 1 when no key is waiting.
 [[nodiscard]] int console_read_unicode(s32 *code);
 

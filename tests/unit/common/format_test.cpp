@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include "common/text/bounded_text.h"
 #include "common/text/net_address.h"
 #include "lib/error_codes.h"
 #include "platform.h"
@@ -102,6 +103,20 @@ TEST(Format, CutsAtTheBuffersEnd) {
   EXPECT_EQ(stored(text, sizeof text, "a%pZ", text), 0);
   std::string long_text(2000, 'z');
   EXPECT_EQ(printed([&] { EXPECT_EQ(tarn::printf("%s", long_text.c_str()), 1043); }).size(), 1043u);
+}
+
+TEST(Format, GrowingTextIsCutBetweenCharacters) {
+  const std::string text = "a\u00e4\u20ac\U0001f600z";  // of 1, 2, 3, 4 and 1 bytes
+  const size_t whole[] = {0, 1, 1, 3, 3, 3, 6, 6, 6, 6, 10, 11};
+  for (size_t room = 0; room < std::size(whole); ++room) {
+    char buffer[16];
+    BoundedText cut{{buffer, room + 1}};
+    cut.add("%s", text.c_str());
+    EXPECT_EQ(cut.view(), text.substr(0, whole[room]));
+    EXPECT_EQ(cut.is_cut(), room < text.size());
+    cut.add("!");
+    EXPECT_EQ(buffer, text.substr(0, whole[room])) << "nothing follows a gap";
+  }
 }
 
 TEST(Format, SizesAndGroupedNumbers) {
