@@ -115,6 +115,11 @@ class Attributes {
   const char *text_ = nullptr;
 };
 
+int built_in_type(const char *name) {
+  Attributes attributes{name, nullptr, kBuiltInFlags};
+  return env_parse_flags_to_bin(attributes.text()) & EF_TYPE_MASK;
+}
+
 bool is_decimal(const char *text) {
   while (is_digit(*text)) ++text;
   return !*text;
@@ -301,7 +306,8 @@ int env_flags_validate(const env_entry *item, const char *newval, env_op op, int
   if (op != env_op_delete && !has_type(newval, type)) {
     printf("## Error: flags type check failure for \"%s\" <= \"%s\" (type: %c)\n", item->key, newval,
            kTypeLetters[type]);
-    return -1;
+    // A stored variable outlives a list that gives it the wrong type.
+    if (!(flag & HF_EXTERNAL) || type == built_in_type(item->key)) return -1;
   }
   if (flag & HF_FORCE) return 0;
 

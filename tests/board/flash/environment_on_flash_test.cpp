@@ -65,10 +65,12 @@ TEST_P(EnvironmentOnFlash, IsSavedLoadedAndErased) {
 // A list of protected variables only counts from the next start on, and only where it can be read before all others.
 // Boards have stored lists that nobody has noticed: these must not begin to refuse settings.
 TEST_P(EnvironmentOnFlash, ProtectionFollowsTheMedium) {
-  session.run_ok("setenv fixed 1; setenv bootcmd 'echo booted'; setenv .flags 'fixed:dr,boot.*:sr,later:sr'; saveenv");
+  session.run_ok(
+      "setenv fixed 1; setenv text a; setenv bootcmd 'echo booted'"
+      "; setenv .flags 'fixed:dr,text:d,boot.*:sr,later:sr'; saveenv");
   session.cycle_power();
   session.boot_to_prompt();
-  EXPECT_EQ(session.run_command("echo $fixed $bootcmd"), "1 echo booted\n");
+  EXPECT_EQ(session.run_command("echo $fixed $text $bootcmd"), "1 a echo booted\n");
   const bool counts = GetParam().context == kFromHyperFlash;
   for (const char *name : {"fixed", "bootcmd", "later"})
     EXPECT_EQ(session.run_command(std::string("setenv ") + name + " 2").contains("## Error: Can't"), counts) << name;
