@@ -13,6 +13,6 @@ struct efi_dt_fixup_protocol {
 };
 constexpr u64 EFI_DT_FIXUP_PROTOCOL_REVISION = 0x10000;
 
-inline constexpr efi_guid_t efi_dt_fixup_protocol_guid = "c6ba9ee7-30d2-4664-95ed-4b4693f81f7a"_guid;
+inline constexpr efi_guid_t efi_dt_fixup_protocol_guid = "e617d64c-fe08-46da-f4dc-bbd5870c7300"_guid;
 
 }  // namespace tarn

@@ -11,6 +11,9 @@ extern size_t efi_memory_map_key;
 
 [[nodiscard]] int efi_memory_init();
 [[nodiscard]] efi_status_t efi_add_memory_map(u64 start, u64 size, int memory_type);
+// For what a device tree reserves. Runtime services in there stay what they are: an operating system that doesn't find
+// them in the map crashes when it calls them.
+[[nodiscard]] efi_status_t efi_reserve_memory(u64 start, u64 size, int memory_type);
 [[nodiscard]] efi_status_t efi_add_memory_map_pg(u64 start, u64 pages, int memory_type, bool overlap_only_ram);
 
 [[nodiscard]] efi_status_t efi_allocate_pages(int type, int memory_type, size_t pages, u64 *memory);

@@ -108,6 +108,21 @@ efi_status_t efi_add_memory_map(u64 start, u64 size, int memory_type) {
   return efi_add_memory_map_pg(first, efi_size_in_pages(size + (start - first)), memory_type, false);
 }
 
+efi_status_t efi_reserve_memory(u64 start, u64 size, int memory_type) {
+  const u64 end = (start >> EFI_PAGE_SHIFT) + efi_size_in_pages(size + start % EFI_PAGE_SIZE);
+  for (u64 first = start >> EFI_PAGE_SHIFT, next; first < end; first = next) {
+    const auto runtime = std::ranges::find_if(known_ranges(), [&](const PageRange &range) {
+      return attributes_of(range.type) & EFI_MEMORY_RUNTIME && range.end > first && range.first < end;
+    });
+    const bool found = runtime != known_ranges().end();
+    const u64 stop = found ? std::max(first, runtime->first) : end;
+    next = found ? runtime->end : end;
+    efi_status_t status = efi_add_memory_map_pg(first << EFI_PAGE_SHIFT, stop - first, memory_type, false);
+    if (status != EFI_SUCCESS) return status;
+  }
+  return EFI_SUCCESS;
+}
+
 u64 efi_find_free_memory(u64 length, u64 max_addr) {
   max_addr = align_down(max_addr, EFI_PAGE_SIZE);
   for (size_t i = range_count; i--;) {

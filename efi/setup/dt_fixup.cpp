@@ -21,8 +21,8 @@
 namespace tarn {
 namespace {
 
-void efi_reserve_memory(u64 addr, u64 size, bool nomap) {
-  if (efi_add_memory_map(addr, size, nomap ? EFI_RESERVED_MEMORY_TYPE : EFI_BOOT_SERVICES_DATA) != EFI_SUCCESS)
+void reserve(u64 addr, u64 size, bool nomap) {
+  if (efi_reserve_memory(addr, size, nomap ? EFI_RESERVED_MEMORY_TYPE : EFI_BOOT_SERVICES_DATA) != EFI_SUCCESS)
     log_err(LOGC_EFI, "Reserved memory mapping failed addr %llx size %llx\n", static_cast<unsigned long long>(addr),
             static_cast<unsigned long long>(size));
 }
@@ -68,7 +68,7 @@ constinit efi_dt_fixup_protocol efi_dt_fixup_prot = {EFI_DT_FIXUP_PROTOCOL_REVIS
 void efi_carve_out_dt_rsv(void *fdt) {
   for (int i = 0; i < fdt_num_mem_rsv(fdt); ++i) {
     u64 address, size;
-    if (!fdt_get_mem_rsv(fdt, i, &address, &size)) efi_reserve_memory(address, size, true);
+    if (!fdt_get_mem_rsv(fdt, i, &address, &size)) reserve(address, size, true);
   }
   int parent = fdt_path_offset(fdt, "/reserved-memory");
   int node;
@@ -76,7 +76,7 @@ void efi_carve_out_dt_rsv(void *fdt) {
     fdt_size_t size;
     fdt_addr_t address = fdtdec_get_addr_size_auto_parent(fdt, parent, node, "reg", 0, &size, false);
     if (address != FDT_ADDR_T_NONE && fdtdec_get_is_enabled(fdt, node))
-      efi_reserve_memory(address, size, must_stay_unmapped(fdt, node));
+      reserve(address, size, must_stay_unmapped(fdt, node));
   }
 }
 

@@ -65,7 +65,7 @@ constexpr NamedGuid named_guids[] = {
     {"Random Number Generator", guid("3152bca5-eade-433d-862e-c01cdc291f44")},
     {"Simple Network", guid("a19832b9-ac25-11d3-9a2d-0090273fc14d")},
     {"PXE Base Code", guid("03c4e603-ac28-11d3-9a2d-0090273fc14d")},
-    {"Device-Tree Fixup", guid("c6ba9ee7-30d2-4664-95ed-4b4693f81f7a")},
+    {"Device-Tree Fixup", guid("e617d64c-fe08-46da-f4dc-bbd5870c7300")},
     {"TCG2", guid("607f766c-7455-42be-930b-e4d76db2720f")},
     {"System Partition", guid("c12a7328-f81f-11d2-ba4b-00a0c93ec93b")},
     {"Firmware Management", guid("86c77a67-0b97-4633-a187-49104d0685c7")},

@@ -26,7 +26,7 @@ ARGUMENTS = "earlycon=pl011,0x9000000 console=ttyAMA0 panic=-1 greeting=hello"
 EMULATOR = ["qemu-system-aarch64", "-M", "virt,virtualization=on", "-cpu", "cortex-a57", "-m", "1536", "-nic", "none"]
 
 # Continued in the emulator, which takes long. Of the others it is known that their kernel finds the same.
-EMULATED = ("card", "nand", "network", "bootefi", "fastboot", "bootm-fit")
+EMULATED = ("card", "nand", "network", "bootefi", "systemd-boot", "fastboot", "bootm-fit")
 
 # Programs for UEFI that start the kernel on their own.
 LOADERS = ("systemd-boot", "grub")
@@ -53,6 +53,10 @@ def make_tree(folder):
     source = run("dtc", "-q", "-I", "dtb", "-O", "dts", f"{folder}/machine.dtb").decode()
     source = re.sub(r'model = "[^"]*"', 'model = "Q-Tarn test machine"', source, count=1)
     run("dtc", "-q", "-O", "dtb", "-o", f"{folder}/tree", input=source.encode())
+    # Another board's: what it reserves holds this loader's runtime services.
+    source += """/ { reserved-memory { #address-cells = <2>; #size-cells = <2>; ranges;
+        firmware@9f000000 { reg = <0 0x9f000000 0 0x1000000>; no-map; }; }; };"""
+    run("dtc", "-q", "-O", "dtb", "-o", f"{folder}/reserving-tree", input=source.encode())
 
 
 def legacy_image(data, load, name):
@@ -273,7 +277,8 @@ def make_system_partition(build, folder, name):
     if name == "systemd-boot":
         program = f"{loaders}/systemd-bootaa64.efi"
         settings = {"loader.conf": "timeout 1\ndefault linux\n",
-                    "linux.conf": f"title Linux\nlinux /Image\ninitrd /ramdisk\noptions {ARGUMENTS}\n"}
+                    "linux.conf": f"title Linux\nlinux /Image\ninitrd /ramdisk\ndevicetree /tree\n"
+                                  f"options {ARGUMENTS}\n"}
         places = {"loader.conf": "loader/loader.conf", "linux.conf": "loader/entries/linux.conf"}
     else:
         program = f"{folder}/grub.efi"
@@ -287,7 +292,7 @@ def make_system_partition(build, folder, name):
         with open(f"{folder}/{file_name}", "w") as file:
             file.write(text)
     files = {program: "EFI/BOOT/BOOTAA64.EFI", f"{folder}/Image": "Image", f"{folder}/ramdisk": "ramdisk",
-             **{f"{folder}/{file_name}": place for file_name, place in places.items()}}
+             f"{folder}/reserving-tree": "tree", **{f"{folder}/{file_name}": place for file_name, place in places.items()}}
     size = sum(os.path.getsize(path) for path in files) // MIB + 8
     for path, length in ((card, size + 2), (partition, size)):
         with open(path, "wb") as file:
@@ -356,10 +361,12 @@ def ways(folder):
 
 
 def check_log(way, console, log, arguments):
+    if way == "systemd-boot":
+        arguments = f"initrd=\\ramdisk {arguments}"
     for expected in (f"cmdline: {arguments}\n", "model: Q-Tarn test machine", "version: 2023.10-vexor-r3.1-vsk1",
                      "init is done"):
         assert expected in log, f"{way}: the kernel did not say {expected!r}\n{console}\n{log[-3000:]}"
-    if way == "bootefi":  # its last word was a reset by the firmware
+    if way in ("bootefi", "systemd-boot"):  # it goes on calling the firmware
         assert "efi: EFI v2.100 by Das Q-Tarn" in log and "Registered efivars operations" in log, log
     memory = int(re.search(r"memory: (\d+) MiB", log)[1])
     assert 400 < memory < 512, f"{memory} MiB of 512"
@@ -391,7 +398,7 @@ def main():
             if way == "card":
                 check_instructions(folder, way)
             # The boot loaders hand on the board's own tree, whose devices the emulator lacks.
-            log = go_on(folder, way) if way in EMULATED or (options.way and way not in LOADERS) else ""
+            log = go_on(folder, way) if way in EMULATED or (options.way and way != "grub") else ""
             os.unlink(f"{folder}/{way}/ram.bin")
             if options.show:
                 print(console + log)

@@ -22,7 +22,13 @@ TEST_F(Allocator, KeepsTheMapOfEveryPage) {
     bool inside = first + pages <= kPages;
     auto range = [&] { return std::span{model}.subspan(first, pages); };
     auto all = [&](int type) { return std::ranges::all_of(range(), [&](int t) { return t == type; }); };
-    if (below(2)) {
+    if (inside && !below(8)) {  // what lies in it, or across its ends, may be runtime services
+      const u64 from = below(EFI_PAGE_SIZE), cut = below(EFI_PAGE_SIZE - from);
+      ASSERT_EQ(efi_reserve_memory(address + from, pages * EFI_PAGE_SIZE - from - cut, EFI_RESERVED_MEMORY_TYPE),
+                EFI_SUCCESS);
+      std::ranges::replace_if(
+          range(), [](int type) { return type != EFI_RUNTIME_SERVICES_DATA; }, EFI_RESERVED_MEMORY_TYPE);
+    } else if (below(2)) {
       int type = int(below(2)) ? EFI_LOADER_DATA : EFI_RUNTIME_SERVICES_DATA;
       bool expected = inside && all(EFI_CONVENTIONAL_MEMORY);
       ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ADDRESS, type, pages, &address) == EFI_SUCCESS, expected);
