@@ -4,6 +4,7 @@
 #include "arch/global_data.h"
 #include "boot/image.h"
 #include "boot/standard/bootmeth.h"
+#include "common/console/log.h"
 #include "common/events/event.h"
 #include "common/heap/heap.h"
 #include "common/heap/owner.h"
@@ -12,6 +13,7 @@
 #include "drivers/core/device.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
+#include "memory_map/ram.h"
 #include "net/fetch.h"
 #include "shell/cli.h"
 #include "shell/command.h"
@@ -37,11 +39,22 @@ int distro_efi_check(udevice *, bootflow_iter *iter) {
   return iter->method_flags & BOOTFLOW_METHF_PXE_ONLY ? -EPROTONOSUPPORT : 0;
 }
 
+// The usual place, unless the program is so large that it needs that as well. 0 when there is none.
+ulong place_for_tree(ulong program, int program_size) {
+  constexpr ulong kAlignment = 64 * KiB;
+  const ulong usual = env_get_hex("fdt_addr_r", 0), end = program + ulong(program_size);
+  if (usual && (end <= usual || usual + kLargestTree <= program)) return usual;
+  for (ulong place : {align_up(end, kAlignment), align_down(program - kLargestTree, kAlignment)})
+    if (ram_is_free(place, kLargestTree)) return place;
+  log_err(LOGC_BOOT, "** No memory for a device tree beside the program **\n");
+  return 0;
+}
+
 // Without a tree the loader's own one serves.
 int find_tree(fs::Volume &volume, bootflow *bflow) {
   const char *file = env_get("fdtfile");
-  if (!file) return 0;
-  ulong address = env_get_hex("fdt_addr_r", 0);
+  const ulong address = file ? place_for_tree(env_get_hex("kernel_addr_r", 0), bflow->size) : 0;
+  if (!address) return 0;
   for (const char *prefix : {"/dtb", "", "/dtb/current"}) {
     free(bflow->fdt_fname);
     bflow->fdt_fname = tree_name(prefix, file);
@@ -63,6 +76,19 @@ int distro_efi_try_bootflow_files(bootflow *bflow) {
   if (int error = bootmeth_try_file(bflow, *volume, nullptr, kApplication)) return error;
   bflow->state = BOOTFLOWST_READY;  // read only when it boots
   return find_tree(*volume, bflow);
+}
+
+int fetch_tree(bootflow *bflow, ulong program) {
+  const char *file = env_get("fdtfile");
+  const ulong address = file ? place_for_tree(program, bflow->size) : 0;
+  if (!address) return 0;
+  bflow->fdt_fname = tree_name("/dtb", file);
+  if (!bflow->fdt_fname) return -ENOMEM;
+  auto size = net_fetch({.address = address, .file = bflow->fdt_fname});
+  if (!size || !*size) return 0;
+  bflow->fdt_size = int(*size);
+  bflow->fdt_addr = address;
+  return 0;
 }
 
 // A variable that has another value for a while.
@@ -99,19 +125,8 @@ int distro_efi_read_bootflow_net(bootflow *bflow) {
   if (!*size) return -EINVAL;
   bflow->size = int(*size);
   announce_file_loaded({"Net", "", bflow->fname ? bflow->fname : "", reinterpret_cast<void *>(address), *size});
-
-  ulong tree_address = env_get_hex("fdt_addr_r", 0);
-  const char *file = env_get("fdtfile");
-  if (!tree_address) return -EINVAL;
-  if (!file) return -ENOENT;
-  bflow->fdt_fname = tree_name("/dtb", file);
-  if (!bflow->fdt_fname) return -ENOMEM;
-  if (auto tree = net_fetch({.address = tree_address, .file = bflow->fdt_fname})) {
-    bflow->fdt_size = int(*tree);
-    bflow->fdt_addr = tree_address;
-  }
   bflow->state = BOOTFLOWST_READY;
-  return 0;
+  return fetch_tree(bflow, address);
 }
 
 int distro_efi_read_bootflow(udevice *dev, bootflow *bflow) {
@@ -131,13 +146,10 @@ int load_application(udevice *dev, bootflow *bflow, ulong address) {
 }
 
 int distro_efi_boot(udevice *dev, bootflow *bflow) {
-  ulong kernel = env_get_hex("kernel_addr_r", 0), tree;
-  if (is_network(bflow->dev)) {
-    tree = env_get_hex("fdt_addr_r", 0);
-  } else {
+  const ulong kernel = env_get_hex("kernel_addr_r", 0);
+  if (!is_network(bflow->dev))
     if (int error = load_application(dev, bflow, kernel)) return error;
-    tree = bflow->fdt_addr ? bflow->fdt_addr : ulong(gd->fdt_blob);
-  }
+  const ulong tree = bflow->fdt_addr ? bflow->fdt_addr : ulong(gd->fdt_blob);
   char command[60];
   snprintf(command, sizeof command, "bootefi %lx %lx", kernel, tree);
   return run_command(command, 0) ? -EINVAL : 0;

@@ -1,0 +1,50 @@
+// Programs that reach over the place for device trees, and trees that are not there.
+#include "tests/board/efi/system_partition.h"
+#include "tests/board/net/served_folder.h"
+
+namespace tarn {
+namespace {
+
+class LargeProgram : public testing::Test {
+ protected:
+  // The program fills the room up to the usual place of the tree and much of what is behind.
+  LargeProgram() {
+    card_.run("cp " GUEST_PROGRAMS "/program.bin program && truncate -s 300K program");
+    card_.run("echo '/dts-v1/; / { model = \"from the same place\"; };' | dtc -O dtb -o tree");
+    session_.run_ok("setenv kernel_addr_r 90000000; setenv fdt_addr_r 90010000; setenv fdtfile board.dtb");
+  }
+
+  // Starts it with "bootflow scan", and tells whose device tree it was given.
+  std::string model_after_scan(const std::string &device) {
+    const std::string output = session_.run_command("setenv boot_targets " + device + "; bootflow scan", 600 * kSecond);
+    EXPECT_NE(output.find("## Application failed, r = 42"), output.npos) << output;
+    const std::string tables = session_.run_ok("efidebug tables");
+    const size_t line = tables.rfind('\n', tables.find("b1b621d5"));
+    session_.run_ok("fdt addr " + tables.substr(line + 1, 16));
+    return session_.run_ok("fdt print / model");
+  }
+
+  SystemPartition card_;
+  Session session_ = Session::booted();
+};
+
+TEST_F(LargeProgram, GetsItsTreeFromTheCard) {
+  card_.put("program", "/efi/boot/bootaa64.efi");
+  card_.put("tree", "/dtb/board.dtb");
+  session_.board().sd_slot().insert(std::make_shared<simboard::SdCard>(
+      simboard::Image(card_.folder + "/card", simboard::Image::Changes::kKeptInMemory)));
+  EXPECT_EQ(model_after_scan("mmc0"), "model = \"from the same place\"\n");
+}
+
+TEST_F(LargeProgram, GetsItsTreeFromTheNetworkOrTheBoardsOwn) {
+  ServedFolder folder;
+  std::filesystem::copy_file(card_.folder + "/program", folder.path() / "program.efi");
+  session_.board().ethernet.plug_into(folder.network("program.efi"));
+  EXPECT_EQ(model_after_scan("dhcp"), "model = \"Vaskel tessaro_vexor2 module\"\n");
+  create_directories(folder.path() / "dtb");
+  std::filesystem::copy_file(card_.folder + "/tree", folder.path() / "dtb/board.dtb");
+  EXPECT_EQ(model_after_scan("dhcp"), "model = \"from the same place\"\n");
+}
+
+}  // namespace
+}  // namespace tarn
