@@ -1,4 +1,8 @@
 // Disks that an application provides become block devices of the loader, with their partitions and file systems.
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
 #include "common/console/log.h"
 #include "common/events/event.h"
 #include "common/heap/owner.h"
@@ -24,15 +28,35 @@ struct Transfer {
 };
 constinit const Transfer *innermost = nullptr;
 
-ulong transfer(udevice *dev, efi_status_t (*efi_block_io::*operation)(efi_block_io *, u32, u64, size_t, void *),
-               lbaint_t start, lbaint_t count, void *buffer) {
+using Operation = efi_status_t (*efi_block_io::*)(efi_block_io *, u32, u64, size_t, void *);
+
+bool ask_application(udevice *dev, Operation operation, lbaint_t start, size_t size, void *buffer) {
   efi_block_io *io = plat<efi_blk_plat>(dev)->io;
-  size_t size = count * io->media->block_size;
   const Transfer transfer{dev, innermost};
   innermost = &transfer;
   efi_status_t status = efi_call(io->*operation, io, io->media->media_id, start, size, buffer);
   innermost = transfer.outer;
-  return status == EFI_SUCCESS ? count : 0;
+  return status == EFI_SUCCESS;
+}
+
+// Applications may refuse buffers that aren't aligned as they wish, and the loader's callers know nothing of that.
+ulong transfer(udevice *dev, Operation operation, lbaint_t start, lbaint_t count, void *buffer) {
+  const efi_block_io_media &media = *plat<efi_blk_plat>(dev)->io->media;
+  const size_t block = media.block_size, alignment = media.io_align;
+  if (!std::has_single_bit(alignment) || reinterpret_cast<u64>(buffer) % alignment == 0)
+    return ask_application(dev, operation, start, count * block, buffer) ? count : 0;
+  const lbaint_t most = std::min<lbaint_t>(count, std::max<lbaint_t>(64 * KiB / block, 1));
+  HeapPtr<u8> aligned{static_cast<u8 *>(memalign(alignment, most * block))};
+  if (!aligned) return 0;
+  const bool writes = operation == &efi_block_io::write_blocks;
+  for (lbaint_t done = 0; done < count; done += most) {
+    u8 *piece = static_cast<u8 *>(buffer) + done * block;
+    const size_t size = std::min(count - done, most) * block;
+    if (writes) memcpy(aligned.get(), piece, size);
+    if (!ask_application(dev, operation, start + done, size, aligned.get())) return 0;
+    if (!writes) memcpy(piece, aligned.get(), size);
+  }
+  return count;
 }
 
 ulong efi_bl_read(udevice *dev, lbaint_t start, lbaint_t count, void *buffer) {

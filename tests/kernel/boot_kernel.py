@@ -271,41 +271,61 @@ def make_card(folder):
     os.unlink(partition)
 
 
-def make_system_partition(build, folder, name):
-    """An SD card whose EFI system partition holds somebody else's boot loader, where every firmware looks for one."""
-    loaders, partition, card = f"{build}/kernel/loaders", f"{folder}/partition", f"{folder}/{name}.img"
-    if name == "systemd-boot":
-        program = f"{loaders}/systemd-bootaa64.efi"
-        settings = {"loader.conf": "timeout 1\ndefault linux\n",
-                    "linux.conf": f"title Linux\nlinux /Image\ninitrd /ramdisk\ndevicetree /tree\n"
-                                  f"options {ARGUMENTS}\n"}
-        places = {"loader.conf": "loader/loader.conf", "linux.conf": "loader/entries/linux.conf"}
-    else:
-        program = f"{folder}/grub.efi"
-        settings = {"grub.cfg": f"linux /Image {ARGUMENTS}\ninitrd /ramdisk\nboot\n"}
-        places = {"grub.cfg": "grub/grub.cfg"}
-        with open(f"{folder}/first.cfg", "w") as file:
-            file.write("search --file /grub/grub.cfg --set=root\nset prefix=($root)/grub\nconfigfile $prefix/grub.cfg\n")
-        run(f"{loaders}/grub-mkimage", "-d", f"{loaders}/arm64-efi", "-O", "arm64-efi", "-p", "/grub", "-c",
-            f"{folder}/first.cfg", "-o", program, "normal", "linux", "configfile", "search", "part_gpt", "fat")
-    for file_name, text in settings.items():
-        with open(f"{folder}/{file_name}", "w") as file:
-            file.write(text)
-    files = {program: "EFI/BOOT/BOOTAA64.EFI", f"{folder}/Image": "Image", f"{folder}/ramdisk": "ramdisk",
-             f"{folder}/reserving-tree": "tree", **{f"{folder}/{file_name}": place for file_name, place in places.items()}}
+def make_volume(volume, files):
+    """A FAT file system with these files, each with its place in there; returns its size in MiB."""
     size = sum(os.path.getsize(path) for path in files) // MIB + 8
-    for path, length in ((card, size + 2), (partition, size)):
-        with open(path, "wb") as file:
-            file.truncate(length * MIB)
-    run("sgdisk", f"--new=1:{MIB // 512}:+{size}M", "--typecode=1:ef00", card, **TOOLS)
-    run("mkfs.vfat", partition, **TOOLS)
+    with open(volume, "wb") as file:
+        file.truncate(size * MIB)
+    run("mkfs.vfat", volume, **TOOLS)
     folders = {os.path.dirname(place) for place in files.values()} - {""}
     for path in sorted(folders | {os.path.dirname(path) for path in folders} - {""}):
-        run("mmd", "-i", partition, f"::/{path}")
+        run("mmd", "-i", volume, f"::/{path}")
     for path, place in files.items():
-        run("mcopy", "-i", partition, path, f"::/{place}")
-    run("dd", f"if={partition}", f"of={card}", "bs=1M", "seek=1", "conv=notrunc,sparse")
-    os.unlink(partition)
+        run("mcopy", "-i", volume, path, f"::/{place}")
+    return size
+
+
+def make_boot_card(card, partitions):
+    """An SD card with a FAT partition for each type and its files."""
+    start, volume = 1, f"{card}.volume"
+    with open(card, "wb") as file:
+        file.truncate((2 + sum(sum(map(os.path.getsize, files)) // MIB + 8 for _, files in partitions)) * MIB)
+    for number, (kind, files) in enumerate(partitions, 1):
+        size = make_volume(volume, files)
+        run("sgdisk", f"--new={number}:{start}M:+{size}M", f"--typecode={number}:{kind}", card, **TOOLS)
+        run("dd", f"if={volume}", f"of={card}", "bs=1M", f"seek={start}", "conv=notrunc,sparse")
+        start += size
+    os.unlink(volume)
+
+
+def write_text(path, text):
+    with open(path, "w") as file:
+        file.write(text)
+    return path
+
+
+def make_systemd_card(build, folder):
+    """The boot menu in the EFI system partition, and its systems in the second boot partition that large ones get."""
+    menu = write_text(f"{folder}/loader.conf", "timeout 1\ndefault linux\n")
+    entry = write_text(f"{folder}/linux.conf", "title Linux\nlinux /Image\ninitrd /ramdisk\ndevicetree /tree\n"
+                                               f"options {ARGUMENTS}\n")
+    program = f"{build}/kernel/loaders/systemd-bootaa64.efi"
+    make_boot_card(f"{folder}/systemd-boot.img", [
+        ("ef00", {program: "EFI/BOOT/BOOTAA64.EFI", menu: "loader/loader.conf"}),
+        ("ea00", {entry: "loader/entries/linux.conf", f"{folder}/Image": "Image", f"{folder}/ramdisk": "ramdisk",
+                  f"{folder}/reserving-tree": "tree"})])
+
+
+def make_grub_card(build, folder):
+    loaders, program = f"{build}/kernel/loaders", f"{folder}/grub.efi"
+    menu = write_text(f"{folder}/grub.cfg", f"linux /Image {ARGUMENTS}\ninitrd /ramdisk\nboot\n")
+    first = write_text(f"{folder}/first.cfg", "search --file /grub/grub.cfg --set=root\nset prefix=($root)/grub\n"
+                                              "configfile $prefix/grub.cfg\n")
+    run(f"{loaders}/grub-mkimage", "-d", f"{loaders}/arm64-efi", "-O", "arm64-efi", "-p", "/grub", "-c", first,
+        "-o", program, "normal", "linux", "configfile", "search", "part_gpt", "fat")
+    make_boot_card(f"{folder}/grub.img", [
+        ("ef00", {program: "EFI/BOOT/BOOTAA64.EFI", menu: "grub/grub.cfg", f"{folder}/Image": "Image",
+                  f"{folder}/ramdisk": "ramdisk"})])
 
 
 def prepare(build, folder):
@@ -325,8 +345,8 @@ def prepare(build, folder):
             file.write(fastboot_image(folder, packed))
     root = make_root(folder)
     make_card(folder)
-    for loader in LOADERS:
-        make_system_partition(build, folder, loader)
+    make_systemd_card(build, folder)
+    make_grub_card(build, folder)
     make_nand(build, folder)
     shutil.rmtree(root)
     make_served_folder(folder)

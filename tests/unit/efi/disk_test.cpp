@@ -1,6 +1,9 @@
 // Disks as UEFI sees them, and what is left of them for those who still ask when they are gone.
 #include "efi/disk/disk.h"
 
+#include <cstring>
+#include <numeric>
+
 #include "common/events/event.h"
 #include "drivers/core/device.h"
 #include "efi/uefi_memory.h"
@@ -73,6 +76,21 @@ TEST_F(Disks, ThatAreGoneStillAnswer) {
     }
   }
   add();  // and nothing is left of the others
+  remove();
+}
+
+TEST_F(Disks, TakeAnyBuffer) {
+  add();
+  alignas(512) u8 written[3 * 512], read[2 * 512 + 1];
+  std::iota(std::begin(written), std::end(written), u8{});
+  const u64 inside = 1000, start = plat<disk_part>(partition())->gpt_part_info.start;
+  for (auto [dev, block] : {std::pair{disk, start + inside}, {partition(), inside}}) {
+    auto *blocks = efi_interface<efi_block_io>(handle_of(dev), efi_block_io_guid);
+    const u32 medium = blocks->media->media_id;
+    EXPECT_EQ(blocks->write_blocks(blocks, medium, block, 1024, written + 3), EFI_SUCCESS);
+    EXPECT_EQ(blocks->read_blocks(blocks, medium, block, 1024, read + 1), EFI_SUCCESS);
+    EXPECT_EQ(memcmp(read + 1, written + 3, 1024), 0);
+  }
   remove();
 }
 
