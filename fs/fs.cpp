@@ -111,6 +111,8 @@ int Volume::replace(const char *path, ByteView contents) {
   return error;
 }
 
+bool Volume::has_room(u64 size) { return !refresh() && system_->has_room(size); }
+
 int Volume::remove(const char *path) {
   int error = refresh();
   return error ? error : system_->remove(path);

@@ -77,6 +77,9 @@ class Volume {
   // Gives the file these contents. Whatever happens, it has the old ones or the new: where the volume has no room for
   // both, this fails, while write() gives up the old ones first.
   [[nodiscard]] int replace(const char *path, ByteView contents);
+  // Whether a new file of this size fits, for those who can do without it: writing it would complain. Where nobody can
+  // tell, it is worth a try.
+  [[nodiscard]] bool has_room(u64 size);
   [[nodiscard]] int remove(const char *path);  // a file or an empty directory
   [[nodiscard]] int make_directory(const char *path);
   [[nodiscard]] int make_link(const char *path, const char *target);

@@ -5,6 +5,7 @@
 #include "efi/fwu/bank_state.h"
 #include "efi/fwu/metadata.h"
 #include "efi/setup/setup.h"
+#include "efi/variable/file.h"
 #include "efi/variable/variable.h"
 #include "lib/error_codes.h"
 
@@ -31,8 +32,8 @@ int fwu_trial_state_ctr_start() {
   return error;
 }
 
-int revert() {
-  log_info(LOGC_NONE, "Trial State count exceeded. Revert back to previous_active_index\n");
+int revert(const char *reason) {
+  log_info(LOGC_NONE, "%s. Revert back to previous_active_index\n", reason);
   if (fwu_revert_boot_index()) log_err(LOGC_NONE, "Unable to revert active_index\n");
   return trial_counter_update(nullptr);
 }
@@ -46,10 +47,12 @@ int fwu_trial_count_update() {
     log_err(LOGC_NONE, "Unable to read TrialStateCtr variable\n");
     return -EIO;
   }
-  if (++count > kMostTrials) return revert();
+  if (++count > kMostTrials) return revert("Trial State count exceeded");
   log_info(LOGC_NONE, "Trial State count: attempt %d out of %d\n", count, kMostTrials);
   int error = trial_counter_update(&count);
   if (error) log_err(LOGC_NONE, "Unable to increment TrialStateCtr variable\n");
+  // A trial that nobody can count would never end.
+  if (!error && efi_var_change_got_lost()) return revert("Trial State count can't be saved");
   return error;
 }
 

@@ -34,6 +34,7 @@ constexpr efi_guid_t shim_lock_guid = "605dab50-e046-4300-abb6-3dd810dd8b23"_gui
 // The checksum of the file that has the store's lasting variables, but for changes that couldn't be saved. 0: they are
 // in none.
 constinit u32 saved_as = 0;
+constinit bool last_change_is_saved = true;
 
 u32 contents_crc(const efi_var_file *image) {
   return crc32(0, reinterpret_cast<const u8 *>(image->var), image->length - sizeof(efi_var_file));
@@ -122,9 +123,11 @@ std::expected<fs::Volume, int> open_system_partition() {
   return volume;
 }
 
-// Tried once, since a partition without so much room would complain with every change.
+// Tried once, and not where there is no room: nobody misses it until the partition is full.
 void keep_room(fs::Volume &volume) {
-  if (std::exchange(efi_system_partition.room_was_kept, true) || volume.exists(kRoomName)) return;
+  if (std::exchange(efi_system_partition.room_was_kept, true) || volume.exists(kRoomName) ||
+      !volume.has_room(EFI_VAR_BUF_SIZE))
+    return;
   auto nothing = HeapPtr<u8>::zeroed(EFI_VAR_BUF_SIZE);
   if (nothing) (void)volume.write(kRoomName, bytes_at(nothing.get(), EFI_VAR_BUF_SIZE));  // it does without, too
 }
@@ -147,7 +150,7 @@ efi_status_t write_file(ByteView contents, bool must_last) {
     log_err(LOGC_EFI, "The file with the EFI variables could not be read, so it is left as it is\n");
     return EFI_DEVICE_ERROR;
   }
-  int error = volume->replace(kFileName, contents);
+  int error = must_last && !volume->has_room(contents.size()) ? -ENOSPC : volume->replace(kFileName, contents);
   if (error && must_last) error = replace_on_full_partition(*volume, contents);
   if (error) return EFI_DEVICE_ERROR;
   saved_as = reinterpret_cast<const efi_var_file *>(contents.data())->crc32;
@@ -254,8 +257,11 @@ efi_status_t efi_var_to_file(bool must_last) {
   HeapPtr owner{image};
   if (status == EFI_SUCCESS) status = write_file(bytes_at(image, length), must_last);
   if (status != EFI_SUCCESS) log_err(LOGC_EFI, "Failed to persist EFI variables\n");
+  last_change_is_saved = status == EFI_SUCCESS;
   return status;
 }
+
+bool efi_var_change_got_lost() { return efi_system_partition.uclass_id != UCLASS_INVALID && !last_change_is_saved; }
 
 efi_status_t efi_var_restore(ByteView image, bool safe) {
   if (!is_whole(image)) {

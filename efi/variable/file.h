@@ -12,6 +12,8 @@ namespace tarn {
 [[nodiscard]] efi_status_t efi_var_restore(ByteView image, bool safe);
 // With `must_last` a full partition is no reason to fail.
 [[nodiscard]] efi_status_t efi_var_to_file(bool must_last);
+// Whether the system partition lacks the last change, because it couldn't be read or written.
+bool efi_var_change_got_lost();
 // For a new store. Succeeds without a usable file too.
 [[nodiscard]] efi_status_t efi_var_from_file();
 // Reads the file of a partition that has come since. The lasting variables are then those that a start with it would

@@ -55,6 +55,10 @@ int check_chain(const Volume &volume, AllocationTable &table, u32 first) {
   return -EIO;  // it runs in a circle
 }
 
+bool has_free_clusters(const Volume &volume, AllocationTable &table, u64 count) {
+  return !count || find_free(volume, table, kFirstAllocated, count).value_or(0);
+}
+
 std::expected<u32, int> allocate_chain(const Volume &volume, AllocationTable &table, u64 count, u32 after) {
   if (!count) return 0;
   auto end = find_free(volume, table, std::max(after + 1, kFirstAllocated), count);

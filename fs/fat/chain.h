@@ -32,6 +32,7 @@ class ChainCursor {
 // 0 when the chain is whole, so that it can be followed and released.
 [[nodiscard]] int check_chain(const Volume &volume, AllocationTable &table, u32 first);
 
+[[nodiscard]] bool has_free_clusters(const Volume &volume, AllocationTable &table, u64 count);
 // Links free clusters, preferably behind `after`; -ENOSPC when there are too few, and then nothing has changed.
 [[nodiscard]] std::expected<u32, int> allocate_chain(const Volume &volume, AllocationTable &table, u64 count,
                                                      u32 after = 0);

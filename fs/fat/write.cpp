@@ -152,12 +152,7 @@ bool fits_without_old(Target &target, const Contents &contents) {
     if (!following) return false;
     cluster = *following;
   }
-  for (u32 cluster = kFirstAllocated; missing && cluster < target.volume.clusters_end; ++cluster) {
-    auto value = target.table.get(cluster);
-    if (!value) return false;
-    if (*value == kFreeCluster) --missing;
-  }
-  return !missing;
+  return has_free_clusters(target.volume, target.table, missing);
 }
 
 int make_empty(Target &target) {
@@ -233,6 +228,13 @@ int FatFileSystem::replace(const char *path, ByteView contents) {
 
 int FatFileSystem::write(const char *path, ByteView data, u64 offset) {
   return offset > u64(kLargestFile) ? -EINVAL : write_at(path, loff_t(offset), data);
+}
+
+bool FatFileSystem::has_room(u64 size) {
+  Volume volume{device_, partition_};
+  if (open_volume(volume)) return false;
+  AllocationTable table{volume, AllocationTable::kWriterSectors};
+  return has_free_clusters(volume, table, clusters_for(volume, size));
 }
 
 }  // namespace tarn

@@ -5,9 +5,11 @@
 #include <gtest/gtest.h>
 
 #include "driver_model.h"
+#include "efi/disk/disk.h"
 #include "efi/fwu/fake_banks.h"
 #include "efi/uefi_memory.h"
 #include "efi/variable/variable.h"
+#include "fs/fat/fat_card.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
@@ -127,6 +129,38 @@ TEST_F(Banks, ALostCounterBeginsAnewAndAnUnreadableOneIsAnError) {
   EXPECT_EQ(set_counter(0), EFI_SUCCESS);
   for (int start = 1; start <= 4; start++) EXPECT_TRUE(FakeBanks::restart());
   EXPECT_EQ(fake_banks.mdata(0).active_index, 0);
+}
+
+TEST_F(Banks, ATrialThatCannotBeCountedEndsAtOnce) {
+  FatCard card{"-F 16 -s 1", 5000};
+  auto begin_trial = [&] {
+    fake_banks.fill();
+    efi_system_partition = {.uclass_id = card.disk.device.uclass_id, .devnum = card.disk.device.devnum, .part = 1};
+    ASSERT_EQ(efi_init_variables(), EFI_SUCCESS);
+    ASSERT_TRUE(FakeBanks::restart());
+    ASSERT_EQ(fwu_state_machine_updates(true, 1), 0);
+    ASSERT_EQ(fwu_set_active_index(1), 0);
+    fake_banks.started = 1;
+  };
+  auto active_after_restart = [&] {
+    EXPECT_EQ(efi_init_variables(), EFI_SUCCESS);
+    FakeBanks::restart();
+    return fake_banks.mdata(0).active_index;
+  };
+  begin_trial();
+  for (int start = 1; start <= 3; start++) EXPECT_EQ(active_after_restart(), 1);
+  EXPECT_EQ(active_after_restart(), 0);
+
+  begin_trial();
+  card.disk.power_lasts = 1;  // it can be read, but hardly written
+  EXPECT_EQ(active_after_restart(), 0);
+  card.disk.power_lasts = ~0ul;
+
+  begin_trial();
+  card.disk.error = -EIO;
+  EXPECT_EQ(active_after_restart(), 0);
+  card.disk.error = 0;
+  efi_system_partition.uclass_id = UCLASS_INVALID;
 }
 
 TEST_F(Banks, TheBankThatWasStartedIsTheActiveOne) {

@@ -262,12 +262,27 @@ TEST_F(StoredVariables, WhatCountsOnceFitsOnAFullPartition) {
     const u16 count = 3;
     EXPECT_EQ(efi_set_variable_int(u"TrialStateCtr", &efi_global_variable_guid, kNv | kBs, 2, &count, false),
               EFI_SUCCESS);
+    EXPECT_EQ(console_output, "") << has_room;
     start();
     EXPECT_NE(get(u"TrialStateCtr", efi_global_variable_guid), "none") << has_room;
     EXPECT_EQ(efi_set_variable_int(u"TrialStateCtr", &efi_global_variable_guid, 0, 0, nullptr, false), EFI_SUCCESS);
     start();
     EXPECT_EQ(get(u"TrialStateCtr", efi_global_variable_guid), "none") << has_room;
     EXPECT_EQ(get(u"other"), "value") << has_room;
+  }
+}
+
+TEST_F(StoredVariables, NobodyHearsOfRoomThatIsOnlyLackingForLater) {
+  card.write("small", std::string(20000, 's'));
+  fill_up();
+  card.write("small", "");  // less than what would be kept
+  for (const char *value : {"first", "second"}) {
+    insert();
+    start();
+    EXPECT_EQ(set(u"changed", value, kLasting), EFI_SUCCESS);
+    EXPECT_EQ(console_output, "");
+    start();
+    EXPECT_EQ(get(u"changed"), value);
   }
 }
 
