@@ -31,6 +31,7 @@ struct blk_desc {
   u8 part_type;
   u32 without_table_since;  // generation of the block cache in which no table was found
   bool unreadable;          // its first block, or its table
+  bool partitions_missing;  // among its devices, since the table couldn't be read when they were made
   u8 target, lun;           // SCSI
   u8 hwpart;                // hardware partition selected now
   u8 type;

@@ -71,7 +71,7 @@ int blk_probe(udevice *dev) {
   int changed = ops && ops->check_medium ? ops->check_medium(dev) : 0;
   auto *desc = uclass_plat<blk_desc>(dev);
   if (changed > 0) part_rescan(desc);
-  else if (desc->unreadable) blkcache_invalidate(desc->uclass_id, desc->devnum);  // whoever comes anew tries again
+  else if (desc->unreadable || desc->partitions_missing) part_try_again(desc);
   return std::min(changed, 0);
 }
 

@@ -15,9 +15,8 @@ constexpr size_t kDeviceNameSize = 30;
 
 // A disk without a readable table is usable all the same, so nothing here makes the probe fail.
 int blk_post_probe(udevice *dev) {
-  auto *desc = uclass_plat<blk_desc>(dev);
-  part_init(desc);
-  if (desc->part_type != PART_TYPE_UNKNOWN) (void)part_create_block_devices(dev);
+  part_init(uclass_plat<blk_desc>(dev));
+  (void)part_create_block_devices(dev);
   return 0;
 }
 

@@ -23,6 +23,9 @@ namespace {
 // Disks that are no longer there, but that somebody may still ask.
 constinit list_head gone_disks = {&gone_disks, &gone_disks};
 
+// Asking each of its partitions twice would take too long.
+constinit const blk_desc *dying_disk = nullptr;
+
 // What a handle is made for. A whole disk has partition number 0.
 struct Extent {
   blk_desc *desc;
@@ -57,7 +60,12 @@ void describe(efi_disk_obj &disk, const Extent &extent) {
 
 bool has_file_system(const Extent &extent) {
   if (!extent.info && extent.desc->part_type != PART_TYPE_UNKNOWN) return false;
-  return fs::open(extent.desc, int(extent.part)).has_value();
+  auto volume = fs::open(extent.desc, int(extent.part));
+  if (volume || volume.error() != -EIO || dying_disk == extent.desc) return volume.has_value();
+  // A single error must not hide it.
+  const bool found = fs::open(extent.desc, int(extent.part)).has_value();
+  if (!found) dying_disk = extent.desc;
+  return found;
 }
 
 efi_status_t install_protocols(efi_disk_obj &disk, const Extent &extent) {
@@ -165,6 +173,7 @@ int add_disk(udevice *dev) {
     log_notice(LOGC_EFI, "Disk %s not ready\n", dev->name);
     return -EIO;
   }
+  if (dying_disk == extent.desc) dying_disk = nullptr;  // it may be another one
   efi_disk_obj *disk;
   efi_status_t status = efi_disk_add_dev(extent, &disk);
   if (status == EFI_SUCCESS) return tie(disk, dev);
@@ -246,7 +255,13 @@ int efi_disk_remove(void *, event *event) {
   return error;
 }
 
+void efi_disks_try_again() {
+  for (udevice &dev : devices(UCLASS_BLK))
+    if (device_active(&dev) && uclass_plat<blk_desc>(&dev)->partitions_missing) (void)blk_probe(&dev);  // or later
+}
+
 efi_status_t efi_disks_register() {
+  efi_disks_try_again();
   uclass_probe_all(UCLASS_BLK);
   return EFI_SUCCESS;
 }

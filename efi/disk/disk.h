@@ -35,6 +35,8 @@ struct SystemPartition {
 extern SystemPartition efi_system_partition;
 
 [[nodiscard]] efi_status_t efi_disks_register();
+// Looks again for the partitions of disks that couldn't be read: a single error must not hide a system.
+void efi_disks_try_again();
 // Listeners for devices that come and go.
 [[nodiscard]] int efi_disk_probe(void *ctx, event *event);
 [[nodiscard]] int efi_disk_remove(void *ctx, event *event);

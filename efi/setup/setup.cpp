@@ -113,6 +113,7 @@ int efi_init_early() {
 }
 
 efi_status_t efi_init_obj_list() {
+  if (efi_obj_list_initialized == EFI_SUCCESS) efi_disks_try_again();
   if (efi_obj_list_initialized != kNotYet) return efi_obj_list_initialized;
   return efi_obj_list_initialized = run(kMembers);
 }

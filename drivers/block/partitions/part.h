@@ -88,6 +88,8 @@ struct disk_part {
 // When the disk's table was written or its medium exchanged: the disk and its partitions are removed and probed anew.
 // Device and descriptor stay where they are.
 int part_rescan(blk_desc *desc);
+// For a disk whose table couldn't be read: forgets that, and adds the partitions' devices if it can be read now.
+void part_try_again(blk_desc *desc);
 // Whoever lets others write plain blocks says so afterwards: there may be another table now, or another file system at
 // the beginning of a partition.
 void part_blocks_changed(blk_desc *desc, lbaint_t start, lbaint_t count);

@@ -44,6 +44,13 @@ disk_partition *partition_of(const udevice &dev) {
   return device_get_uclass_id(&dev) == UCLASS_PARTITION ? &plat<disk_part>(&dev)->gpt_part_info : nullptr;
 }
 
+// `part` 0: of any partition.
+bool has_device(const udevice *disk, int part = 0) {
+  for (const udevice &child : children(disk))
+    if (partition_of(child) && (!part || plat<disk_part>(&child)->partnum == part)) return true;
+  return false;
+}
+
 // For partitions that somebody keeps in use: where they were there may be something else now.
 void cut_off_partitions(udevice *disk) {
   for (const udevice &child : children(disk))
@@ -68,10 +75,21 @@ int part_create_block_devices(udevice *blk_dev) {
   auto *desc = uclass_plat<blk_desc>(blk_dev);
   int err = 0;
   int unreadable = for_each_partition(desc, [&](int part, const disk_partition &info) {
-    err = create_device(blk_dev, part, info);
+    if (!has_device(blk_dev, part)) err = create_device(blk_dev, part, info);
     return !err;
   });
+  desc->partitions_missing = unreadable && desc->lba;
   return err ? err : unreadable;
+}
+
+void part_try_again(blk_desc *desc) {
+  blkcache_invalidate(desc->uclass_id, desc->devnum);
+  if (!desc->partitions_missing) return;
+  if (has_device(desc->bdev)) {
+    (void)part_create_block_devices(desc->bdev);  // those that are there may be in use
+  } else if (!for_each_partition(desc, [](int, const disk_partition &) { return false; })) {
+    part_rescan(desc);
+  }
 }
 
 int part_remove_block_devices(udevice *blk_dev) {

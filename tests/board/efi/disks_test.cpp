@@ -40,5 +40,21 @@ TEST(EfiDisks, FollowTheCard) {
   EXPECT_NE(session.run_ok("ls mmc 0:2").find("qtarnefi.var"), std::string::npos);
 }
 
+// Whichever read fails while the board starts, UEFI finds the system all the same.
+TEST(EfiDisks, OutliveASingleErrorAtTheStart) {
+  SystemPartition card;
+  Session session = Session::booted();
+  card.insert_into(session);
+  bool reached = true;
+  for (unsigned at = 1; reached; at++) {
+    SCOPED_TRACE(at);
+    card.card->planned_faults() = {.at = at, .faults = {.silent = at % 2 == 1, .reports_errors = at % 2 == 0}};
+    session.cycle_power();
+    session.boot_to_prompt();
+    reached = !card.card->planned_faults().at;
+    EXPECT_NE(session.run_ok("efidebug dh").find("Simple File System"), std::string::npos) << session.transcript();
+  }
+}
+
 }  // namespace
 }  // namespace tarn

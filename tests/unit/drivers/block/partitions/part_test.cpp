@@ -148,6 +148,36 @@ TEST_F(Part, AReadErrorIsForgottenByTheNextCommand) {
   }
 }
 
+// The same for the partitions' devices, without which UEFI doesn't know the partitions.
+TEST_F(Part, DevicesComeWhenTheTableCanBeReadAgain) {
+  struct {
+    const char *table;
+    lbaint_t good_blocks;
+    int then, later;
+  } cases[] = {{"sgdisk --zap-all --new=1:2048:4095 --new=3:4096:5000 $disk", 0, 0, 2},
+               {"true", 1, 0, 2},
+               {"sgdisk --zap-all $disk; printf '2048,512\n4096,3072,E\n\n5120,512\n' | sfdisk $disk", 4096, 2, 3}};
+  udevice *dev = disk.device.bdev, *first = nullptr;
+  auto partitions = [&] { return device_get_decendent_count(dev) - 1; };
+  for (auto &row : cases) {
+    SCOPED_TRACE(row.table);
+    host(row.table);
+    ASSERT_EQ(device_remove(dev, DM_REMOVE_NORMAL), 0);
+    disk.good_blocks = row.good_blocks;
+    for (int i = 0; i < 2; i++) {
+      ASSERT_TRUE(blk_get_dev("mmc", 0));
+      EXPECT_EQ(partitions(), row.then);
+    }
+    device_find_first_child(dev, &first);
+    disk.good_blocks = kBlocks;
+    ASSERT_TRUE(blk_get_dev("mmc", 0));
+    EXPECT_EQ(partitions(), row.later);
+    udevice *now = nullptr;
+    device_find_first_child(dev, &now);
+    EXPECT_TRUE(!first || first == now) << "it may be in use";
+  }
+}
+
 std::string heard;
 int hear(void *, event *event) {
   heard += (event->type == EVT_DM_PRE_REMOVE ? "-" : "+") + std::string(event->data.dm.dev->name) + " ";
