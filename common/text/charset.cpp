@@ -215,7 +215,7 @@ int utf16_utf8_strncpy(char **destination, const char16_t *source, size_t count)
 char *utf16_utf8_strdup(const char16_t *source, size_t more) {
   auto *text = static_cast<char *>(calloc(1, utf16_utf8_strnlen(source, SIZE_MAX) + more + 1));
   char *end = text;
-  utf16_utf8_strcpy(&end, source);
+  if (text) utf16_utf8_strcpy(&end, source);
   return text;
 }
 

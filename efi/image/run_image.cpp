@@ -101,12 +101,9 @@ efi_status_t efi_env_set_load_options(efi_handle_t handle, const char *env_var, 
   *load_options = nullptr;
   const char *text = env_get(env_var);
   if (!text) return EFI_SUCCESS;
-  size_t length = utf8_utf16_strnlen(text, SIZE_MAX) + 1;
-  auto options = HeapPtr<char16_t>::zeroed(length);
+  HeapPtr<char16_t> options{efi_convert_string(text)};
   if (!options) return EFI_OUT_OF_RESOURCES;
-  char16_t *end = options.get();
-  utf8_utf16_strcpy(&end, text);
-  efi_status_t status = efi_set_load_options(handle, length * sizeof(char16_t), options.get());
+  efi_status_t status = efi_set_load_options(handle, u16_strsize(options.get()), options.get());
   if (status == EFI_SUCCESS) *load_options = options.release();
   return status;
 }

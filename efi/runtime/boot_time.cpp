@@ -27,7 +27,6 @@ efi_status_t efi_get_time_boottime(efi_time *time, efi_time_cap *capabilities) {
   udevice *clock;
   rtc_time now{};
   if (uclass_get_device(UCLASS_RTC, 0, &clock) || dm_rtc_get(clock, &now)) return EFI_UNSUPPORTED;
-  if (dm_rtc_get(clock, &now)) return EFI_DEVICE_ERROR;
   *time = {.year = u16(now.tm_year),
            .month = u8(now.tm_mon),
            .day = u8(now.tm_mday),
