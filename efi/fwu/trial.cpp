@@ -51,9 +51,10 @@ int fwu_trial_count_update() {
   log_info(LOGC_NONE, "Trial State count: attempt %d out of %d\n", count, kMostTrials);
   int error = trial_counter_update(&count);
   if (error) log_err(LOGC_NONE, "Unable to increment TrialStateCtr variable\n");
+  if (!error && !efi_var_change_got_lost()) return 0;
   // A trial that nobody can count would never end.
-  if (!error && efi_var_change_got_lost()) return revert("Trial State count can't be saved");
-  return error;
+  const int reverted = revert("Trial State count can't be saved");
+  return error ? error : reverted;
 }
 
 // The earlier stage may have had a reason to start another bank than the metadata says.

@@ -84,7 +84,7 @@ int part_create_block_devices(udevice *blk_dev) {
 
 void part_try_again(blk_desc *desc) {
   blkcache_invalidate(desc->uclass_id, desc->devnum);
-  if (!desc->partitions_missing) return;
+  if (!desc->partitions_missing || desc->hwpart) return;  // the table lies in the card's main area
   if (has_device(desc->bdev)) {
     (void)part_create_block_devices(desc->bdev);  // those that are there may be in use
   } else if (!for_each_partition(desc, [](int, const disk_partition &) { return false; })) {

@@ -157,6 +157,12 @@ TEST_F(Banks, ATrialThatCannotBeCountedEndsAtOnce) {
   card.disk.power_lasts = ~0ul;
 
   begin_trial();
+  for (u32 attributes : {0, 7})  // somebody else's, which the firmware can't change
+    EXPECT_EQ(efi_set_variable_int(u"TrialStateCtr", &efi_global_variable_guid, attributes, 2, "\1", false),
+              EFI_SUCCESS);
+  EXPECT_EQ(active_after_restart(), 0);
+
+  begin_trial();
   card.disk.error = -EIO;
   EXPECT_EQ(active_after_restart(), 0);
   card.disk.error = 0;
