@@ -1,3 +1,4 @@
+// See spi_mem.h.
 #include "drivers/spi/spi_mem.h"
 
 #include <algorithm>
@@ -22,6 +23,11 @@ bool width_allowed(const spi_slave *slave, u8 width, bool transmits) {
     case 8: return mode & octal;
     default: return false;
   }
+}
+
+// They have one line in each direction, however many the device tree promises.
+bool fits_plain_transfers(const spi_mem_op *op) {
+  return std::max({op->cmd.buswidth, op->addr.buswidth, op->dummy.buswidth, op->data.buswidth}) <= 1;
 }
 
 uint header_length(const spi_mem_op *op) { return op->cmd.nbytes + op->addr.nbytes + op->dummy.nbytes; }
@@ -62,7 +68,8 @@ bool spi_mem_dtr_supports_op(spi_slave *slave, const spi_mem_op *op) {
 
 bool spi_mem_supports_op(spi_slave *slave, const spi_mem_op *op) {
   auto *ops = mem_operations(slave);
-  return ops && ops->supports_op ? ops->supports_op(slave, op) : spi_mem_default_supports_op(slave, op);
+  if (ops && ops->supports_op) return ops->supports_op(slave, op);
+  return spi_mem_default_supports_op(slave, op) && ((ops && ops->exec_op) || fits_plain_transfers(op));
 }
 
 int spi_mem_exec_op(spi_slave *slave, const spi_mem_op *op) {
@@ -71,7 +78,7 @@ int spi_mem_exec_op(spi_slave *slave, const spi_mem_op *op) {
   if (error < 0) return error;
   auto *ops = mem_operations(slave);
   error = ops && ops->exec_op ? ops->exec_op(slave, op) : -ENOTSUPP;
-  if (error == -ENOTSUPP) error = exec_by_transfers(slave, op);
+  if (error == -ENOTSUPP && fits_plain_transfers(op)) error = exec_by_transfers(slave, op);
   spi_release_bus(slave);
   return error;
 }

@@ -100,7 +100,7 @@ TEST_F(Spi, MemoryCommandsBecomeTransfers) {
   spi_mem_op read = {.cmd = {.opcode = 0x0b},
                      .addr = {.nbytes = 3, .buswidth = 1, .val = 0x123456},
                      .dummy = {.nbytes = 1, .buswidth = 1},
-                     .data = {.buswidth = 4, .dir = SPI_MEM_DATA_IN, .nbytes = 16, .buf = {.in = data}}};
+                     .data = {.buswidth = 1, .dir = SPI_MEM_DATA_IN, .nbytes = 16, .buf = {.in = data}}};
   (void)spi_claim_bus(slave);
   calls.clear();
   EXPECT_EQ(spi_mem_exec_op(slave, &read), 0);
@@ -114,7 +114,8 @@ TEST_F(Spi, MemoryCommandsBecomeTransfers) {
   slave->max_read_size = 10;
   EXPECT_EQ(spi_mem_adjust_op_size(slave, &read), 0);
   EXPECT_EQ(read.data.nbytes, 10u);
-  read.addr.buswidth = 4;  // four lines for receiving only
+  read.data.buswidth = 4;  // there are so many lines, but a plain transfer uses one
+  EXPECT_FALSE(spi_mem_supports_op(slave, &read));
   EXPECT_EQ(spi_mem_exec_op(slave, &read), -ENOTSUPP);
   EXPECT_EQ(calls_since(), "");
 }
