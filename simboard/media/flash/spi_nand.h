@@ -49,6 +49,7 @@ class SpiNand : public SpiChip {
   explicit SpiNand(const SpiNandShape &shape) : SpiNand(shape, Image(shape.size(), std::byte(0xff))) {}
 
   const SpiNandShape &shape() const { return shape_; }
+  unsigned &selected_die() { return state_.die; }
   Image &image() { return state_.image; }
   uint64_t page_offset(uint32_t block, uint32_t page) const {  // in the image
     return (uint64_t(block) * shape_.pages_per_block + page) * shape_.pitch();

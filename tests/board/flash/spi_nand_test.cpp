@@ -136,6 +136,22 @@ TEST(SpiNandTest, LookingForBadBlocksCostsLittle) {
   EXPECT_LT(board.session.board().clock.state.instructions - before, 6'000 * board.chip->shape().blocks);
 }
 
+// Neither the board's reset nor the chip's own makes this one leave the die that was used last.
+TEST(SpiNandTest, EachStartFindsTheFirstDie) {
+  SpiNandSession board{"W25M02GV"};
+  Bytes data = board.fill_source(board.block);
+  board.mtd("write", kSource, 0, board.block);
+  const uint64_t second = uint64_t(board.chip->shape().blocks) * board.block;
+  board.mtd("read", kTarget, second, board.block);
+  EXPECT_EQ(board.chip->selected_die(), 0u) << "the boot ROM looks there";
+
+  board.chip->selected_die() = 1;  // by a system that was reset
+  board.session.restart();
+  board.session.boot_to_prompt();
+  board.mtd("read", kTarget, 0, board.block);
+  EXPECT_TRUE(board.target_holds(data));
+}
+
 // The sampling point is found where the wires allow it; else the bus becomes slow, but stays right.
 TEST(SpiNandTest, DelaysAreCalibrated) {
   for (auto [eye, message] : {std::pair{simboard::OctalInterface::Eye{28, 30}, false}, {{40, 41}, true}}) {

@@ -19,6 +19,7 @@ namespace tarn {
 namespace {
 
 constexpr ulong kLongestOperationMs = 399;
+constexpr uint kNoTarget = ~0u;  // whoever was here before may have left any selected
 
 constexpr const spinand_manufacturer *spinand_manufacturers[] = {
     &gigadevice_spinand_manufacturer, &macronix_spinand_manufacturer, &micron_spinand_manufacturer,
@@ -149,12 +150,15 @@ int register_mtd(spinand_device *spinand) {
 }
 
 int set_up_chip(spinand_device *spinand) {
+  spinand->cur_target = kNoTarget;
   if (int error = spinand_init_cfg_cache(spinand)) return error;
   if (int error = spinand_init_quad_enable(spinand)) return error;
   if (int error = spinand_manufacturer_init(spinand)) return error;
   ScopeExit undo{[&] { spinand_manufacturer_cleanup(spinand); }};
   if (int error = spinand_lock_block(spinand, 0)) return error;
-  int error = nanddev_init(&spinand->base, &spinand_ops, nullptr);
+  int error = spinand_select_target(spinand, 0);
+  if (error) return error;
+  error = nanddev_init(&spinand->base, &spinand_ops, nullptr);
   if (!error) error = register_mtd(spinand);
   if (error) nanddev_cleanup(&spinand->base);
   else undo.dismiss();

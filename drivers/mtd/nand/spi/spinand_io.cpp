@@ -214,16 +214,24 @@ int at_offset(mtd_info *mtd, loff_t offs) {
   return operation(nand, &pos);
 }
 
+// The next start, or the boot ROM, looks for its system on the first die, and a reset doesn't choose it on all chips.
+template <auto operation, class... Arguments>
+int back_to_first_die(mtd_info *mtd, Arguments... arguments) {
+  int result = operation(mtd, arguments...);
+  int error = spinand_select_target(mtd_to_spinand(mtd), 0);
+  return result < 0 || !error ? result : error;
+}
+
 }  // namespace
 
 constexpr nand_ops spinand_ops = {.erase = spinand_erase, .markbad = spinand_markbad, .isbad = spinand_isbad};
 
 void spinand_install_mtd_hooks(mtd_info *mtd) {
-  mtd->_read_oob = spinand_mtd_read;
-  mtd->_write_oob = spinand_mtd_write;
-  mtd->_erase = nanddev_mtd_erase;
-  mtd->_block_isbad = at_offset<nanddev_isbad>;
-  mtd->_block_markbad = at_offset<nanddev_markbad>;
+  mtd->_read_oob = back_to_first_die<spinand_mtd_read>;
+  mtd->_write_oob = back_to_first_die<spinand_mtd_write>;
+  mtd->_erase = back_to_first_die<nanddev_mtd_erase>;
+  mtd->_block_isbad = back_to_first_die<at_offset<nanddev_isbad>>;
+  mtd->_block_markbad = back_to_first_die<at_offset<nanddev_markbad>>;
   mtd->_block_isreserved = at_offset<nanddev_isreserved>;
 }
 
