@@ -124,7 +124,7 @@ TEST_F(UsbProgramming, StartsAKernelFromMemory) {
 }
 
 struct OnEveryMedium : UsbProgramming {
-  OnEveryMedium() : UsbProgramming({.spi_nand = true, .spi_nor = true, .nand = true}) {}
+  OnEveryMedium() : UsbProgramming({.hyperflash = true, .spi_nand = true, .spi_nor = true, .nand = true}) {}
 
   // An image for the boot ROM, which looks for copies of it.
   static std::string boot_image() {
@@ -175,6 +175,20 @@ TEST_F(OnEveryMedium, ArrivesWhatBelongsThere) {
   card->image().read(1 << 20, data);
   EXPECT_TRUE(std::ranges::equal(data, std::as_bytes(std::span(images.at(5)))));
   EXPECT_TRUE(std::ranges::equal(session.memory(0x90000000, 9), std::as_bytes(std::span(images.at(8)))));
+}
+
+// More devices than these don't fit into a layout.
+TEST_F(OnEveryMedium, ArrivesOnHyperFlash) {
+  send_layout("P\t0x04\tchip\tRawImage\tnor0\t0\n");
+  leave();
+  ASSERT_TRUE(host.enumerate(60 * kSecond)) << session.transcript();
+  const std::string image = pattern(300'001, 10);
+  use(4);
+  ASSERT_EQ(download(image), (Status{0, kIdle})) << state_of_service();
+  leave();
+  session.expect("Download done");
+  session.expect(Session::kPrompt);
+  EXPECT_TRUE(on_flash("nor0", 0, image.size()) == image);
 }
 
 // Its settings lie in UBI, which is attached from the start.
