@@ -51,7 +51,10 @@ int spi_flash_std_probe(udevice *dev) {
   ScopeExit release{[&] { spi_release_bus(nor->spi); }};
   int error = spi_nor_scan(nor);
   if (!error) error = add_mtd_device(&nor->mtd);
-  if (error) free(nor->manufacturer_sfdp);
+  if (error) {
+    (void)spi_nor_remove(nor);  // the next probe must find the chip as this one did
+    free(nor->manufacturer_sfdp);
+  }
   return error;
 }
 

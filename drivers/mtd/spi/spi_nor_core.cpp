@@ -191,9 +191,28 @@ bool lies_inside(const mtd_info *mtd, loff_t offset, u64 length) {
   return offset >= 0 && u64(offset) <= mtd->size && length <= mtd->size - u64(offset);
 }
 
-// Such chips ignore commands to protected areas without a word.
+// Chips ignore commands to protected areas without a word.
 bool is_protected(spi_nor *nor, loff_t offset, u64 length) {
   return (nor->info->flags & NORF_HAS_LOCK) && nor->flash_is_unlocked(nor, offset, length) <= 0;
+}
+
+// What exactly these bits protect differs between makers, so with any of them the contents must tell what was obeyed.
+bool may_be_protected(spi_nor *nor) {
+  constexpr u8 kAnyMaker = SR_BP | SR_TB, kMicron = 1 << 6;
+  int status = read_sr(nor);
+  return status < 0 || (status & (kAnyMaker | (jedec_maker_of(nor->info) == MAKER_MICRON ? kMicron : 0)));
+}
+
+// Whether the chip holds `data`, as far as ones can become zeros; without data, whether it is erased.
+bool holds(spi_nor *nor, u64 offset, size_t length, const u8 *data) {
+  for (size_t done = 0, piece; done < length; done += piece) {
+    alignas(64) u8 stored[512];
+    piece = std::min(length - done, sizeof stored);
+    if (nor->read(nor, loff_t(offset + done), piece, stored) != long(piece)) return false;
+    for (size_t i = 0; i < piece; i++)
+      if (data ? stored[i] & ~data[done + i] : stored[i] != 0xff) return false;
+  }
+  return true;
 }
 
 u32 room_in_page(u32 page_size, u64 offset) {
@@ -201,16 +220,18 @@ u32 room_in_page(u32 page_size, u64 offset) {
   return page_size - u32(used);
 }
 
-int erase_sector(spi_nor *nor, u32 address) {
-  if (nor->erase) return nor->erase(nor, address);
-  spi_mem_op op = spi_nor_command(nor->erase_opcode);
+int start_erase(spi_nor *nor, u8 opcode, u64 address) {
+  spi_mem_op op = spi_nor_command(opcode);
   op.addr = {.nbytes = nor->addr_width, .val = address};
   spi_nor_setup_op(nor, &op, nor->reg_proto);
   return spi_mem_exec_op(nor->spi, &op);
 }
+int erase_sector(spi_nor *nor, u32 address) {
+  return nor->erase ? nor->erase(nor, address) : start_erase(nor, nor->erase_opcode, address);
+}
 
 // Erases the sector, or the whole chip at once if that is what is left to do. `step` is what it has erased.
-int erase_step(spi_nor *nor, u32 address, u32 left, u32 *step) {
+int erase_step(spi_nor *nor, u32 address, u32 left, bool check, u32 *step) {
   const mtd_info &mtd = nor->mtd;
   bool whole_chip = left == mtd.size && !(nor->flags & SNOR_F_NO_OP_CHIP_ERASE);
   *step = whole_chip ? left : mtd.erasesize;
@@ -218,7 +239,8 @@ int erase_step(spi_nor *nor, u32 address, u32 left, u32 *step) {
   int error = whole_chip ? nor->write_reg(nor, SPINOR_OP_CHIP_ERASE, nullptr, 0) : erase_sector(nor, address);
   if (error) return error;
   ulong parts = whole_chip ? std::max(left / kErasedInThatTime, 1u) : 1;
-  return spi_nor_wait_till_ready(nor, parts * kReadyTimeoutMs);
+  error = spi_nor_wait_till_ready(nor, parts * kReadyTimeoutMs);
+  return !error && check && !holds(nor, address, *step, nullptr) ? -EROFS : error;
 }
 
 int erase_failed(erase_info *instr, int error, u64 address) {
@@ -247,6 +269,7 @@ int spi_nor_write(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8
   if (!lies_inside(mtd, to, len)) return -EINVAL;
   spi_nor *nor = nor_of(mtd);
   if (is_protected(nor, to, len)) return -EROFS;
+  const bool check = may_be_protected(nor);
   while (len) {
     schedule();
     size_t piece = std::min<size_t>(len, room_in_page(nor->page_size, u64(to)));
@@ -254,6 +277,7 @@ int spi_nor_write(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8
     long done = nor->write(nor, to, piece, buf);
     if (done < 0) return int(done);
     if (int error = spi_nor_wait_till_ready(nor)) return error;
+    if (check && !holds(nor, u64(to), size_t(done), buf)) return -EROFS;
     *retlen += done;
     buf += done;
     to += done;
@@ -271,6 +295,7 @@ int spi_nor_erase(mtd_info *mtd, erase_info *instr) {
 
   constexpr u8 kErasing = 2;
   instr->state = kErasing;
+  const bool check = may_be_protected(nor);
   u32 address = u32(instr->addr), left = u32(instr->len), step = 0;
   int error = 0;
   u64 fail_address = MTD_FAIL_ADDR_UNKNOWN;
@@ -278,7 +303,7 @@ int spi_nor_erase(mtd_info *mtd, erase_info *instr) {
     schedule();
     if (ctrlc()) {
       error = -EINTR;
-    } else if ((error = erase_step(nor, address, left, &step))) {
+    } else if ((error = erase_step(nor, address, left, check, &step))) {
       fail_address = address;
     }
   }
@@ -286,6 +311,24 @@ int spi_nor_erase(mtd_info *mtd, erase_info *instr) {
   if (!error) error = disable_error;
   if (error) return erase_failed(instr, error, fail_address);
   instr->state = MTD_ERASE_DONE;
+  return 0;
+}
+
+int spi_nor_erase_with_small_sectors(spi_nor *nor, loff_t offset) {
+  constexpr u32 kSmall = 4096;
+  constexpr u8 kEraseSmall = 0x20, kEraseSmall4Bytes = 0x21;
+  const u32 large = nor->mtd.erasesize;
+  if (int error = start_erase(nor, nor->erase_opcode, u64(offset))) return error;
+  if (offset && u64(offset) + large != nor->mtd.size) return 0;
+  if (int error = spi_nor_wait_till_ready(nor)) return error;
+  u8 opcode = nor->erase_opcode == SPINOR_OP_SE ? kEraseSmall : kEraseSmall4Bytes;
+  for (u64 at = u64(offset); at < u64(offset) + large; at += kSmall) {
+    if (holds(nor, at, kSmall, nullptr)) continue;
+    if (int error = write_enable(nor)) return error;
+    if (int error = start_erase(nor, opcode, at)) return error;
+    if (int error = spi_nor_wait_till_ready(nor)) return error;
+    if (!holds(nor, at, kSmall, nullptr)) return -EIO;
+  }
   return 0;
 }
 

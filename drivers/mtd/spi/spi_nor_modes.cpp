@@ -43,21 +43,28 @@ int spansion_no_read_cr_quad_enable(spi_nor *nor) {
 
 // --- Addresses of four bytes ---
 
-int spi_nor_enter_4byte_mode(spi_nor *nor) {
+bool spi_nor_needs_4byte_mode(const spi_nor *nor) {
+  bool has_long_commands =
+      (nor->info->flags & (NORF_OCTAL_DTR_READ | NORF_4B_OPCODES)) || jedec_maker_of(nor->info) == MAKER_SPANSION;
+  return nor->addr_width == 4 && !has_long_commands;
+}
+
+int spi_nor_set_4byte_mode(spi_nor *nor, bool on) {
   constexpr u8 kExtendedAddresses = 0x80;
+  const spi_nor_opcode opcode = on ? SPINOR_OP_EN4B : SPINOR_OP_EX4B;
   switch (jedec_maker_of(nor->info)) {
     case MAKER_MICRON:
     case MAKER_MICRON_OCTAL: {
       if (int error = write_enable(nor)) return error;
-      int error = nor->write_reg(nor, SPINOR_OP_EN4B, nullptr, 0);
+      int error = nor->write_reg(nor, opcode, nullptr, 0);
       (void)write_disable(nor);  // each write and erase enables anew
       return error;
     }
     case MAKER_ISSI:
     case MAKER_MACRONIX:
     case MAKER_WINBOND:
-    case MAKER_34: return nor->write_reg(nor, SPINOR_OP_EN4B, nullptr, 0);
-    default: nor->cmd_buf[0] = kExtendedAddresses; return nor->write_reg(nor, SPINOR_OP_BRWR, nor->cmd_buf, 1);
+    case MAKER_34: return nor->write_reg(nor, opcode, nullptr, 0);
+    default: nor->cmd_buf[0] = on ? kExtendedAddresses : 0; return nor->write_reg(nor, SPINOR_OP_BRWR, nor->cmd_buf, 1);
   }
 }
 
@@ -79,11 +86,7 @@ u8 convert(const Opcodes (&table)[Count], u8 opcode) {
 
 }  // namespace
 
-void spi_nor_set_4byte_opcodes(spi_nor *nor, const struct flash_info *info) {
-  if (jedec_maker_of(info) == MAKER_SPANSION) {
-    nor->erase_opcode = SPINOR_OP_SE;
-    nor->mtd.erasesize = info->sector_size;
-  }
+void spi_nor_set_4byte_opcodes(spi_nor *nor) {
   nor->read_opcode = convert(kReads, nor->read_opcode);
   nor->program_opcode = convert(kPrograms, nor->program_opcode);
   nor->erase_opcode = convert(kErases, nor->erase_opcode);
@@ -144,6 +147,21 @@ constexpr spi_nor_fixups macronix_octal_fixups = {
     .post_sfdp = macronix_octal_post_sfdp,
 };
 
+// --- Chips whose pages and sectors are a matter of settings ---
+
+// They tell of the largest pages that they can be set to, and are delivered with the smallest.
+constexpr spi_nor_fixups configurable_array_fixups = {
+    .post_sfdp =
+        [](spi_nor *nor, spi_nor_flash_parameter *params) {
+          params->page_size = nor->info->page_size;
+          params->hwcaps.mask &= ~snor_hwcap(SNOR_CMD_PP_1_1_4);
+          nor->erase = spi_nor_erase_with_small_sectors;
+        },
+};
+
+// --- Leaving ---
+
+// A reset of the board doesn't reach the chip, and the boot ROM speaks to it as it does after power-on.
 int spi_nor_remove(spi_nor *nor) {
   if (!nor->info || !(nor->info->flags & NORF_OCTAL_DTR_READ) || !(nor->flags & SNOR_F_SOFT_RESET)) return 0;
   if (nor->reg_proto != SNOR_PROTO_8_8_8_DTR) return 0;  // it never left the mode that everybody expects

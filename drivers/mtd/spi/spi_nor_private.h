@@ -31,6 +31,7 @@ enum spi_nor_opcode : u8 {
   SPINOR_OP_EN4B = 0xb7,
   SPINOR_OP_CHIP_ERASE = 0xc7,
   SPINOR_OP_SE = 0xd8,
+  SPINOR_OP_EX4B = 0xe9,
 };
 
 enum jedec_maker : u8 {
@@ -76,14 +77,19 @@ void spi_nor_setup_op(const spi_nor *nor, spi_mem_op *op, spi_nor_protocol proto
 [[nodiscard]] int spi_nor_read(mtd_info *mtd, loff_t from, size_t len, size_t *retlen, u8 *buf);
 [[nodiscard]] int spi_nor_write(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8 *buf);
 [[nodiscard]] int spi_nor_erase(mtd_info *mtd, erase_info *instr);
+// For chips that may have small sectors in the place of the first or last large one, which they erase by a command of
+// their own.
+[[nodiscard]] int spi_nor_erase_with_small_sectors(spi_nor *nor, loff_t offset);
 
 // Modes of the chips.
 [[nodiscard]] int macronix_quad_enable(spi_nor *nor);
 [[nodiscard]] int spansion_read_cr_quad_enable(spi_nor *nor);
 [[nodiscard]] int spansion_no_read_cr_quad_enable(spi_nor *nor);
-[[nodiscard]] int spi_nor_enter_4byte_mode(spi_nor *nor);
-void spi_nor_set_4byte_opcodes(spi_nor *nor, const struct flash_info *info);
-extern const spi_nor_fixups macronix_octal_fixups;
+// The chip then takes four bytes of address with each command, or three again.
+[[nodiscard]] int spi_nor_set_4byte_mode(spi_nor *nor, bool on);
+bool spi_nor_needs_4byte_mode(const spi_nor *nor);
+void spi_nor_set_4byte_opcodes(spi_nor *nor);
+extern const spi_nor_fixups macronix_octal_fixups, configurable_array_fixups;
 
 // Block protection.
 [[nodiscard]] int vxa_lock(spi_nor *nor, loff_t ofs, u64 len);

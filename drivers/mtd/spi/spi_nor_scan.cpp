@@ -24,10 +24,17 @@ constexpr u32 kAnyQuad = snor_hwcap(SNOR_CMD_READ_1_1_4) | snor_hwcap(SNOR_CMD_R
 
 constexpr u32 kSlowReceive = 0x800;  // a mode bit of slaves
 
+// By the last byte of their id, which not every row has.
+bool has_configurable_array(const u8 (&id)[6]) {
+  constexpr u8 kS25fsS = 0x81, kS25hT = 0x90;
+  return (id[0] == MAKER_SPANSION && id[5] == kS25fsS) || (id[0] == MAKER_34 && id[5] == kS25hT);
+}
+
 const struct flash_info *identify(spi_nor *nor) {
   constexpr int kIdLength = 6;
   u8 id[kIdLength];
   if (nor->read_reg(nor, SPINOR_OP_RDID, id, kIdLength)) return nullptr;
+  nor->fixups = has_configurable_array(id) ? &configurable_array_fixups : &macronix_octal_fixups;
   for (const struct flash_info *info = spi_nor_ids; info->name; info++)
     if (!memcmp(info->id, id, info->id_len)) return info;
   dev_err(nor->dev, "unrecognized JEDEC id bytes: %02x, %02x, %02x\n", id[0], id[1], id[2]);
@@ -67,7 +74,8 @@ spi_nor_flash_parameter parameters_of(const spi_nor *nor, const struct flash_inf
   params.hwcaps.mask |= snor_hwcap(SNOR_CMD_PP);
   params.page_programs[SNOR_CMD_PP] = {SPINOR_OP_PP, SNOR_PROTO_1_1_1};
   params.page_programs[SNOR_CMD_PP_8_8_8_DTR] = {SPINOR_OP_PP, SNOR_PROTO_8_8_8_DTR};
-  if (info->flags & NORF_QUAD_READ) {
+  // Macronix has another command for it, which the older chips only take at a slow clock.
+  if ((info->flags & NORF_QUAD_READ) && jedec_maker_of(info) != MAKER_MACRONIX) {
     params.hwcaps.mask |= snor_hwcap(SNOR_CMD_PP_1_1_4);
     params.page_programs[SNOR_CMD_PP_1_1_4] = {SPINOR_OP_PP_1_1_4, SNOR_PROTO_1_1_4};
   }
@@ -120,6 +128,11 @@ int best_command(u32 capabilities, int first, int count, Works works) {
 
 int spi_nor_default_setup(spi_nor *nor, const struct flash_info *info, const spi_nor_flash_parameter *params) {
   u32 capabilities = params->hwcaps.mask & (nor->flags & SNOR_F_BROKEN_RESET ? kUsableWithBrokenReset : kUsable);
+  // On eight lines the chip takes all commands or none.
+  constexpr u32 kOctal = snor_hwcap(SNOR_CMD_READ_8_8_8_DTR) | snor_hwcap(SNOR_CMD_PP_8_8_8_DTR);
+  bool octal = (capabilities & kOctal) == kOctal && controller_reads(nor, params->reads[SNOR_CMD_READ_8_8_8_DTR]) &&
+               controller_programs(nor, params->page_programs[SNOR_CMD_PP_8_8_8_DTR]);
+  if (!octal) capabilities &= ~kOctal;
   int read = best_command(capabilities, 0, SNOR_CMD_READ_MAX,
                           [&](int command) { return controller_reads(nor, params->reads[command]); });
   int program = best_command(capabilities, 16, SNOR_CMD_PP_MAX,
@@ -132,7 +145,8 @@ int spi_nor_default_setup(spi_nor *nor, const struct flash_info *info, const spi
   nor->read_dummy = chosen.num_mode_clocks + chosen.num_wait_states;
   nor->program_opcode = params->page_programs[program].opcode;
   nor->write_proto = params->page_programs[program].proto;
-  if (!nor->mtd.erasesize) {
+  // Of this maker's chips some tell of erases that they are not set to.
+  if (!nor->mtd.erasesize || jedec_maker_of(info) == MAKER_SPANSION) {
     nor->erase_opcode = SPINOR_OP_SE;
     nor->mtd.erasesize = info->sector_size;
   }
@@ -144,13 +158,13 @@ int spi_nor_default_setup(spi_nor *nor, const struct flash_info *info, const spi
 int choose_address_length(spi_nor *nor, const struct flash_info *info) {
   if (spi_nor_is_dtr(nor->read_proto)) {
     nor->addr_width = 4;
-    if (info->flags & NORF_4B_OPCODES) spi_nor_set_4byte_opcodes(nor, info);
+    if (info->flags & NORF_4B_OPCODES) spi_nor_set_4byte_opcodes(nor);
     return 0;
   }
   if (!nor->addr_width) nor->addr_width = info->addr_width ? u8(info->addr_width) : 3;
   if (nor->addr_width == 3 && nor->mtd.size > kLargestWith3Bytes) {
     nor->addr_width = 4;
-    if (jedec_maker_of(info) == MAKER_SPANSION || (info->flags & NORF_4B_OPCODES)) spi_nor_set_4byte_opcodes(nor, info);
+    if (jedec_maker_of(info) == MAKER_SPANSION || (info->flags & NORF_4B_OPCODES)) spi_nor_set_4byte_opcodes(nor);
   }
   return nor->addr_width > 4 ? -EINVAL : 0;
 }
@@ -210,9 +224,7 @@ int enter_modes(spi_nor *nor, const struct flash_info *info) {
   }
   if (nor->quad_enable)
     if (int error = nor->quad_enable(nor)) return error;
-  bool has_long_commands =
-      (info->flags & (NORF_OCTAL_DTR_READ | NORF_4B_OPCODES)) || jedec_maker_of(info) == MAKER_SPANSION;
-  return nor->addr_width == 4 && !has_long_commands ? spi_nor_enter_4byte_mode(nor) : 0;
+  return spi_nor_needs_4byte_mode(nor) ? spi_nor_set_4byte_mode(nor, true) : 0;
 }
 
 void report(const spi_nor *nor) {
@@ -235,7 +247,6 @@ int spi_nor_scan(spi_nor *nor) {
   const struct flash_info *info = identify(nor);
   if (!info) return -ENOENT;
   nor->info = info;
-  nor->fixups = &macronix_octal_fixups;
 
   spi_nor_flash_parameter params = parameters_of(nor, info);
   ask_chip(nor, info, &params);

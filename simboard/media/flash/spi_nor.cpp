@@ -15,13 +15,19 @@ struct SpiNorDescription {
 };
 
 struct SpiNorKind {
+  std::string_view name;
   uint64_t size;
-  std::array<uint8_t, 3> id;
-  uint8_t protect_mask, bottom_bit;  // of the first status register
+  std::array<uint8_t, 6> id;
+  uint8_t protect_mask, bottom_bit = 0;  // of the first status register
   uint64_t smallest_protected;
-  std::span<const SpiNorDescription> descriptions;  // by SFDP
-  bool can_be_octal;
+  std::span<const SpiNorDescription> descriptions{};  // by SFDP
+  bool can_be_octal = false;
   Nanoseconds chip_erase;
+  uint64_t sector = 64 << 10;                     // that 0xd8 erases
+  uint64_t small_at_start = 0, small_at_end = 0;  // bytes in sectors of 4 KiB, which only their own command erases
+  bool has_quad_commands = true;                  // for programs: 0x32 and 0x34
+  bool has_long_commands = true;                  // with four bytes of address in every mode
+  uint8_t status_when_new = 0;
 };
 
 struct SpiNorCommand {
@@ -86,10 +92,57 @@ constexpr std::array<uint32_t, 28> kOctalSwitches = [] {
 constexpr SpiNorDescription kOctal[] = {
     {0, kOctalHeader}, {0x40, kOctalParameters}, {0x90, kOctalProfile}, {0xc0, kOctalSwitches}};
 
+// Large sectors, and pages of 512 bytes, which the chip must first be set to. Addresses and data share four lines or
+// none.
+constexpr uint32_t kLargeSectorsParameters[] = {
+    0xffb220e5, 0x1fffffff, 0xff00eb44, 0xbb42ff00, 0xffffffee, 0xff00ffff, 0xff00ffff, 0xff00200c,
+    0xff00d812, 0x00a60236, 0xc914ea92, 0x337663e9, 0x757a757a, 0x5cd5a2f7, 0xff5df719, 0x80f830e9,
+};
+constexpr SpiNorDescription kLargeSectors[] = {{0, kQuadHeader}, {0x80, kLargeSectorsParameters}};
+
+// The first of each size is the one that an image of that size belongs to.
 constexpr SpiNorKind kKinds[] = {
-    {16 << 20, {0xef, 0x70, 0x18}, 0x1c, 0x20, 256 << 10, {}, false, 40 * kSecond},
-    {32 << 20, {0xef, 0x40, 0x19}, 0x3c, 0x40, 64 << 10, kQuad, false, 80 * kSecond},
-    {64 << 20, {0xc2, 0x85, 0x3a}, 0x3c, 0x00, 64 << 10, kOctal, true, 150 * kSecond},
+    {"W25Q128JV", 16 << 20, {0xef, 0x70, 0x18, 0xef, 0x70, 0x18}, 0x1c, 0x20, 256 << 10, {}, false, 40 * kSecond},
+    {"W25Q256FV", 32 << 20, {0xef, 0x40, 0x19, 0xef, 0x40, 0x19}, 0x3c, 0x40, 64 << 10, kQuad, false, 80 * kSecond},
+    {"MX25LM51245G", 64 << 20, {0xc2, 0x85, 0x3a, 0xc2, 0x85, 0x3a}, 0x3c, 0x00, 64 << 10, kOctal, true, 150 * kSecond},
+    {.name = "MX25L12805D",
+     .size = 16 << 20,
+     .id = {0xc2, 0x20, 0x18, 0xc2, 0x20, 0x18},
+     .protect_mask = 0x3c,
+     .smallest_protected = 64 << 10,
+     .chip_erase = 80 * kSecond,
+     .has_quad_commands = false,
+     .status_when_new = 0x3c},
+    {.name = "MX25L25635E",
+     .size = 32 << 20,
+     .id = {0xc2, 0x20, 0x19, 0xc2, 0x20, 0x19},
+     .protect_mask = 0x3c,
+     .smallest_protected = 64 << 10,
+     .chip_erase = 160 * kSecond,
+     .has_quad_commands = false,
+     .has_long_commands = false},
+    {.name = "S25FS512S",
+     .size = 64 << 20,
+     .id = {0x01, 0x02, 0x20, 0x4d, 0x00, 0x81},
+     .protect_mask = 0x1c,
+     .smallest_protected = 1 << 20,
+     .descriptions = kLargeSectors,
+     .chip_erase = 220 * kSecond,
+     .sector = 256 << 10,
+     .small_at_start = 32 << 10,
+     .has_quad_commands = false},
+    // Set to have them at both ends.
+    {.name = "S25HL512T",
+     .size = 64 << 20,
+     .id = {0x34, 0x2a, 0x1a, 0x0f, 0x03, 0x90},
+     .protect_mask = 0x1c,
+     .smallest_protected = 1 << 20,
+     .descriptions = kLargeSectors,
+     .chip_erase = 200 * kSecond,
+     .sector = 256 << 10,
+     .small_at_start = 64 << 10,
+     .small_at_end = 64 << 10,
+     .has_quad_commands = false},
 };
 
 constexpr Command kCommands[] = {
@@ -166,7 +219,18 @@ unsigned clocks_of_byte(const SpiWires &wires) { return 8 / wires.lines / (wires
 
 }  // namespace
 
+const SpiNorKind &spi_nor_kind(std::string_view name) {
+  auto kind = std::ranges::find(kKinds, name, &SpiNorKind::name);
+  if (kind == std::end(kKinds)) throw std::runtime_error("there is no SPI NOR flash " + std::string(name));
+  return *kind;
+}
+
 SpiNor::SpiNor(Image image) : kind_(kind_of(image.size())) { state_.image = std::move(image); }
+
+SpiNor::SpiNor(const SpiNorKind &kind) : kind_(&kind) {
+  state_.image = Image(kind_->size, std::byte(0xff));
+  state_.status[0] = kind_->status_when_new;
+}
 
 SpiNor::SpiNor(const std::filesystem::path &file) : SpiNor(image_of(file)) {}
 
@@ -277,6 +341,12 @@ void SpiNor::begin_octal(const SpiWires &wires, uint8_t opcode) {
   enter_phase(Phase::kAddress);
 }
 
+// Where that is switched on depends on the maker.
+bool SpiNor::has_four_lines() const {
+  constexpr uint8_t kMacronix = 0xc2, kInFirstStatus = 0x40;
+  return kind_->id[0] == kMacronix ? state_.status[0] & kInFirstStatus : state_.status[1] & kQuadEnable;
+}
+
 void SpiNor::begin(const SpiWires &wires, uint8_t opcode) {
   auto command = std::ranges::find(kCommands, opcode, &Command::opcode);
   state_.phase = Phase::kIgnoring;
@@ -286,7 +356,10 @@ void SpiNor::begin(const SpiWires &wires, uint8_t opcode) {
   if (command->action == Action::kReadDescription && kind_->descriptions.empty()) return;
   if (command->action == Action::kWriteConfiguration && !kind_->can_be_octal) return;
   if (command->data_lines == 8 && !state_.octal) return;
-  if ((command->address_lines == 4 || command->data_lines == 4) && !(state_.status[1] & kQuadEnable)) return;
+  bool quad = command->address_lines == 4 || command->data_lines == 4;
+  if (quad && !has_four_lines()) return;
+  if (quad && command->action == Action::kProgram && !kind_->has_quad_commands) return;
+  if (command->address == Command::kFour && !kind_->has_long_commands) return;
   bool large = kind_->size > 16 << 20;
   if (!large && (command->address == Command::kFour || command->action == Action::kLongAddresses)) return;
   state_.command = command;
@@ -317,7 +390,7 @@ std::byte SpiNor::answer(const SpiWires &wires) {
       state_.bytes--;  // counted by the caller
       return byte;
     }
-    case Action::kReadId: return std::byte(kind_->id[state_.bytes / (state_.octal ? 2 : 1) % 3]);
+    case Action::kReadId: return std::byte(kind_->id[state_.bytes / (state_.octal ? 2 : 1) % kind_->id.size()]);
     case Action::kReadDescription: return described(uint32_t(state_.address + state_.bytes));
     case Action::kReadStatus: {
       uint8_t value = state_.status[state_.command->detail - 1];
@@ -393,7 +466,8 @@ void SpiNor::execute(const SpiWires &wires) {
   switch (state_.command->action) {
     case Action::kErase: {
       uint32_t length = state_.command->detail;
-      return erase(wires, length, length > 32 << 10 ? kBlockErase : length > 4 << 10 ? kHalfBlockErase : kSectorErase);
+      if (length == 64 << 10) return erase(wires, kind_->sector, kBlockErase);
+      return erase(wires, length, length > 4 << 10 ? kHalfBlockErase : kSectorErase);
     }
     case Action::kEraseChip: return erase(wires, kind_->size, kind_->chip_erase);
     case Action::kWriteEnable: state_.write_enabled = true; return;
@@ -437,6 +511,15 @@ void SpiNor::erase(const SpiWires &wires, uint64_t length, Nanoseconds time) {
   uint64_t start = state_.address % kind_->size / length * length;
   if (overlaps(protected_range(), start, length)) return;
   constexpr size_t kStep = 4096;
+  uint64_t first_large = kind_->small_at_start, end_of_large = kind_->size - kind_->small_at_end;
+  // Large and small sectors each have their own command; only the one for the whole chip takes all of them.
+  if (length == kind_->sector) {
+    uint64_t end = std::min(start + length, end_of_large);
+    start = std::max(start, first_large);
+    length = end - start;
+  } else if (kind_->sector > 64 << 10 && length < kind_->sector && start >= first_large && start < end_of_large) {
+    return;
+  }
   const SpiNorFaults faults = state_.planned_faults.during(kErases, state_.faults);
   if (!faults.keeps_data) state_.image.fill(start, length, std::byte(0xff), kStep);
   be_busy(wires, time, faults);

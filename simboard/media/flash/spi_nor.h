@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <optional>
 #include <span>
+#include <string_view>
 #include <vector>
 
 #include "simboard/media/chips/spi_chip.h"
@@ -16,6 +17,7 @@ namespace tarn::simboard {
 
 struct SpiNorKind;
 struct SpiNorCommand;
+const SpiNorKind &spi_nor_kind(std::string_view name);  // throws when there is none
 
 struct SpiNorFaults {
   bool silent = false;             // does not drive its data line
@@ -53,6 +55,7 @@ class SpiNor : public SpiChip {
  public:
   // The size decides which chip it is; throws when there is none.
   explicit SpiNor(Image image);
+  explicit SpiNor(const SpiNorKind &kind);  // as delivered
   // A file that is not there yet becomes an erased chip of 16 MiB.
   explicit SpiNor(const std::filesystem::path &file);
 
@@ -81,6 +84,7 @@ class SpiNor : public SpiChip {
   using Phase = SpiNorState::Phase;
 
   bool is_busy(const SpiWires &wires) const { return wires.now < state_.busy_until; }
+  bool has_four_lines() const;
   bool agrees(const SpiWires &wires, unsigned lines);
   void take_opcode(const SpiWires &wires, uint8_t byte);
   void begin(const SpiWires &wires, uint8_t opcode);

@@ -158,7 +158,7 @@ TEST_F(SpiNor, EachChipIsUsedByItsRow) {
       {{0xef, 0x40, 0x18}, "w25q128", 16 << 20, 3, 0x6b, 0x32, 0xd8, "06 01 06 01 "},
       {{0xef, 0x40, 0x19}, "w25q256", 32 << 20, 4, 0x6b, 0x32, 0xd8, "06 01 b7 "},
       {{0xc2, 0x20, 0x18}, "mx25l12805d", 16 << 20, 3, 0x03, 0x02, 0xd8, ""},
-      {{0xc2, 0x20, 0x19}, "mx25l25635e", 32 << 20, 4, 0x6b, 0x32, 0xd8, "06 01 b7 "},
+      {{0xc2, 0x20, 0x19}, "mx25l25635e", 32 << 20, 4, 0x6b, 0x02, 0xd8, "06 01 b7 "},
       {{0x01, 0x02, 0x19, 0x4d, 0x01}, "s25fl256s1", 32 << 20, 4, 0x6c, 0x34, 0xdc, "06 01 "},
       {{0x20, 0xba, 0x19, 0x10, 0x44, 0x00}, "mt25ql256a", 32 << 20, 4, 0x6c, 0x34, 0xdc, ""},
       {{0x20, 0xba, 0x19, 0x10, 0, 0}, "n25q256a", 32 << 20, 4, 0x6b, 0x32, 0xd8, "06 b7 04 "},
@@ -251,6 +251,12 @@ TEST_F(SpiNor, OptionalTablesAreOptional) {
   chip.log.clear();
   EXPECT_EQ(spi_nor_remove(&nor), 0);
   EXPECT_EQ(chip.log, "66 99 ");
+
+  // Eight lines in one direction are no use.
+  slave->mode = SPIM_TX_OCTAL;
+  ASSERT_EQ(scan(), 0);
+  EXPECT_EQ(nor.write_proto, SNOR_PROTO_1_1_1);
+  slave->mode |= SPIM_RX_OCTAL;
 
   // Too short for what they should tell: the mode that they allow is not used.
   put(&chip.sfdp, 0x10, {header(0xff87, 0, 1), place(0xff87, 0x100), header(0xff05, 0, 4), place(0xff05, 0x200)});

@@ -1,0 +1,89 @@
+// Serial NOR flash chips of several makers, at the controller with one data line and at the one with four.
+#include <algorithm>
+
+#include "simboard/media/flash/spi_nand.h"
+#include "simboard/media/flash/spi_nor.h"
+#include "tests/board/session.h"
+
+namespace tarn {
+namespace {
+
+using simboard::SpiNor;
+
+// Both nodes promise four lines.
+const std::string kFourLines = "spi-tx-bus-width = <4>; spi-rx-bus-width = <4>; ";
+const std::string kNodes =
+    "soc@0 { bus@42080000 { spi@40230000 { spi-nor@0 { " + kFourLines +
+    "}; }; }; ommanager@40500000 { spi@40440000 { /delete-node/ spi-nand@0; flash@0 { compatible = \"jedec,spi-nor\"; "
+    "reg = <0>; spi-max-frequency = <100000000>; " +
+    kFourLines + "}; }; }; };";
+
+struct Place {
+  const char *chip, *device;  // of "sf probe"
+};
+
+struct SpiNorChips : testing::TestWithParam<Place> {
+  SpiNorChips() {
+    session.boot_to_prompt();
+    session.run_ok(std::string("sf probe ") + GetParam().device);
+  }
+  std::string at(const char *format, uint64_t offset) {
+    char command[200];
+    snprintf(command, sizeof command, format, offset);
+    return session.run_command(command);
+  }
+  Bytes stored(uint64_t offset, size_t length) {
+    Bytes bytes(length);
+    chip->image().read(offset, bytes);
+    return bytes;
+  }
+
+  std::shared_ptr<SpiNor> chip = std::make_shared<SpiNor>(simboard::spi_nor_kind(GetParam().chip));
+  Session session{{.tree = board_tree_with(kNodes), .spi_nand = true, .spi_nor = true}, [&](Board &board) {
+                    if (GetParam().device[0] == '0') board.spi.connect(0, chip);
+                    else board.octal2.connect(0, chip);
+                  }};
+};
+
+}  // namespace
+
+TEST_P(SpiNorChips, HoldWhatWasWritten) {
+  constexpr size_t kLength = 0x3123;
+  const uint64_t size = chip->image().size();
+  session.run_ok("random 90000000 4000 1");
+  auto written = session.memory(0x90000000, kLength);
+  for (uint64_t offset : {uint64_t(0x10), size / 2 - 0x1234, size - 0x4000}) {
+    EXPECT_NE(at("sf write 90000000 %lx 3123", offset).find("Written: OK"), std::string::npos);
+    EXPECT_TRUE(std::ranges::equal(stored(offset, kLength), written)) << offset;
+    at("mw.b 98000000 0 4000; sf read 98000000 %lx 3123", offset);
+    EXPECT_TRUE(std::ranges::equal(session.memory(0x98000000, kLength), written)) << offset;
+  }
+  for (uint64_t offset : {uint64_t(0), size - 0x40000}) {
+    EXPECT_NE(at("sf erase %lx 40000", offset).find("Erased: OK"), std::string::npos);
+    EXPECT_TRUE(std::ranges::all_of(stored(offset, 0x40000), [](std::byte b) { return b == std::byte(0xff); }));
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(, SpiNorChips,
+                         testing::Values(Place{"W25Q128JV", "0:0"}, Place{"W25Q256FV", "1:0"},
+                                         Place{"MX25L25635E", "0:0"}, Place{"MX25L25635E", "1:0"},
+                                         Place{"S25FS512S", "0:0"}, Place{"S25FS512S", "1:0"},
+                                         Place{"S25HL512T", "0:0"}, Place{"S25HL512T", "1:0"}),
+                         [](auto &info) {
+                           return info.param.chip + std::string(info.param.device[0] == '0' ? "OneLine" : "FourLines");
+                         });
+
+// One that was delivered locked, and that the loader can't unlock.
+TEST(LockedSpiNor, IsNotSaidToBeWritten) {
+  auto chip = std::make_shared<SpiNor>(simboard::spi_nor_kind("MX25L12805D"));
+  ASSERT_GT(chip->protected_range().length, 0u);
+  Session session{{.spi_nor = true}, [&](Board &board) { board.spi.connect(0, chip); }};
+  session.boot_to_prompt();
+  session.run_ok("sf probe; random 90000000 1000 1");
+  EXPECT_NE(session.run_command("sf write 90000000 0 1000").find("Written: ERROR -30"), std::string::npos);
+  chip->image().write(0x20000, Bytes(0x100));
+  EXPECT_NE(session.run_command("sf erase 20000 10000").find("Erased: ERROR -30"), std::string::npos);
+  EXPECT_NE(session.run_command("sf erase 0 1000000").find("Erased: ERROR -30"), std::string::npos);
+}
+
+}  // namespace tarn
