@@ -35,10 +35,20 @@ int sysreset_walk(sysreset_t type) {
   return result;
 }
 
-void sysreset_walk_halt(sysreset_t type) {
+// Serial flash chips don't see the board's reset: they must be as the boot ROM expects them after power-on.
+static void let_go_of_flash() {
+  for (udevice &dev : devices(UCLASS_SPI_FLASH)) (void)device_remove(&dev, DM_REMOVE_NORMAL);  // it warns itself
+}
+
+[[noreturn]] static void reset_now(sysreset_t type) {
   if (sysreset_walk(type) == -EINPROGRESS) mdelay(100);
   log_err(UCLASS_SYSRESET, "System reset not supported on this platform\n");
   hang();
+}
+
+void sysreset_walk_halt(sysreset_t type) {
+  let_go_of_flash();
+  reset_now(type);
 }
 
 int do_reset(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
@@ -52,6 +62,7 @@ int do_reset(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
 int do_poweroff(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   do_psci_probe();
   printf("poweroff ...\n");
+  let_go_of_flash();
   mdelay(50);
   disable_interrupts();
   invoke_psci_fn(PSCI_SYSTEM_OFF, 0, 0, 0);
@@ -60,7 +71,12 @@ int do_poweroff(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   return CMD_RET_FAILURE;
 }
 
-RESET_FUNCTION(sysreset) = {[] { do_reset(nullptr, 0, 0, nullptr); }};
+// After a panic nobody knows what still works, and drivers are left alone.
+RESET_FUNCTION(sysreset) = {[] {
+  printf("resetting ...\n");
+  mdelay(100);
+  reset_now(SYSRESET_COLD);
+}};
 
 UCLASS_DRIVER(sysreset) = {.name = "sysreset", .id = UCLASS_SYSRESET};
 

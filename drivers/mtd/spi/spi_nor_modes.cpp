@@ -163,6 +163,7 @@ constexpr spi_nor_fixups configurable_array_fixups = {
 
 // A reset of the board doesn't reach the chip, and the boot ROM speaks to it as it does after power-on.
 int spi_nor_remove(spi_nor *nor) {
+  if (nor->info && spi_nor_needs_4byte_mode(nor)) return spi_nor_set_4byte_mode(nor, false);
   if (!nor->info || !(nor->info->flags & NORF_OCTAL_DTR_READ) || !(nor->flags & SNOR_F_SOFT_RESET)) return 0;
   if (nor->reg_proto != SNOR_PROTO_8_8_8_DTR) return 0;  // it never left the mode that everybody expects
   spi_nor_cmd_ext extension = nor->cmd_ext_type;

@@ -86,4 +86,40 @@ TEST(LockedSpiNor, IsNotSaidToBeWritten) {
   EXPECT_NE(session.run_command("sf erase 0 1000000").find("Erased: ERROR -30"), std::string::npos);
 }
 
+// Chips don't see the board's reset, and the boot ROM speaks to them as after power-on.
+struct WayToLeave {
+  const char *command;
+  Session::End end;
+};
+class SpiNorIsLeft : public testing::TestWithParam<WayToLeave> {};
+
+TEST_P(SpiNorIsLeft, AsAfterPowerOn) {
+  std::string nodes = kNodes;
+  for (size_t at = nodes.find("ommanager"); (at = nodes.find("<4>", at)) != nodes.npos;) nodes[at + 1] = '8';
+  auto long_addresses = std::make_shared<SpiNor>(simboard::spi_nor_kind("W25Q256FV"));
+  auto octal = std::make_shared<SpiNor>(simboard::spi_nor_kind("MX25LM51245G"));
+  Session session{{.tree = board_tree_with(nodes), .spi_nand = true, .spi_nor = true}, [&](Board &board) {
+                    board.spi.connect(0, long_addresses);
+                    board.octal2.connect(0, octal);
+                  }};
+  session.boot_to_prompt();
+  session.run_ok("sf probe 0:0; sf probe 1:0");
+  EXPECT_TRUE(long_addresses->uses_long_addresses());
+  EXPECT_TRUE(octal->is_octal());
+  constexpr uint32_t kStayHere = 0x14000000;
+  const uint64_t kernel[8] = {kStayHere, 0, 0x1000, 0xa, 0, 0, 0, 0x644d5241};
+  session.write_memory(0x90000000, std::as_bytes(std::span(kernel)));
+  session.type(std::string(GetParam().command) + "\n");
+  EXPECT_EQ(session.run_to_end(), GetParam().end);
+  EXPECT_FALSE(long_addresses->uses_long_addresses());
+  EXPECT_FALSE(octal->is_octal());
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , SpiNorIsLeft,
+    testing::Values(WayToLeave{"reset", Session::End::kReset}, WayToLeave{"poweroff", Session::End::kPowerOff},
+                    WayToLeave{"setenv efi_selftest reset system; bootefi selftest", Session::End::kReset},
+                    WayToLeave{"booti 90000000 - $fdtcontroladdr", Session::End::kStillRunning}),
+    [](auto &info) { return std::string(info.param.command, 5); });
+
 }  // namespace tarn
