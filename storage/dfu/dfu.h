@@ -42,7 +42,7 @@ const char *dfu_get_layout(dfu_layout layout);
 struct mmc_internal_data {
   int dev_num;
   u64 lba_start, lba_size;
-  int hw_partition;  // to select for each transfer; negative leaves the selection alone
+  int hw_partition;  // to select for each transfer
   char device[24];   // of a file: "0:1"
 };
 struct mtd_internal_data {

@@ -23,8 +23,7 @@ int with_blocks(dfu_entity *dfu, auto use) {
     log_err(UCLASS_MMC, "Device MMC %d - not found!", place.dev_num);
     return -ENODEV;
   }
-  int hardware_partition = place.hw_partition < 0 ? storage::HardwarePartition::kAsSelected : place.hw_partition;
-  return use(storage::DiskArea{mmc_get_blk_desc(card), place.lba_start, place.lba_size, hardware_partition});
+  return use(storage::DiskArea{mmc_get_blk_desc(card), place.lba_start, place.lba_size, place.hw_partition});
 }
 
 int reported(int error) {
@@ -150,8 +149,11 @@ int read_hardware_partition(DfuArguments arguments, const char *word, mmc_intern
 }
 
 int find_partition(mmc *card, int dev, int part, mmc_internal_data *place) {
+  blk_desc *disk = mmc_get_blk_desc(card);
+  place->hw_partition = 0;  // the partitions are those of the main area
+  const storage::HardwarePartition selected{disk, place->hw_partition};
   disk_partition info;
-  if (part_get_info(mmc_get_blk_desc(card), part, &info)) {
+  if (selected.error() || part_get_info(disk, part, &info)) {
     log_err(UCLASS_MMC, "Couldn't find part #%d on mmc device #%d\n", part, dev);
     return -ENODEV;
   }
@@ -201,7 +203,8 @@ int dfu_fill_entity_mmc(dfu_entity *dfu, const char *devstr, DfuArguments argume
   mmc *card;
   if (int error = find_card(int(number), &card)) return error;
   dfu->dev_type = DFU_DEV_MMC;
-  dfu->data.mmc = {.dev_num = int(number), .hw_partition = -EINVAL};
+  // Plain blocks are those of the area that the user has selected by now. Other alternates may select another one.
+  dfu->data.mmc = {.dev_num = int(number), .hw_partition = mmc_get_blk_desc(card)->hwpart};
   for (const auto &kind : kKinds) {
     if (strcmp(kind.word, arguments[0])) continue;
     dfu->layout = kind.layout;

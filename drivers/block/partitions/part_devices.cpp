@@ -102,6 +102,8 @@ int part_remove_block_devices(udevice *blk_dev) {
 }
 
 int part_rescan(blk_desc *desc) {
+  // Size and partitions are those of the card's main area.
+  if (int err = desc->hwpart ? blk_dselect_hwpart(desc, 0) : 0) return err;
   desc->sig_type = SIG_TYPE_NONE;
   part_init(desc);
   if (!device_active(desc->bdev)) return 0;

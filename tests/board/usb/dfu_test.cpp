@@ -1,12 +1,14 @@
 // Firmware download, spoken by a computer that knows the protocol's rules and breaks them.
 #include <filesystem>
 
+#include "simboard/media/cards/emmc.h"
 #include "simboard/media/cards/sd_card.h"
 #include "tests/board/usb/dfu_host.h"
 
 namespace tarn {
 namespace {
 
+using simboard::Emmc;
 using simboard::Image;
 using simboard::SdCard;
 
@@ -48,6 +50,28 @@ TEST_F(Dfu, EveryMediumTakesAndGives) {
   select(5);
   EXPECT_EQ(upload().size(), 1024u);
   EXPECT_EQ(download("burn"), (Status{0x0e, kError}));
+}
+
+// Somebody looked at a boot area of the eMMC last. Plain blocks are there, partitions are not.
+TEST_F(Dfu, PartitionsAreFoundWhateverAreaIsSelected) {
+  auto card = std::make_shared<Emmc>(Image(64 << 20));
+  session.board().emmc_slot().insert(card);
+  session.run_ok("gpt write mmc 1 'name=first,start=1M,size=8M;name=second,size=-'; mmc dev 1 1");
+  std::string list = session.run_ok("dfu 0 list");
+  EXPECT_NE(list.find("name: mmc1_second "), list.npos) << list;
+
+  serve("mmc 1=plain raw 0 8;first part 1 1");
+  auto begins = [&](uint64_t offset, size_t area, const std::string &text) {
+    Bytes stored(text.size());
+    card->image(area).read(offset, stored);
+    return std::ranges::equal(stored, std::as_bytes(std::span(text)));
+  };
+  for (int alternate : {1, 0}) {
+    select(alternate);
+    EXPECT_EQ(download(pattern(4096, unsigned(alternate))), (Status{0, kIdle}));
+  }
+  EXPECT_TRUE(begins(1 << 20, Emmc::kUser, pattern(4096, 1)));
+  EXPECT_TRUE(begins(0, Emmc::kBoot1, pattern(4096, 0)));
 }
 
 TEST_F(Dfu, FilesAreCompleteWhenItSaysSo) {
