@@ -9,8 +9,6 @@
 #include "common/events/event.h"
 #include "common/panic/bug.h"
 #include "common/text/format.h"
-#include "devicetree/ofnode.h"
-#include "drivers/core/device.h"
 #include "drivers/mtd/mtd_partitions.h"
 #include "lib/error_codes.h"
 
@@ -71,12 +69,6 @@ u64 written_length(const mtd_info *mtd, const mtd_oob_ops *ops) {
   return std::max<u64>(ops->len, pages * mtd->writesize);
 }
 
-bool matches_path(const mtd_info *mtd, const char *name) {
-  if (mtd_is_partition(mtd) || *name != '/' || !mtd->dev) return false;
-  ofnode node = ofnode_path(name);
-  return ofnode_valid(node) && dev_ofnode(mtd->dev) == node;
-}
-
 }  // namespace
 
 int add_mtd_device(mtd_info *mtd) {
@@ -127,18 +119,6 @@ mtd_info *get_mtd_device(mtd_info *mtd, int num) {
     return referenced(mtd && std::ranges::find(mtd_idr.devices, mtd) != std::end(mtd_idr.devices) ? mtd : nullptr);
   mtd_info *found = num >= 0 && num < kSlots ? mtd_idr.devices[num] : nullptr;
   return referenced(mtd && mtd != found ? nullptr : found);
-}
-
-mtd_info *get_mtd_device_nm(const char *name) {
-  mtd_info *found = nullptr;
-  for (mtd_info &mtd : mtd_devices()) {
-    bool matches = matches_path(&mtd, name) || (mtd.name && !strcmp(name, mtd.name)) ||
-                   (mtd_is_partition(&mtd) && mtd.dev && !strcmp(name, mtd.dev->name));
-    if (!matches) continue;
-    if (found) printf("\nWarning: MTD name \"%s\" is not unique!\n\n", name);
-    found = &mtd;
-  }
-  return referenced(found);
 }
 
 void __put_mtd_device(mtd_info *mtd) {

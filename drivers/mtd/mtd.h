@@ -167,7 +167,7 @@ class mtd_devices {
 
 // Error pointers when nothing is found. Each success takes a reference.
 mtd_info *get_mtd_device(mtd_info *mtd, int num);
-mtd_info *get_mtd_device_nm(const char *name);
+mtd_info *get_mtd_device_nm(const char *name);  // says so when several have the name
 void __put_mtd_device(mtd_info *mtd);
 void put_mtd_device(mtd_info *mtd);
 
@@ -175,8 +175,14 @@ void put_mtd_device(mtd_info *mtd);
 struct mtd_place {
   const mtd_info *flash;
   u64 offset;
+  bool operator==(const mtd_place &) const = default;
 };
 mtd_place mtd_place_of(const mtd_info *mtd, u64 offset = 0);
+
+// A name that partitions of several memories have means the one that somebody changed last; if nobody has, the one that
+// was noted as the default first.
+void mtd_note_change(const mtd_info *flash, u64 offset, u64 length);
+void mtd_note_default(const mtd_info *partition);
 
 // Tells those who keep records of the content, as EVT_FLASH_CHANGES. The functions below do so themselves: it is for
 // who reaches the chips on another way.

@@ -7,6 +7,7 @@
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "drivers/mtd/mtd_partitions.h"
+#include "drivers/mtd/ubi/ubi_device.h"
 #include "drivers/soc/soc.h"
 #include "env_private.h"
 #include "lib/error_codes.h"
@@ -28,12 +29,30 @@ mtd_info *find_own_partition() {
   return nullptr;
 }
 
-bool attach() {
-  mtd_info *own = find_own_partition();
-  if (own ? !ubi_part_on(own) : !ubi_part(kPartition, nullptr)) return true;
-  printf("\n** Cannot find mtd partition \"%s\"\n", kPartition);
-  return false;
-}
+// UBI on the partition with the environment, as long as this lives. Then the user has his own again.
+class AttachedPartition {
+ public:
+  AttachedPartition() {
+    if (const ubi_device *former = ubi_current_device()) {
+      former_ = former->mtd;
+      former_offset_ = former->vid_hdr_offset;
+    }
+    mtd_info *own = find_own_partition();
+    if (own) mtd_note_default(own);
+    attached_ = own ? !ubi_part_on(own) : !ubi_part(kPartition, nullptr);
+    if (!attached_) printf("\n** Cannot find mtd partition \"%s\"\n", kPartition);
+  }
+  AttachedPartition(const AttachedPartition &) = delete;
+  ~AttachedPartition() {
+    if (former_) (void)ubi_part_on(former_, former_offset_);  // it says when it fails
+  }
+  explicit operator bool() const { return attached_; }
+
+ private:
+  mtd_info *former_ = nullptr;
+  int former_offset_ = 0;
+  bool attached_;
+};
 
 void read_copies(EnvironmentCopies *copies) {
   copies->read([](int copy, environment_s *block) {
@@ -45,7 +64,8 @@ void read_copies(EnvironmentCopies *copies) {
 
 int env_ubi_load() {
   EnvironmentCopies copies;
-  if (!copies || !attach()) {
+  const AttachedPartition partition;
+  if (!copies || !partition) {
     env_set_default(nullptr, 0);
     return -EIO;
   }
@@ -57,7 +77,8 @@ int env_ubi_load() {
 
 int env_ubi_save() {
   EnvironmentCopies copies;
-  if (!copies || !attach()) return 1;
+  const AttachedPartition partition;
+  if (!copies || !partition) return 1;
   read_copies(&copies);
   if (!copies.follow()) return 1;
   bool second = EnvironmentCopies::saves_to_second();
@@ -75,7 +96,8 @@ int env_ubi_save() {
 
 int env_ubi_erase() {
   auto zeros = EnvironmentCopies::allocate();
-  if (!zeros || !attach()) return 1;
+  const AttachedPartition partition;
+  if (!zeros || !partition) return 1;
   int result = 0;
   for (const char *volume : kVolume) {
     if (!ubi_volume_write(volume, zeros.get(), kEnvironmentSize)) continue;

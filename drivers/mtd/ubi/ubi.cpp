@@ -20,7 +20,9 @@ ubi_device *current;
 // What UBI knows of the partition would soon destroy what somebody else writes there.
 int let_go(void *, event *event) {
   const event_flash_change &change = event->data.flash_change;
-  if (!current || current->changes_flash) return 0;
+  if (UbiOwnChange::is_going_on) return 0;  // which doesn't say either whom the user means
+  mtd_note_change(change.flash, change.offset, change.length);
+  if (!current) return 0;
   const mtd_info *mtd = current->mtd;
   mtd_place own = mtd_place_of(mtd);
   if (own.flash != change.flash || change.offset >= own.offset + mtd->size) return 0;
@@ -82,8 +84,17 @@ int (*ubi_unmount)();
 
 ubi_device *ubi_current_device() { return current; }
 
+// Another memory may have a partition of that name, too, and be meant by now.
+static bool is_current(const char *part_name) {
+  if (!current || strcmp(current->mtd->name, part_name)) return false;
+  mtd_info *meant = get_mtd_device_nm(part_name);
+  if (is_error(meant)) return false;
+  put_mtd_device(meant);
+  return meant == current->mtd;
+}
+
 int ubi_part(const char *part_name, const char *vid_header_offset) {
-  if (current && !strcmp(current->mtd->name, part_name)) {
+  if (is_current(part_name)) {
     printf("UBI partition '%s' already selected\n", part_name);
     return 0;
   }
@@ -97,11 +108,13 @@ int ubi_part(const char *part_name, const char *vid_header_offset) {
   return attach_or_complain(mtd, vid_header_offset);
 }
 
-int ubi_part_on(mtd_info *mtd) {
+int ubi_part_on(mtd_info *mtd, int vid_header_offset) {
   if (current && current->mtd == mtd) return 0;
   ubi_detach();
   mtd = get_mtd_device(mtd, -1);
-  return is_error(mtd) ? ENODEV : attach_or_complain(mtd, nullptr);
+  char offset[12];
+  snprintf(offset, sizeof offset, "%d", vid_header_offset);
+  return is_error(mtd) ? ENODEV : attach_or_complain(mtd, offset);
 }
 
 int ubi_detach() {

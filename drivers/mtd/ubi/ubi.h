@@ -23,7 +23,8 @@ enum ubi_volume_type : int { UBI_DYNAMIC_VOLUME = 3, UBI_STATIC_VOLUME = 4 };
 
 // `vid_header_offset` is a byte count as text, null for the usual place.
 [[nodiscard]] int ubi_part(const char *part_name, const char *vid_header_offset);
-[[nodiscard]] int ubi_part_on(mtd_info *mtd);  // for who knows which of several with the same name
+// For who knows which of several with the same name. 0 is the usual place.
+[[nodiscard]] int ubi_part_on(mtd_info *mtd, int vid_header_offset = 0);
 // A mounted file system is unmounted first.
 int ubi_detach();
 // Unmounts the file system that reads a volume; whoever mounts one sets it. Null while none is mounted.

@@ -93,7 +93,6 @@ struct ubi_device {
   int ec_hdr_alsize, vid_hdr_alsize, vid_hdr_offset, vid_hdr_aloffset, vid_hdr_shift;
   bool bad_allowed, nor_flash;
   bool ro_mode;
-  bool changes_flash;  // it is UBI itself that does
   mtd_info *mtd;
   u8 *peb_buf;  // for whoever works on a whole PEB
 };
@@ -103,15 +102,14 @@ struct ubi_device {
   log_err(::tarn::LOGC_NONE, "ubi%d error: %s: " format, (ubi)->ubi_num, operation __VA_OPT__(, ) __VA_ARGS__)
 #define ubi_err(ubi, ...) ubi_err_in(ubi, __func__, __VA_ARGS__)
 
-// For as long as this exists, what changes on the flash is known to the records.
+// For as long as this exists, it is UBI itself that changes the flash, and its records know.
 class UbiOwnChange {
  public:
-  explicit UbiOwnChange(ubi_device *ubi) : ubi_{ubi} { ubi->changes_flash = true; }
+  UbiOwnChange() { is_going_on = true; }
   UbiOwnChange(const UbiOwnChange &) = delete;
-  ~UbiOwnChange() { ubi_->changes_flash = false; }
+  ~UbiOwnChange() { is_going_on = false; }
 
- private:
-  ubi_device *ubi_;
+  static constinit inline bool is_going_on = false;
 };
 
 // A header together with the rest of its I/O unit, all zero at first.

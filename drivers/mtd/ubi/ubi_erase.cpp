@@ -10,7 +10,7 @@ namespace {
 constexpr int kAttempts = 4;
 
 int do_sync_erase(ubi_device *ubi, int pnum) {
-  UbiOwnChange own{ubi};
+  UbiOwnChange own;
   int err = 0;
   for (int attempt = 0; attempt < kAttempts; attempt++) {
     erase_info instr{};
@@ -67,7 +67,7 @@ int nor_erase_prepare(ubi_device *ubi, int pnum) {
   UbiVidHeader vid_hdr{ubi};
   if (!vid_hdr) return -ENOMEM;
   auto invalidate = [&](int offset) {
-    UbiOwnChange own{ubi};
+    UbiOwnChange own;
     size_t written;
     return mtd_write(ubi->mtd, loff_t(pnum) * ubi->peb_size + offset, sizeof(kZeros), &written, kZeros);
   };

@@ -130,7 +130,7 @@ int ubi_io_write(ubi_device *ubi, const void *buf, int pnum, int offset, int len
     ubi_err(ubi, "read-only mode\n");
     return -EROFS;
   }
-  UbiOwnChange own{ubi};
+  UbiOwnChange own;
   size_t written = 0;
   int err = mtd_write(ubi->mtd, flash_address(ubi, pnum, offset), size_t(len), &written, static_cast<const u8 *>(buf));
   if (!err) return 0;
@@ -152,7 +152,7 @@ int ubi_io_mark_bad(ubi_device *ubi, int pnum) {
     return -EROFS;
   }
   if (!ubi->bad_allowed) return 0;
-  UbiOwnChange own{ubi};
+  UbiOwnChange own;
   int err = mtd_block_markbad(ubi->mtd, flash_address(ubi, pnum, 0));
   if (err) ubi_err(ubi, "cannot mark PEB %d bad, error %d\n", pnum, err);
   return err;

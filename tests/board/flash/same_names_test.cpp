@@ -1,0 +1,69 @@
+// Raw NAND and SPI NAND both have a partition "UBI", and somebody works on one of them.
+#include "simboard/soc/system/tamp.h"
+#include "tests/board/session.h"
+
+namespace tarn {
+namespace {
+
+constexpr uint32_t kFromNand = 0x3100, kFromSpiNand = 0x7100;
+
+struct TwoFlashes : testing::Test {
+  static Session started_from(uint32_t context) {
+    BoardOptions options{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, context}}};
+    options.nand = options.spi_nand = true;
+    return Session::booted(std::move(options));
+  }
+  // Where UBI keeps its list of volumes.
+  static std::string sum_of(Session &session, const std::string &flash) {
+    session.run_ok("mtd read " + flash + " 90000000 400000 100000");
+    return session.run_ok("crc32 90000000 100000");
+  }
+};
+
+TEST_F(TwoFlashes, TheNameMeansTheOneThatWasChangedLast) {
+  constexpr struct {
+    uint32_t context;
+    const char *changed, *other, *change;
+  } kCases[] = {
+      {0, "nand0", "spi-nand0", "nand erase.part UBI"},
+      {0, "spi-nand0", "nand0", "mtd erase spi-nand0"},
+      {kFromSpiNand, "nand0", "spi-nand0", "nand erase.part UBI"},
+      {kFromSpiNand, "nand0", "spi-nand0", "nand erase.part UBI; saveenv; setenv mtdparts nand0:-(UBI)"},
+      {kFromNand, "spi-nand0", "nand0", "mtd erase spi-nand0; saveenv"},
+  };
+  for (const auto &c : kCases) {
+    SCOPED_TRACE(c.change);
+    Session session = started_from(c.context);
+    if (c.context) session.run_ok("ubi create qtarn_config 2000; ubi create qtarn_config_r 2000");
+    session.run_ok(c.change);
+    const std::string before = sum_of(session, c.other);
+    std::string output = session.run_ok("ubi part UBI");
+    EXPECT_NE(output.find(std::string{"Taking the one on "} + c.changed), output.npos) << output;
+    session.run_ok("ubi create system 100000; ubi write 90000000 system 100000");
+    EXPECT_EQ(sum_of(session, c.other), before);
+  }
+}
+
+// What the board started from is damaged; the other memory holds a system that nobody has asked for.
+TEST_F(TwoFlashes, AfterAFailureTheOtherIsNotTaken) {
+  Session session = started_from(kFromNand);
+  session.run_ok("nand erase.part UBI; random 90000000 800000 1; nand write 90000000 UBI 800000; mtd erase spi-nand0");
+  session.cycle_power();
+  session.boot_to_prompt();
+  for (int attempt = 0; attempt < 2; attempt++) {
+    std::string output = session.run_command("ubi part UBI; ubi info");
+    EXPECT_NE(output.find("no UBI device selected"), output.npos) << output;
+  }
+}
+
+// Settings are saved between two steps of somebody's work on another partition.
+TEST_F(TwoFlashes, SavingSettingsLeavesTheSelectedPartition) {
+  Session session = started_from(kFromNand);
+  session.run_ok("ubi create qtarn_config 2000; ubi create qtarn_config_r 2000; ubi create system 20000");
+  session.run_ok("mtd erase spi-nand0; ubi part UBI; ubi create system 20000");
+  session.run_ok("saveenv; random 90000000 20000 1; ubi write 90000000 system 20000");
+  EXPECT_EQ(session.run_command("ubi check qtarn_config; echo $?"), "1\n");
+}
+
+}  // namespace
+}  // namespace tarn
