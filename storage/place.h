@@ -101,7 +101,9 @@ class FlashArea final : public Place {
  public:
   enum Content {
     kPlain,
-    kUbi,  // pages in the erased state are not written, and what lies behind the image is erased
+    // Pages in the erased state are not written, and what lies behind the image is erased. Until then nobody can attach
+    // it: with the old blocks, or without the missing ones, half an image might pass for a whole one.
+    kUbi,
   };
   FlashArea(mtd_info *flash, u64 start, u64 size, Content content = kPlain)
       : flash_{flash}, start_{start}, size_{size}, content_{content} {}
@@ -112,6 +114,9 @@ class FlashArea final : public Place {
   [[nodiscard]] int begin(u64 size) override;  // knows the bad blocks
   [[nodiscard]] int write(u64 offset, ByteView piece) override;
   [[nodiscard]] int finish(u64 size) override;
+  // The same in steps, as it takes minutes on some memories. `done` is the image's size at first. 1: there is more to
+  // do.
+  [[nodiscard]] int finish_step(u64 *done);
   [[nodiscard]] int erase() override;
   [[nodiscard]] s64 read(u64 offset, ByteSpan buffer) override;
 
@@ -122,6 +127,7 @@ class FlashArea final : public Place {
   [[nodiscard]] int erase_block(u64 place);
   [[nodiscard]] int erase_from(u64 place);
   [[nodiscard]] int open_block(u64 number, u64 *place);
+  [[nodiscard]] int mark_incomplete();
   [[nodiscard]] int write_pages(u64 place, ByteView pages);
   [[nodiscard]] int write_within(u64 place, ByteView piece);
 

@@ -22,8 +22,10 @@ int serve(const DownloadGadget &gadget, bool *restart) {
   int rounds_left = kRoundsAfterDetach;
   while (true) {
     if (dfu_defer_flush) {
-      gadget.handle_events();  // answers the host's last, empty packet
-      int error = dfu_flush(dfu_defer_flush);
+      gadget.handle_events();  // answers the host, which asks whether it is done
+      int error = dfu_flush_step(dfu_defer_flush);
+      schedule();
+      if (error > 0) continue;  // nothing ends this before the medium is complete
       dfu_defer_flush = nullptr;
       if (error) {
         log_err(LOGC_NONE, "Deferred dfu_flush() failed!");

@@ -146,6 +146,7 @@ void dnload_request_flush(usb_ep *, usb_request *req) {
 int handle_dnload(const Call &call) {
   f_dfu *dfu = call.dfu;
   if (call.to_host()) return 0;
+  if (dfu_defer_flush) return dfu->fail();  // what was received last is still on its way to the medium
   bool first = dfu->state == DFU_STATE_dfuIDLE;
   if (first && !call.length()) return dfu->fail();
   dfu->blk_seq_num = call.ctrl->value;
@@ -159,6 +160,7 @@ int handle_dnload(const Call &call) {
 int handle_upload(const Call &call) {
   f_dfu *dfu = call.dfu;
   if (!call.to_host()) return 0;
+  if (dfu_defer_flush) return dfu->fail();
   if (dfu->state == DFU_STATE_dfuIDLE) {
     dfu->blk_seq_num = 0;
     dfu_transaction_cleanup(dfu->entity());
@@ -278,9 +280,8 @@ int dfu_handle(usb_function *f, const devrequest *ctrl) {
 int dfu_set_alt(usb_function *f, uint, uint alt) {
   f_dfu *dfu = instance_of(f);
   dfu_entity *chosen = dfu_get_entity(int(alt));
-  // What was received last is still on its way to the medium.
-  if (!chosen || alt > 0xff || dfu_defer_flush) return -EINVAL;
-  if (alt != dfu->altsetting) dfu_transaction_cleanup(dfu->entity());
+  if (!chosen || alt > 0xff) return -EINVAL;
+  if (alt != dfu->altsetting && !dfu_defer_flush) dfu_transaction_cleanup(dfu->entity());
   dfu->altsetting = u8(alt);
   dfu->state = DFU_STATE_dfuIDLE;
   dfu->status = kStatusOk;

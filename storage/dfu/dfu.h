@@ -64,7 +64,7 @@ struct dfu_medium_ops {
   int (*get_medium_size)(dfu_entity *dfu, u64 *size);
   s64 (*read_medium)(dfu_entity *dfu, u64 offset, ByteSpan buffer);  // the number of bytes, 0 at the end
   int (*write_medium)(dfu_entity *dfu, u64 offset, ByteView data);
-  int (*flush_medium)(dfu_entity *dfu);   // after the last piece; may be absent
+  int (*flush_medium)(dfu_entity *dfu);   // after the last piece; 1: there is more to do, call again. May be absent
   uint (*poll_timeout)(dfu_entity *dfu);  // how many milliseconds that takes; may be absent
   void (*free_entity)(dfu_entity *dfu);   // may be absent
 };
@@ -75,6 +75,7 @@ struct dfu_transfer {
   u64 offset;         // on the medium
   size_t held;        // bytes in the staging buffer ...
   size_t taken;       // ... of which the host has had so many
+  u64 flushed;        // for the medium, which may need several steps
   u64 r_left;         // to read from the medium
   u32 crc;
 };
@@ -125,6 +126,8 @@ constexpr int kDfuWrongSequence = -1;
 [[nodiscard]] int dfu_write(dfu_entity *dfu, ByteView block, int blk_seq_num);
 // All blocks have come: brings them to the medium for good.
 [[nodiscard]] int dfu_flush(dfu_entity *dfu);
+// A part of that, so that a host can be answered in between. 1: there is more to do.
+[[nodiscard]] int dfu_flush_step(dfu_entity *dfu);
 // The next block for the host: its length, shorter than the buffer at the end.
 [[nodiscard]] int dfu_read(dfu_entity *dfu, ByteSpan buffer, int blk_seq_num);
 // Forgets a transfer that was broken off.

@@ -1,4 +1,5 @@
 // Alternates on flash memories. Bad blocks are passed over.
+#include <algorithm>
 #include <cstring>
 
 #include "common/text/format.h"
@@ -20,7 +21,11 @@ int size_of_flash(dfu_entity *dfu, u64 *size) { return *size = dfu->data.mtd.siz
 s64 read_flash(dfu_entity *dfu, u64 offset, ByteSpan buffer) { return area_of(dfu).read(offset, buffer); }
 int write_flash(dfu_entity *dfu, u64 offset, ByteView data) { return area_of(dfu).write(offset, data); }
 // What is left of an older UBI behind the image would spoil it.
-int flush_flash(dfu_entity *dfu) { return area_of(dfu).finish(dfu->transfer.offset); }
+int flush_flash(dfu_entity *dfu) {
+  dfu_transfer &transfer = dfu->transfer;
+  transfer.flushed = std::max(transfer.flushed, transfer.offset);
+  return area_of(dfu).finish_step(&transfer.flushed);
+}
 uint no_wait(dfu_entity *) { return 0; }
 void release_flash(dfu_entity *dfu) { put_mtd_device(dfu->data.mtd.info); }
 

@@ -166,8 +166,16 @@ int dfu_write(dfu_entity *dfu, ByteView block, int blk_seq_num) {
 }
 
 int dfu_flush(dfu_entity *dfu) {
-  int error = dfu_write_buffer_drain(dfu);
+  int more;
+  while ((more = dfu_flush_step(dfu)) > 0) {
+  }
+  return more;
+}
+
+int dfu_flush_step(dfu_entity *dfu) {
+  int error = dfu_write_buffer_drain(dfu) ? -EIO : 0;
   if (!error && dfu->ops->flush_medium) error = dfu->ops->flush_medium(dfu);
+  if (error > 0) return error;
   if (error) return fail(dfu, "DFU write error", error);
   if (dfu_current.hashing) printf("\nDFU complete %s: 0x%08x\n", "crc32", dfu->transfer.crc);
   if (const auto flushed = dfu_get_service().flushed) flushed(dfu);

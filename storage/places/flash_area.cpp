@@ -1,8 +1,10 @@
+// Images on raw flash: where the good blocks are, and what UBI wants.
 #include <algorithm>
 
 #include "common/dma/dma.h"
 #include "common/text/format.h"
 #include "common/time/cyclic.h"
+#include "drivers/mtd/ubi/ubi_format.h"
 #include "lib/error_codes.h"
 #include "storage/place.h"
 
@@ -123,10 +125,12 @@ int FlashArea::write_pages(u64 place, ByteView pages) {
 int FlashArea::write_within(u64 place, ByteView piece) {
   OpenBlock open{flash_, place - place % flash_->erasesize};
   if (open.error()) return open.error();
+  constexpr size_t kShortest = 4096;  // memories that take single bytes would need an hour for each of them
   const u32 page = flash_->writesize;
-  size_t whole = piece.size() - piece.size() % page, step = content_ == kUbi ? page : whole;
+  size_t whole = piece.size() - piece.size() % page;
+  size_t step = content_ != kUbi ? whole : page > 1 ? page : kShortest;
   for (size_t done = 0; done < whole; done += step)
-    if (int err = write_pages(place + done, piece.subspan(done, step))) return err;
+    if (int err = write_pages(place + done, piece.subspan(done, std::min(step, whole - done)))) return err;
   if (whole == piece.size()) return 0;
   HeapPtr<std::byte> last = dma_buffer<std::byte>(page);
   if (!last) return -ENOMEM;
@@ -135,12 +139,28 @@ int FlashArea::write_within(u64 place, ByteView piece) {
   return write_pages(place + whole, {last.get(), page});
 }
 
+// Puts a mark into the last good block, which is the last to be written or erased.
+int FlashArea::mark_incomplete() {
+  for (u64 place = end(); place > start_;) {
+    place -= flash_->erasesize;
+    int bad = mtd_block_isbad(flash_, loff_t(place));
+    if (bad < 0) return bad;
+    int err = bad ? -EAGAIN : erase_block(place);
+    if (err == -EAGAIN) continue;
+    const ubi_ec_hdr mark = ubi_incomplete_mark();
+    return err ? err : write_within(place, bytes_at(&mark, sizeof mark));
+  }
+  return -ENOSPC;
+}
+
 int FlashArea::write(u64 offset, ByteView piece) {
   const u32 block = flash_->erasesize;
   if (offset % flash_->writesize) {
     printf("Offset not aligned with a page (0x%x)\n", flash_->writesize);
     return -EINVAL;
   }
+  if (content_ == kUbi && !offset && !piece.empty())
+    if (int err = mark_incomplete()) return err;
   while (!piece.empty()) {
     u64 place, within = offset % block;
     int err = within ? find_block(offset / block, &place) : open_block(offset / block, &place);
@@ -166,11 +186,24 @@ int FlashArea::erase_from(u64 place) {
   return 0;
 }
 
-int FlashArea::finish(u64 size) {
+int FlashArea::finish_step(u64 *done) {
+  const u32 block = flash_->erasesize;
+  const u64 number = (*done + block - 1) / block;
+  u64 place;
   if (content_ != kUbi) return 0;
-  u64 next;
-  int err = find_block((size + flash_->erasesize - 1) / flash_->erasesize, &next);
-  return err ? err : erase_from(next);
+  if (int err = find_block(number, &place)) return err;
+  if (place == end()) return 0;
+  int err = erase_block(place);
+  if (err && err != -EAGAIN) return err;
+  if (!err) *done = (number + 1) * block;
+  return 1;
+}
+
+int FlashArea::finish(u64 size) {
+  int more;
+  while ((more = finish_step(&size)) > 0) {
+  }
+  return more;
 }
 
 int FlashArea::erase() { return erase_from(start_); }

@@ -9,6 +9,7 @@ namespace tarn {
 constexpr u32 UBI_EC_HDR_MAGIC = 0x55424923;   // "UBI#"
 constexpr u32 UBI_VID_HDR_MAGIC = 0x55424921;  // "UBI!"
 constexpr u8 UBI_VERSION = 1;
+constexpr u8 UBI_VERSION_INCOMPLETE = 0xff;  // of no UBI: see ubi_incomplete_mark()
 constexpr int UBI_MAX_ERASECOUNTER = 0x7fffffff;
 constexpr u32 UBI_CRC32_INIT = 0xffffffff;
 
@@ -23,6 +24,9 @@ struct ubi_ec_hdr {
   be32 hdr_crc;
 };
 static_assert(sizeof(ubi_ec_hdr) == 64);
+
+// As long as a PEB begins with it, every UBI refuses the flash. Whoever writes a whole image puts it there meanwhile.
+ubi_ec_hdr ubi_incomplete_mark();
 
 enum : u8 { UBI_VID_DYNAMIC = 1, UBI_VID_STATIC = 2 };
 

@@ -20,6 +20,10 @@ int refuse_ec_hdr(const ubi_device *ubi, const ubi_ec_hdr *ec_hdr) {
 }
 
 int validate_ec_hdr(const ubi_device *ubi, const ubi_ec_hdr *ec_hdr) {
+  if (ec_hdr->version == UBI_VERSION_INCOMPLETE) {
+    ubi_err(ubi, "an image was written here, but not to its end: write it again\n");
+    return -EINVAL;
+  }
   if (ec_hdr->version != UBI_VERSION) {
     ubi_err(ubi, "node with incompatible UBI version found: this UBI version is %d, image version is %d\n", UBI_VERSION,
             ec_hdr->version);
@@ -108,6 +112,12 @@ int classify(const Header *header, u32 magic, int read_result, bool verbose, voi
 bool has_content(int read_result) { return !read_result || read_result == UBI_IO_BITFLIPS || read_result == -EBADMSG; }
 
 }  // namespace
+
+ubi_ec_hdr ubi_incomplete_mark() {
+  ubi_ec_hdr mark = {.magic = UBI_EC_HDR_MAGIC, .version = UBI_VERSION_INCOMPLETE};
+  mark.hdr_crc = header_crc(&mark);
+  return mark;
+}
 
 int ubi_io_read(const ubi_device *ubi, void *buf, int pnum, int offset, int len) {
   // A read that transfers nothing must not leave an older, valid header in place.

@@ -154,5 +154,29 @@ TEST(DfuOverUbi, TheImageArrivesWhole) {
   EXPECT_TRUE(std::ranges::equal(read, std::as_bytes(std::span(kernel))));
 }
 
+// Memories without pages, which take seconds to erase a few blocks. The host waits five seconds for each answer.
+TEST(DfuOverUbi, SlowMemoriesKeepTheHost) {
+  constexpr struct {
+    bool BoardOptions::*fitted;
+    const char *partitions, *flash;
+    unsigned block;
+  } kCases[] = {{&BoardOptions::spi_nor, kNorParts, "nor1", 64 << 10},
+                {&BoardOptions::hyperflash, kMappedParts, "nor0", 256 << 10}};
+  for (const auto &c : kCases) {
+    SCOPED_TRACE(c.flash);
+    DfuHost board{started_from(0, c.fitted)};
+    board.session.run_ok(c.partitions);
+    const std::string kernel = pattern(150'000, 3);
+    board.session.type(std::string{"setenv dfu_alt_info 'mtd "} + c.flash + "=system partubi 2'; dfu 0\r");
+    ASSERT_TRUE(board.host.enumerate()) << board.session.transcript();
+    EXPECT_EQ(board.download(ubi_image(kernel, c.block, 1)), (DfuHost::Status{0, DfuHost::kIdle}));
+    board.session.type("\x03");
+    board.session.expect(Session::kPrompt);
+    board.session.run_ok("ubi part UBI; ubi read 98000000 kernel");
+    auto read = board.session.memory(0x98000000, kernel.size());
+    EXPECT_TRUE(std::ranges::equal(read, std::as_bytes(std::span(kernel))));
+  }
+}
+
 }  // namespace
 }  // namespace tarn

@@ -16,7 +16,7 @@ static int restarts;
 bool dfu_usb_get_reset() { return bus_was_reset; }
 int do_reset(const cmd_tbl *, int, int, char *const[]) { return ++restarts; }
 bool dfu_reinit_needed;
-int dfu_flush(dfu_entity *) { return 0; }
+int dfu_flush_step(dfu_entity *) { return 0; }
 
 G_DNL_BIND_CALLBACK(idle, [](usb_configuration *) { return 0; });
 

@@ -93,7 +93,8 @@ TEST(Places, AnImageForUbiLeavesErasedPagesAlone) {
   image[0] = 1;
   flash.operations = 0;
   expect_kept(area, image, block);
-  EXPECT_EQ(flash.operations, 8 + 1) << "blocks erased, and the one page that isn't empty";
+  EXPECT_EQ(flash.operations, 8 + 1 + 2)
+      << "blocks erased, the one page that isn't empty, and the mark in the last block";
   EXPECT_EQ(Bytes(&flash.data[2 * block], &flash.data[8 * block]), Bytes(6 * block, 0xff));
 }
 

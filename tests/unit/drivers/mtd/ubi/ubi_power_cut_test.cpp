@@ -162,6 +162,38 @@ TEST_F(UbiPowerCut, AnImageWrittenOverTheAttachedFlashIsWhole) {
   }
 }
 
+// The image's blocks and those that were there before may belong to the same volumes.
+TEST_F(UbiPowerCut, HalfAnImageIsNotTakenForAWholeOne) {
+  const Bytes erased = flash.data, kept = noise(300'000, 4);
+  load_image("[kept]\nmode=ubi\nimage=@kept@\nvol_id=0\nvol_type=dynamic\nvol_name=kept\nvol_size=400KiB\n",
+             {{"kept", kept}}, "-Q 0");
+  const Bytes image = flash.data;
+  ASSERT_TRUE(attach());
+  const State programmed = states();
+  flash.data = erased;
+  ASSERT_TRUE(attach());
+  run("ubi create kept 64000");
+  ASSERT_EQ(write("kept", noise(300'000, 5)), 0);
+  const State old = states();
+  ubi_detach();
+  const Bytes before = flash.data;
+
+  for (long cut = 0;; cut++) {
+    flash.data = before;
+    flash.unreadable_pages.clear();
+    flash.operations_left = cut;
+    flash.torn = cut % 2;
+    const int err = storage::FlashArea{&flash.mtd, 0, flash.mtd.size, storage::FlashArea::kUbi}.write_all(
+        bytes_at(image.data(), 5 * flash.mtd.erasesize));
+    flash.operations_left = -1;
+    if (attach()) {
+      const State state = states();
+      EXPECT_TRUE(state == programmed || (state == old && cut < 2)) << text(state) << " after " << cut;
+    }
+    if (!err) break;
+  }
+}
+
 // NOR flash is written byte by byte, so headers are cut in two as well.
 struct UbiPowerCutOnNor : UbiTest {
   UbiPowerCutOnNor() : UbiTest{{.type = MTD_NORFLASH, .block = 32 * 1024, .page = 1, .blocks = 16}} {}
