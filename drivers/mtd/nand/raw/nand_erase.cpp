@@ -72,8 +72,10 @@ int nand_block_isreserved(mtd_info *mtd, loff_t ofs) {
 int nand_block_markbad(mtd_info *mtd, loff_t ofs) {
   nand_chip *chip = mtd_to_nand(mtd);
   ofs &= ~loff_t(mtd->erasesize - 1);  // where those who look for bad blocks will find the mark
+  constexpr int kHoldsTable = 2;
   int bad = nand_block_isbad(mtd, ofs);
-  if (bad) return bad < 0 ? bad : 0;
+  if (bad < 0) return bad;
+  if (bad == kHoldsTable || (bad && nand_bbt_lasts(chip))) return 0;
 
   int error = 0;
   if (!(chip->bbt_options & NAND_BBT_OPT_NO_OOB_BBM)) {
@@ -87,10 +89,8 @@ int nand_block_markbad(mtd_info *mtd, loff_t ofs) {
     if (error && chip->block_bad(mtd, ofs)) error = 0;
     nand_release_device(mtd);
   }
-  if (chip->bbt) {
-    int table_error = nand_markbad_bbt(mtd, ofs);
-    if (!error) error = table_error;
-  }
+  int table_error = nand_markbad_bbt(mtd, ofs);
+  if (!error) error = table_error;
   if (!error) mtd->ecc_stats.badblocks++;
   return error;
 }

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "common/console/log.h"
 #include "common/heap/heap.h"
@@ -140,6 +141,7 @@ int check_create(nand_chip *chip, int die, bool unreadable) {
       // It only adds what the other one doesn't know.
       if (unversioned_mirror) (void)StoredTable{chip, mirror}.read(die);
       if (error == -EUCLEAN) plan.write_main = plan.write_mirror = true;
+      if (unreadable) plan.write_main = plan.write_mirror = false;  // the other copy may be the newer one
       main->version[slot] = plan.read->version[slot];
     }
     if (mirror) mirror->version[slot] = main->version[slot];
@@ -183,6 +185,16 @@ void keep_blocks_for_table(nand_chip *chip, nand_bbt_descr *descr) {
   }
 }
 
+// At the start no copy could be read. The marks say less than the copies, so what they gave is dropped.
+int reload_stored_tables(mtd_info *mtd) {
+  nand_chip *chip = mtd_to_nand(mtd);
+  free(std::exchange(chip->bbt, nullptr));
+  mtd->ecc_stats.badblocks = 0;
+  chip->bbt_options |= NAND_BBT_OPT_ON_FLASH;
+  if (int error = nand_default_bbt(mtd)) return error;
+  return chip->bbt_options & NAND_BBT_OPT_ON_FLASH ? 0 : -EIO;
+}
+
 int block_at(const nand_chip *chip, loff_t offs) { return int(offs >> chip->bbt_erase_shift); }
 
 }  // namespace
@@ -220,8 +232,14 @@ int nand_isreserved_bbt(mtd_info *mtd, loff_t offs) {
   return entry_of(chip, block_at(chip, offs)) == BBT_ENTRY_RESERVED;
 }
 
+bool nand_bbt_lasts(const nand_chip *chip) {
+  return !chip->bbt_td || (chip->bbt && chip->bbt_options & NAND_BBT_OPT_ON_FLASH);
+}
+
 int nand_markbad_bbt(mtd_info *mtd, loff_t offs) {
   nand_chip *chip = mtd_to_nand(mtd);
+  if (int error = nand_bbt_lasts(chip) ? 0 : reload_stored_tables(mtd)) return error;
+  if (!chip->bbt) return 0;
   mark_entry(chip, block_at(chip, offs), BBT_ENTRY_WORN);
   return chip->bbt_options & NAND_BBT_OPT_ON_FLASH ? nand_update_bbt(mtd, offs) : 0;
 }

@@ -116,21 +116,52 @@ TEST_P(NandBbt, DamagedCopyIsReplacedByTheOther) {
   EXPECT_EQ(flash.mtd()->ecc_stats.corrected, 0u) << "worn copies are written afresh";
 }
 
-// A chip that does not answer for a moment.
-TEST_P(NandBbt, CopiesThatCantBeReadAreLeftAlone) {
+// A chip that does not answer for a moment. `block` is one of those where a copy may be; -1: all.
+void fail_reads(mtd_info *mtd, int number, int block = -1) {
+  static int (*read)(mtd_info *, loff_t, mtd_oob_ops *), errors, failing;
+  auto read_or_fail = +[](mtd_info *mtd, loff_t from, mtd_oob_ops *ops) {
+    bool fails = errors && (failing < 0 || u64(from) / mtd->erasesize == u64(failing));
+    return fails && errors-- ? -EIO : read(mtd, from, ops);
+  };
+  if (mtd->_read_oob != read_or_fail) read = std::exchange(mtd->_read_oob, read_or_fail);
+  errors = number;
+  failing = block;
+}
+
+TEST_P(NandBbt, CopiesThatCantBeReadAreReadWhenItMatters) {
+  constexpr int kAllPlaces = 8;  // four for each copy
   start();
   markbad(10);
+  flash.die().mark_factory_bad(700);  // what the table doesn't say is not so
   const std::string before = copies();
+  for (int errors : {kAllPlaces, kAllPlaces + 1}) {  // with one more there are no marks either
+    start();
+    fail_reads(flash.mtd(), errors);
+    EXPECT_EQ(isbad(10), 1) << "by its mark";
+    EXPECT_EQ(isbad(1023), errors == kAllPlaces ? 2 : 0);
+    fail_reads(flash.mtd(), errors);
+    EXPECT_EQ(markbad(errors), -EIO) << "nobody would know of it after a restart";
+    EXPECT_EQ(copies(), before);
+  }
+  for (int block : {kAllPlaces, kAllPlaces + 1}) EXPECT_EQ(markbad(block), 0);
+  for (int starts = 0; starts < 2; starts++) {
+    EXPECT_EQ(bad_blocks(), (std::set{kAllPlaces, kAllPlaces + 1, 10}));
+    start();
+  }
+}
+
+TEST_P(NandBbt, ACopyThatCantBeReadIsNotReplacedByAnOlderOne) {
   start();
-  static int (*read)(mtd_info *, loff_t, mtd_oob_ops *), errors;
-  errors = 8;  // wherever one of the two may be
-  read = std::exchange(flash.mtd()->_read_oob, [](mtd_info *mtd, loff_t from, mtd_oob_ops *ops) {
-    return errors && errors-- ? -EIO : read(mtd, from, ops);
-  });
-  EXPECT_EQ(isbad(10), 1) << "by its mark";
-  EXPECT_EQ(isbad(1023), 2);
-  EXPECT_EQ(markbad(11), 0);
-  EXPECT_EQ(copies(), before);
+  markbad(10);
+  auto old = flash.raw(1022, 0, 64);
+  markbad(11);
+  // As if the power had failed between the two.
+  flash.die().image().write(flash.die().page_offset(1022, 0), std::as_bytes(std::span(old)));
+  start();
+  fail_reads(flash.mtd(), 1, 1023);
+  EXPECT_EQ(isbad(10), 1);
+  start();
+  EXPECT_EQ(bad_blocks(), (std::set{10, 11}));
 }
 
 TEST_P(NandBbt, WornBlocksOfTheTableAreReplaced) {
