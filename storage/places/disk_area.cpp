@@ -1,3 +1,4 @@
+// Images on blocks of a card or disk, in whichever hardware partition they lie.
 #include <algorithm>
 #include <cstring>
 

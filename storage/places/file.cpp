@@ -1,3 +1,4 @@
+// Images as files. The file system is opened for each access, as others may change it in between.
 #include <algorithm>
 #include <cstring>
 

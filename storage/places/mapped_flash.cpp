@@ -1,3 +1,4 @@
+// Images on flash that the processor reads like memory, sector by sector.
 #include <algorithm>
 #include <cstring>
 

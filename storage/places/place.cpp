@@ -1,3 +1,4 @@
+// What all places have in common: writing an image in one go, and comparing it afterwards.
 #include "storage/place.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// Images in UBI volumes.
 #include <algorithm>
 
 #include "common/time/cyclic.h"

@@ -1,3 +1,4 @@
+// The table of partitions in memory: looking up, adding and removing, and the variables that name the current one.
 #include "drivers/mtd/mtdparts/table.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// Erases, reads and writes across bad blocks, for commands.
 #include "drivers/mtd/nand/raw/nand_util.h"
 
 #include <algorithm>

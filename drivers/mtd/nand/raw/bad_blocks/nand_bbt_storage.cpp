@@ -1,3 +1,4 @@
+// Finds, reads and writes one copy of the table of bad blocks in the last blocks of a chip.
 #include "drivers/mtd/nand/raw/bad_blocks/nand_bbt_storage.h"
 
 #include <cstring>

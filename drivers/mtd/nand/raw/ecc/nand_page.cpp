@@ -1,3 +1,4 @@
+// Pages with their ECC bytes behind the data, for each way in which a controller computes these.
 #include "drivers/mtd/nand/raw/ecc/nand_page.h"
 
 #include <algorithm>

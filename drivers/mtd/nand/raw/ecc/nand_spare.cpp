@@ -1,3 +1,4 @@
+// Copies between the spare area of a page and the bytes that a caller gives or wants of it.
 #include "drivers/mtd/nand/raw/ecc/nand_spare.h"
 
 #include <algorithm>

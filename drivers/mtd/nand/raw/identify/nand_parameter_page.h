@@ -1,3 +1,4 @@
+// Chips that describe themselves, by the rules of ONFI or of JEDEC.
 #pragma once
 
 #include "drivers/mtd/nand/raw/nand_chip.h"
