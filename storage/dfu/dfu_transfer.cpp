@@ -173,7 +173,8 @@ int dfu_flush(dfu_entity *dfu) {
 }
 
 int dfu_flush_step(dfu_entity *dfu) {
-  int error = dfu_write_buffer_drain(dfu) ? -EIO : 0;
+  int error = dfu_write_buffer_drain(dfu);
+  if (error > 0) error = -EIO;  // the result of a script's command
   if (!error && dfu->ops->flush_medium) error = dfu->ops->flush_medium(dfu);
   if (error > 0) return error;
   if (error) return fail(dfu, "DFU write error", error);

@@ -125,6 +125,26 @@ TEST_F(Mtd, APartitionStaysWhileSomebodyHoldsAPartOfIt) {
   EXPECT_TRUE(list_empty(&flash.mtd.partitions));
 }
 
+// As the label of somebody's device tree may be another memory's name.
+TEST_F(Mtd, WhatANameMeansThatSeveralHave) {
+  FakeFlash first("nand0", {}), second("nor0", {});
+  describe("nor0:1m(a),1m(b);nand0:1m(a),1m(nor0),1m(b)");
+  mtd_probe_devices();
+  auto memory_of = [](const char *name) {
+    mtd_info *mtd = get_mtd_device_nm(name);
+    put_mtd_device(mtd);
+    return std::string{mtd_place_of(mtd).flash->name};
+  };
+  EXPECT_EQ(memory_of("nor0"), "nor0") << "the memory, and no partition";
+  EXPECT_EQ(memory_of("a"), "nand0") << "the later one";
+  erase_info erase = {.len = second.mtd.erasesize};
+  EXPECT_EQ(mtd_erase(&second.mtd, &erase), 0);
+  EXPECT_EQ(memory_of("a"), "nor0") << "what was changed last";
+  EXPECT_EQ(memory_of("b"), "nand0") << "nobody has touched either";
+  EXPECT_NE(take_output().find("Warning: MTD name \"b\" is not unique!\n\nTaking the one on nand0\n"),
+            std::string::npos);
+}
+
 TEST_F(Mtd, PartitionsStayWhileNothingChangesOrSomebodyHoldsThem) {
   FakeFlash flash("nand0", {});
   flash.bad_blocks = {9, 10, 40};
