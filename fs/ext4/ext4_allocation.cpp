@@ -55,11 +55,6 @@ u32 count_clear(const u8 *bitmap, u32 end) {
   return count;
 }
 
-bool is_power_of(u32 base, u32 number) {
-  while (number > 1 && number % base == 0) number /= base;
-  return number == 1;
-}
-
 u32 free_blocks_of(const ext2_block_group &group) { return u32(group.free_blocks_high) << 16 | group.free_blocks; }
 u32 free_inodes_of(const ext2_block_group &group) { return u32(group.free_inodes_high) << 16 | group.free_inodes; }
 
@@ -139,31 +134,21 @@ bool Allocation::close() {
   return true;
 }
 
-u64 Allocation::start_of(u32 index) const { return fs_.sb.first_data_block + u64(index) * fs_.sb.blocks_per_group; }
-
 u32 Allocation::blocks_in(u32 index) const {
-  return u32(std::min<u64>(fs_.sb.blocks_per_group, fs_.total_blocks - start_of(index)));
-}
-
-bool Allocation::holds_superblock(u32 index) const {
-  const ext2_sblock &sb = fs_.sb;
-  if (!index) return true;
-  if (sb.feature_compatibility & COMPAT_SPARSE_SUPER2)
-    return index == sb.backup_groups[0] || index == sb.backup_groups[1];
-  if (!(sb.feature_ro_compat & RO_COMPAT_SPARSE_SUPER)) return true;
-  return is_power_of(3, index) || is_power_of(5, index) || is_power_of(7, index);
+  return u32(std::min<u64>(fs_.sb.blocks_per_group, fs_.total_blocks - fs_.start_of_group(index)));
 }
 
 // Calls visit(first bit, end) for what the file system itself uses of a group's blocks.
 template <class Visit>
 bool Allocation::for_each_own_range(u32 index, Visit visit) {
-  u64 start = start_of(index), end = start + blocks_in(index);
+  u64 start = fs_.start_of_group(index), end = start + blocks_in(index);
   auto visit_part = [&](u64 first, u64 count) {
     u64 last = std::min(first + count, end);
     first = std::max(first, start);
     return first >= last || visit(u32(first - start), u32(last - start));
   };
-  if (holds_superblock(index) && !visit_part(start, 1 + table_blocks() + fs_.sb.reserved_gdt_blocks)) return false;
+  if (fs_.group_holds_superblock(index) && !visit_part(start, 1 + table_blocks() + fs_.sb.reserved_gdt_blocks))
+    return false;
   // The structures of several groups may lie together in one of them.
   for (u32 i = 0; i < fs_.no_blkgrp; i++) {
     ext2_block_group group = read_group(i);
@@ -232,7 +217,7 @@ BlockRange Allocation::ext4fs_get_new_blocks(u64 wanted) {
   next_block_ = std::max<u64>(next_block_, fs_.sb.first_data_block);
   while (next_block_ < end_of_volume) {
     u32 index = u32((next_block_ - fs_.sb.first_data_block) / fs_.sb.blocks_per_group);
-    u64 start = start_of(index);
+    u64 start = fs_.start_of_group(index);
     u32 end = u32(std::min(start + blocks_in(index), end_of_volume) - start);
     if (free_blocks_of(read_group(index))) {
       u8 *bitmap = block_bitmap(index);
@@ -281,7 +266,7 @@ bool Allocation::for_each_part(BlockRange range, Visit visit) {
   }
   while (range.count) {
     u32 index = u32((range.start - fs_.sb.first_data_block) / fs_.sb.blocks_per_group);
-    u32 first = u32(range.start - start_of(index));
+    u32 first = u32(range.start - fs_.start_of_group(index));
     u32 end = u32(std::min<u64>(first + range.count, blocks_in(index)));
     u8 *bitmap = block_bitmap(index);
     if (!bitmap || !visit(index, bitmap, first, end)) return false;

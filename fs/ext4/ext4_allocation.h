@@ -53,10 +53,8 @@ class Allocation {
   template <class Visit>
   [[nodiscard]] bool for_each_part(BlockRange range, Visit visit);
   u32 blocks_in(u32 index) const;
-  u64 start_of(u32 index) const;
   template <class Visit>
   [[nodiscard]] bool for_each_own_range(u32 index, Visit visit);
-  bool holds_superblock(u32 index) const;
 
   u8 *block_bitmap(u32 index);
   u8 *inode_bitmap(u32 index);

@@ -16,6 +16,11 @@ constexpr u32 LARGEST_BLOCK_SHIFT = 6;         // 64 KiB
 
 constexpr u64 join(u32 high, u32 low) { return u64(high) << 32 | low; }
 
+bool is_power_of(u32 base, u32 number) {
+  while (number > 1 && number % base == 0) number /= base;
+  return number == 1;
+}
+
 }  // namespace
 
 // Takes the sizes from the superblock, unless they can't be true.
@@ -73,9 +78,26 @@ const u8 *ext_filesystem::cached_block(ext_block_cache &cache, u64 block) {
   return cache.buf.get();
 }
 
+bool ext_filesystem::group_holds_superblock(u32 index) const {
+  if (!index) return true;
+  if (sb.feature_compatibility & COMPAT_SPARSE_SUPER2)
+    return index == sb.backup_groups[0] || index == sb.backup_groups[1];
+  if (!(sb.feature_ro_compat & RO_COMPAT_SPARSE_SUPER)) return true;
+  return is_power_of(3, index) || is_power_of(5, index) || is_power_of(7, index);
+}
+
+// A volume that grows beyond the room behind its superblock keeps each further block of descriptors in the first group
+// that it describes.
+u64 ext_filesystem::descriptor_block(u32 number) const {
+  bool together = !number || !(sb.feature_incompat & INCOMPAT_META_BG) || number < sb.first_meta_block_group;
+  if (together) return gdtable_blkno + number;
+  u32 group = number * (blksz / gdsize);
+  return start_of_group(group) + group_holds_superblock(group);
+}
+
 bool ext_filesystem::read_group(u32 index, ext2_block_group *group) {
   u32 per_block = blksz / gdsize;
-  const u8 *table = cached_block(descriptors, gdtable_blkno + index / per_block);
+  const u8 *table = cached_block(descriptors, descriptor_block(index / per_block));
   if (!table) return false;
   *group = {};
   memcpy(static_cast<void *>(group), table + index % per_block * gdsize, std::min<size_t>(gdsize, sizeof *group));

@@ -55,6 +55,9 @@ struct ext_filesystem {
   [[nodiscard]] bool find_inode(u32 ino, InodePlace *place);
   [[nodiscard]] bool read_inode(u32 ino, ext2_inode *inode);
 
+  u64 start_of_group(u32 index) const { return sb.first_data_block + u64(index) * sb.blocks_per_group; }
+  bool group_holds_superblock(u32 index) const;
+
   blk_desc *dev_desc;
   disk_partition partition;
   ext2_sblock sb;
@@ -73,6 +76,7 @@ struct ext_filesystem {
   [[nodiscard]] int load();
   [[nodiscard]] int take_geometry();
   const u8 *cached_block(ext_block_cache &cache, u64 block);
+  u64 descriptor_block(u32 number) const;
   [[nodiscard]] bool read_group(u32 index, ext2_block_group *group);
   [[nodiscard]] bool read_in_place(u64 block, u64 offset, u64 length, void *buffer) const;
   [[nodiscard]] bool read_copy(const JournaledBlock &journaled, u64 offset, u64 length, u8 *buffer) const;

@@ -131,6 +131,17 @@ TEST(Ext4, RefusedWritesChangeNothing) {
   EXPECT_TRUE(card->disk.data == before);
 }
 
+// Linux makes such volumes when they grow. Each group has room for a few files only, so that all groups are needed.
+TEST(Ext4, GroupDescriptorsBehindTheFirstGroup) {
+  Files files;
+  for (int i = 0; i < 150; i++) files["file" + std::to_string(i)] = sample(3000, unsigned(i));
+  for (const char *features : {"", ",^flex_bg,^64bit", ",^flex_bg,^sparse_super", ",^flex_bg,sparse_super2"}) {
+    SCOPED_TRACE(features);
+    Ext4Card card{std::string{"-t ext4 -b 1024 -g 256 -N 200 -O meta_bg,^resize_inode,^has_journal"} + features, files};
+    for (const auto &[path, data] : files) ASSERT_TRUE(card.read(path) == data) << path;
+  }
+}
+
 TEST(Ext4, AFileThatNeedsItsOwnPlaceIsReplacedToo) {
   std::string most = sample(9'000'000, 7);
   Ext4Card card{"-t ext4 -O ^metadata_csum", {{"image", sample(9'000'000, 6)}}};
