@@ -14,6 +14,7 @@ namespace {
 
 constexpr size_t kLongestPath = 127, kLongestTarget = 63;
 constexpr int kMostLinks = 9;
+constexpr u32 kDeepestPath = 128;
 
 u32 key_hash(u32 hash) {
   hash &= UBIFS_S_KEY_BLOCK_MASK;
@@ -44,19 +45,27 @@ std::expected<u32, int> ubifs_finddir(ubifs_info *c, u32 directory, std::string_
 std::expected<u32, int> ubifs_findfile(ubifs_info *c, const char *filename) {
   char path[kLongestPath + 1], rebuilt[kLongestPath + 1];
   if (strlcpy(path, filename, sizeof path) >= sizeof path) return std::unexpected{-ENAMETOOLONG};
-  u32 found = UBIFS_ROOT_INO;
+  u32 way[kDeepestPath + 1] = {UBIFS_ROOT_INO}, depth = 0;  // from the root: directories don't know their parents
   int links = 0;
   for (const char *rest = path;;) {
     rest += strspn(rest, "/");
-    if (!*rest) return found;
-    size_t length = strcspn(rest, "/");
-    auto inum = ubifs_finddir(c, found, {rest, length});
+    if (!*rest) return way[depth];
+    std::string_view name{rest, strcspn(rest, "/")};
+    rest += name.size();
+    if (name == ".") continue;
+    if (name == "..") {
+      if (depth) depth--;
+      continue;
+    }
+    auto inum = ubifs_finddir(c, way[depth], name);
     if (!inum) return inum;
     ubifs_inode inode;
     if (int err = ubifs_iget(c, *inum, &inode)) return std::unexpected{err};
-    rest += length;
     if (!inode.is_link()) {
-      found = *inum;
+      bool goes_on = rest[strspn(rest, "/")];
+      if (goes_on && !inode.is_directory()) return std::unexpected{-ENOENT};
+      if (depth == kDeepestPath) return std::unexpected{-ENAMETOOLONG};
+      way[++depth] = *inum;
       continue;
     }
     if (links++ == kMostLinks) {
@@ -69,7 +78,7 @@ std::expected<u32, int> ubifs_findfile(ubifs_info *c, const char *filename) {
       return std::unexpected{-ENAMETOOLONG};
     strlcpy(path, rebuilt, sizeof path);
     rest = path;
-    if (*target == '/') found = UBIFS_ROOT_INO;
+    if (*target == '/') depth = 0;
   }
 }
 

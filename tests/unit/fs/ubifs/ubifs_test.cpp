@@ -66,10 +66,17 @@ TEST(Ubifs, PathsLinksHolesAndPartsOfFiles) {
   std::string holes(40'000, 0);
   holes[0] = holes[20'000] = holes[39'999] = 'x';
   const std::string text = mixed(5000, 3);
-  Files files{{"boot/text", text},        {"holes", holes},     {"@absolute", "/boot/text"},
-              {"@boot/relative", "text"}, {"@chain0", "holes"}, {"@loop", "loop"},
-              {"@dir", "/boot"},          {"@slash", "/"},      {"@long", std::string(64, 'a')},
-              {"deep/er/file", "deep"}};
+  Files files{{"boot/text", text},
+              {"holes", holes},
+              {"@absolute", "/boot/text"},
+              {"@boot/relative", "text"},
+              {"@chain0", "holes"},
+              {"@loop", "loop"},
+              {"@dir", "/boot"},
+              {"@slash", "/"},
+              {"@long", std::string(64, 'a')},
+              {"deep/er/file", "deep"},
+              {"@deep/er/up", "../../boot/./text"}};
   for (int i = 1; i < 10; i++) files["@chain" + std::to_string(i)] = "chain" + std::to_string(i - 1);
   UbifsVolume volume{files, {.mkfs_options = "-x lzo"}};
   ASSERT_TRUE(volume.mount()) << console_output;
@@ -77,11 +84,14 @@ TEST(Ubifs, PathsLinksHolesAndPartsOfFiles) {
   const struct {
     const char *path;
     const std::string &content;
-  } found[] = {{"//boot///text/", text}, {"absolute", text}, {"boot/relative", text}, {"dir/relative", text},
-               {"slash/dir/text", text}, {"holes", holes},   {"chain8", holes}};
+  } found[] = {{"//boot///text/", text}, {"absolute", text},       {"boot/relative", text},
+               {"dir/relative", text},   {"slash/dir/text", text}, {"holes", holes},
+               {"chain8", holes},        {"deep/er/up", text},     {"../deep/er/../../boot/./text", text},
+               {"dir/../holes", holes}};
   for (auto &c : found) EXPECT_TRUE(volume.read(c.path) == c.content) << c.path;
   const std::string too_long = "boot/" + std::string(123, '/') + "text";
-  for (const char *path : {"chain9", "loop", "long", "boot/text2", "tex", "boot/text/x", ".", too_long.c_str()}) {
+  for (const char *path : {"chain9", "loop", "long", "boot/text2", "tex", "boot/text/x", "boot/text/../text",
+                           "dir/er/../up", too_long.c_str()}) {
     EXPECT_EQ(volume.read(path), "(none)") << path;
   }
   EXPECT_EQ(message_of([] { EXPECT_EQ(UbifsFileSystem{}.size("chain9").error(), -ELOOP); }),
