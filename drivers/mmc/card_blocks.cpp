@@ -59,11 +59,9 @@ bool transfer(mmc *card, lbaint_t start, uint count, const char *source) {
                  .resp_type = MMC_RSP_R1,
                  .cmdarg = address_of(card, start, card->write_bl_len)};
   mmc_data data = {.src = source, .flags = MMC_DATA_WRITE, .blocks = count, .blocksize = card->write_bl_len};
-  if (mmc_send_cmd(card, &cmd, &data)) {
-    printf("mmc write failed\n");
-    return false;
-  }
-  bool stopped = count == 1 || stop_writing(card);
+  bool sent = !mmc_send_cmd(card, &cmd, &data);
+  if (!sent) printf("mmc write failed\n");
+  bool stopped = sent && (count == 1 || stop_writing(card));
   return !mmc_poll_for_busy(card, kBusyTimeoutMs) && stopped;
 }
 

@@ -65,15 +65,15 @@ int mmc_send_ext_csd(mmc *card, u8 *ext_csd) { return read_data(card, SEND_EXT_C
 int wait_written(mmc *card, int timeout_ms, uint errors) {
   int ret = mmc_wait_dat0(card, 1, timeout_ms * 1000);
   if (ret && ret != -ENOSYS) return ret;
-  for (;; timeout_ms--, mdelay(1)) {
+  for (int result = 0;; timeout_ms--, mdelay(1)) {
     uint status;
     if ((ret = mmc_send_status(card, &status))) return ret;
-    // A card that refused to write is ready again at once.
-    if (status & errors) {
+    // A card may be busy for a while although it has failed; until then it refuses all other commands.
+    if (status & errors && !result) {
       log_err(UCLASS_MMC, "Status Error: 0x%08x\n", status);
-      return -ECOMM;
+      result = -ECOMM;
     }
-    if ((status & kReadyForData) && (status & kStateMask) != kStateProgramming) return 0;
+    if ((status & kReadyForData) && (status & kStateMask) != kStateProgramming) return result;
     if (timeout_ms <= 0) {
       log_err(UCLASS_MMC, "Timeout waiting card ready\n");
       return -ETIMEDOUT;

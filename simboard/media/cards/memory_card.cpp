@@ -227,11 +227,11 @@ CardTransfer MemoryCard::receive(const CardBus &bus, std::span<const std::byte> 
   uint64_t limit = state.multiple ? area_size(state.area) - state.position : kCardBlock;
   size_t length = std::min<uint64_t>(data.size(), limit);
   const CardFaults faults = begin(kWrites);
-  be_busy(bus, kProgrammingTime, faults);
-  if (arrives_damaged(bus, faults)) {
+  if (arrives_damaged(bus, faults)) {  // and is thrown away at once
     transfer_ended();
     return {std::min(length, kCardBlock), true};
   }
+  be_busy(bus, kProgrammingTime, faults);
   if (length < data.size() && state.multiple) state.errors |= kOutOfRange;
   const bool breaks_off = faults.silent || faults.withdrawn;
   const size_t stored = breaks_off || faults.reports_errors ? half(length) : length;

@@ -100,8 +100,10 @@ TEST_F(MmcTest, TransferErrors) {
     session.run_ok(std::string("mmc read 90000000 0 ") + count);
   }
   EXPECT_TRUE(memory_is(0x90000000, content));
-  card->faults().damaged_transfers = 1;
-  session.run_ok("mmc write 90000000 1000 64");
+  for (const char *count : {"1", "64"}) {
+    card->faults().damaged_transfers = 1;
+    session.run_ok(std::string("mmc write 90000000 1000 ") + count);
+  }
   EXPECT_EQ(stored(*card, 4096, 100), content);
 
   card->faults().damaged_transfers = CardFaults::kAlways;
@@ -112,6 +114,22 @@ TEST_F(MmcTest, TransferErrors) {
   card->faults() = {};
   session.run_ok("mmc rescan");
   session.run_ok("mmc read 90000000 0 64");
+}
+
+// The card is still busy when it tells.
+TEST_F(MmcTest, WhoComesAfterAFailedWriteIsServed) {
+  const std::shared_ptr<simboard::MemoryCard> cards[] = {insert_sd(), insert_emmc()};
+  for (int number : {0, 1}) {
+    session.run_ok("mmc dev " + std::to_string(number));
+    for (const CardFaults &faults : {CardFaults{.write_protected = true}, CardFaults{.reports_errors = true}}) {
+      for (const char *next : {"mmc read 91000000 0 1", "mmc write 91000000 0 8", "mmc erase 0 400"}) {
+        cards[number]->planned_faults() = {.at = 1, .faults = faults};
+        std::string output = session.run_command(std::string("mmc write 90000000 0 1; ") + next);
+        EXPECT_NE(output.find("0 blocks written: ERROR"), output.npos) << output;
+        EXPECT_TRUE(output.ends_with(": OK\n")) << number << output;
+      }
+    }
+  }
 }
 
 TEST_F(MmcTest, AnUnreadableSectorCostsSeconds) {
