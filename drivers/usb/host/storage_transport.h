@@ -30,6 +30,11 @@ struct scsi_sense {
     if (key() == SENSE_UNIT_ATTENTION) return code() == kExchanged || code() == kCutOff;
     return key() == SENSE_NOT_READY && code() == kNoMedium;
   }
+  // A hard disk that is not yet turning.
+  bool becomes_ready() const {
+    constexpr u8 kNotReady = 4, kSoon = 1;  // 0 gives no reason
+    return key() == SENSE_NOT_READY && code() == kNotReady && qualifier() <= kSoon;
+  }
 };
 
 enum usb_storage_result : int {

@@ -5,6 +5,7 @@
 #include <bit>
 #include <cstring>
 
+#include "common/console/console.h"
 #include "common/events/event.h"
 #include "common/text/format.h"
 #include "common/time/timing.h"
@@ -138,13 +139,16 @@ int inquire(us_data *us, blk_desc *desc) {
 }
 
 bool wait_until_ready(us_data *us, const blk_desc *desc) {
-  constexpr int kMostAttempts = 11;
+  // Large disks take that long to start. One that never does must not hold up a board that starts by itself.
+  constexpr ulong kLongestStartMs = 20'000;
+  int attempts_left = 11;
   scsi_sense sense{};
-  for (int attempt = 0; attempt < kMostAttempts && !us->silent; attempt++) {
+  for (ulong start = get_timer(0); attempts_left && !us->silent; mdelay(100)) {
     if (run(us, make_command(desc, SCSI_TST_U_RDY))) return us->ready = true;
     sense = usb_request_sense(us, desc->lun);
     if (sense.key() == SENSE_NOT_READY && sense.medium_is_gone()) break;
-    mdelay(100);
+    if (!sense.becomes_ready()) attempts_left--;
+    else if (ctrlc() || get_timer(start) > kLongestStartMs) break;
   }
   printf("Device NOT ready\n   Request Sense returned %02X %02X %02X\n", sense.key(), sense.code(), sense.qualifier());
   return false;

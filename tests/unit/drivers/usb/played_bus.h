@@ -65,6 +65,7 @@ class PlayedDisk : public PlayedDevice {
   u32 block_size;
   Bytes data;
   bool medium = true;
+  u64 turns_at_us = 0;  // until then it is a hard disk that starts
   int units = 1;
   std::vector<Bytes> more;           // contents of the units behind the first; the others are empty
   void exchange(const Bytes &card);  // somebody puts another one into the first unit
@@ -79,7 +80,7 @@ class PlayedDisk : public PlayedDevice {
  private:
   void run(const umass_bbb_cbw &command);
   Bytes &contents(int unit) { return unit ? more[size_t(unit - 1)] : data; }
-  void fail(scsi_sense_key key, u8 code);
+  void fail(scsi_sense_key key, u8 code, u8 qualifier = 0);
   Bytes answer_;  // still to be sent
   Bytes *write_into_ = nullptr;
   bool exchanged_ = false;

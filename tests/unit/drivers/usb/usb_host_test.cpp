@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "common/console/console.h"
 #include "driver_model.h"
 #include "drivers/block/blk.h"
 #include "drivers/usb/host/usb_storage.h"
@@ -173,6 +174,29 @@ TEST_F(UsbHost, EmptySlotsOfAReaderAreNoDisks) {
   EXPECT_NE(output.find("Device NOT ready\n   Request Sense returned 02 3A 00\n"), std::string::npos);
   EXPECT_NE(output.find(" 2 Storage Device(s) found"), std::string::npos);
   EXPECT_EQ(read(1, 5, 5), part_of(*stick, 5, 5));
+}
+
+TEST_F(UsbHost, HardDisksAreGivenTimeToStart) {
+  constexpr u64 kSecond = 1'000'000, kNever = ~u64{0};
+  auto disk = plug_disk(1);
+  auto seconds_to_start = [&] {
+    const u64 start = clock_us;
+    run({"usb", "start"});
+    return (clock_us - start) / kSecond;
+  };
+  disk->turns_at_us = clock_us + 15 * kSecond;
+  EXPECT_GE(seconds_to_start(), 13u);
+  EXPECT_EQ(read(0, 5, 5), part_of(*disk, 5, 5));
+  run({"usb", "stop"});
+
+  disk->turns_at_us = kNever;
+  EXPECT_LT(seconds_to_start(), 25u);
+  EXPECT_NE(take_output().find("Device NOT ready\n   Request Sense returned 02 04 01\n"), std::string::npos);
+  run({"usb", "stop"});
+
+  console_input = "\x03";
+  EXPECT_LT(seconds_to_start(), 4u);
+  EXPECT_TRUE(had_ctrlc());
 }
 
 TEST_F(UsbHost, EachUnitHasItsOwnBlocks) {
