@@ -26,6 +26,9 @@ HeapPtr<T> dma_buffer(size_t count = 1, size_t alignment = kCacheLine) {
   return HeapPtr<T>{static_cast<T *>(memalign(alignment, align_up(bytes, kCacheLine)))};
 }
 
+// Where a device finds memory of ours. Those with addresses of 32 bits take the lower half: the heap lies below 4 GiB.
+inline u64 address_for_device(const void *memory) { return reinterpret_cast<u64>(memory); }
+
 // What the processor has written reaches memory. Afterwards the caches hold nothing that could be written back later.
 inline void clean_for_device(const void *data, size_t size) {
   flush_dcache_range(reinterpret_cast<ulong>(data), reinterpret_cast<ulong>(data) + size);
@@ -69,6 +72,9 @@ class DmaTransfer {
  public:
   static DmaTransfer to_device(const void *data, size_t size, const DmaReach &reach = {});
   static DmaTransfer from_device(void *buffer, size_t size, const DmaReach &reach = {});
+  static DmaTransfer either_way(bool from, void *buffer, size_t size, const DmaReach &reach = {}) {
+    return from ? from_device(buffer, size, reach) : to_device(buffer, size, reach);
+  }
   static bool goes_directly(const void *buffer, size_t size, const DmaReach &reach = {});
 
   DmaTransfer() = default;
@@ -76,8 +82,8 @@ class DmaTransfer {
   DmaTransfer &operator=(DmaTransfer &&other);
   ~DmaTransfer() { finish(0); }
 
-  explicit operator bool() const { return memory_; }              // false: no memory within reach
-  u64 address() const { return reinterpret_cast<u64>(memory_); }  // for the device
+  explicit operator bool() const { return memory_; }  // false: no memory within reach
+  u64 address() const { return address_for_device(memory_); }
   size_t size() const { return size_; }
 
   // The device is done. What it has written is in the caller's buffer; of a short transfer only the first bytes count.

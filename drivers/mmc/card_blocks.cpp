@@ -28,14 +28,14 @@ bool within_card(const blk_desc *desc, lbaint_t start, lbaint_t count) {
   return start <= desc->lba && count <= desc->lba - start;
 }
 
-uint address_of(const mmc *card, lbaint_t block, uint block_length) {
+uint block_address(const mmc *card, lbaint_t block, uint block_length) {
   return uint(card->high_capacity ? block : block * block_length);
 }
 
 bool transfer(mmc *card, lbaint_t start, uint count, char *destination) {
   mmc_cmd cmd = {.cmdidx = count > 1 ? READ_MULTIPLE_BLOCK : READ_SINGLE_BLOCK,
                  .resp_type = MMC_RSP_R1,
-                 .cmdarg = address_of(card, start, card->read_bl_len)};
+                 .cmdarg = block_address(card, start, card->read_bl_len)};
   mmc_data data = {.dest = destination, .flags = MMC_DATA_READ, .blocks = count, .blocksize = card->read_bl_len};
   if (mmc_send_cmd(card, &cmd, &data)) return false;
   if (count == 1 || !mmc_send_stop_transmission(card, false)) return true;
@@ -57,7 +57,7 @@ bool stop_writing(mmc *card) {
 bool transfer(mmc *card, lbaint_t start, uint count, const char *source) {
   mmc_cmd cmd = {.cmdidx = count > 1 ? WRITE_MULTIPLE_BLOCK : WRITE_BLOCK,
                  .resp_type = MMC_RSP_R1,
-                 .cmdarg = address_of(card, start, card->write_bl_len)};
+                 .cmdarg = block_address(card, start, card->write_bl_len)};
   mmc_data data = {.src = source, .flags = MMC_DATA_WRITE, .blocks = count, .blocksize = card->write_bl_len};
   bool sent = !mmc_send_cmd(card, &cmd, &data);
   if (!sent) printf("mmc write failed\n");
@@ -81,8 +81,8 @@ ulong transfer_all(mmc *card, lbaint_t start, lbaint_t count, Byte *buffer, uint
 bool erase_blocks(mmc *card, lbaint_t start, lbaint_t count, uint argument) {
   card_command first = is_sd(card) ? SD_ERASE_WR_BLK_START : ERASE_GROUP_START;
   card_command last = is_sd(card) ? SD_ERASE_WR_BLK_END : ERASE_GROUP_END;
-  if (!send_command(card, first, MMC_RSP_R1, address_of(card, start, card->write_bl_len)) &&
-      !send_command(card, last, MMC_RSP_R1, address_of(card, start + count - 1, card->write_bl_len)) &&
+  if (!send_command(card, first, MMC_RSP_R1, block_address(card, start, card->write_bl_len)) &&
+      !send_command(card, last, MMC_RSP_R1, block_address(card, start + count - 1, card->write_bl_len)) &&
       !send_command(card, ERASE, MMC_RSP_R1b, argument))
     return true;
   printf("mmc erase failed\n");

@@ -92,8 +92,7 @@ void vexa_sdmmc2_reset(const vexa_sdmmc2_plat *host) {
 
 int start_data(const vexa_sdmmc2_plat *host, const mmc_data *data, vexa_sdmmc2_ctx *ctx) {
   u32 length = data->blocks * data->blocksize;
-  ctx->transfer = data->flags & MMC_DATA_READ ? DmaTransfer::from_device(data->dest, length, kCardReach)
-                                              : DmaTransfer::to_device(data->src, length, kCardReach);
+  ctx->transfer = DmaTransfer::either_way(data->flags & MMC_DATA_READ, data->dest, length, kCardReach);
   if (!ctx->transfer) return -ENOMEM;
   host->base.write(Data::length, length);
   host->base.write(Data::control,

@@ -56,19 +56,19 @@ bool reset_controller(const ehci_ctrl *ctrl) {
 void set_up_async_list(ehci_ctrl *ctrl) {
   QH &head = ctrl->qh_list;
   head = {};
-  head.link = address_of(&head) | kEhciQueueHead;
+  head.link = address_for_device(&head) | kEhciQueueHead;
   head.characteristics = QH::list_head | QH::speed(2);
   head.overlay.next = head.overlay.alternate = kEhciTerminate;
   head.overlay.token = u32{EhciToken::halted};
   clean_for_device(&head, sizeof head);
-  ctrl->hcor.write(Regs::async_list, address_of(&head));
+  ctrl->hcor.write(Regs::async_list, address_for_device(&head));
 }
 
 // Every frame begins with the same queue head, which carries no data.
 bool set_up_periodic_list(ehci_ctrl *ctrl) {
   auto list = dma_buffer<le32>(kFrames, 4096);
   if (!list) return false;
-  for (int i = 0; i < kFrames; i++) list[i] = address_of(&ctrl->interrupt) | kEhciQueueHead;
+  for (int i = 0; i < kFrames; i++) list[i] = address_for_device(&ctrl->interrupt) | kEhciQueueHead;
   clean_for_device(list.get(), kFrames * sizeof(le32));
   ctrl->periodic_list = list.release();
   QH &head = ctrl->interrupt;
@@ -76,7 +76,7 @@ bool set_up_periodic_list(ehci_ctrl *ctrl) {
   head.link = head.overlay.next = head.overlay.alternate = kEhciTerminate;
   head.overlay.token = u32{EhciToken::halted};
   clean_for_device(&head, sizeof head);
-  ctrl->hcor.write(Regs::periodic_list, address_of(ctrl->periodic_list));
+  ctrl->hcor.write(Regs::periodic_list, address_for_device(ctrl->periodic_list));
   return true;
 }
 

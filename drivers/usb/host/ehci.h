@@ -1,7 +1,7 @@
 // The host controller for high-speed devices (EHCI): registers, and the records that it reads from memory.
 #pragma once
 
-#include "drivers/usb/host/controller_memory.h"
+#include "common/dma/dma.h"
 #include "drivers/usb/host/usb_host.h"
 #include "lib/mmio.h"
 

@@ -36,7 +36,7 @@ void link(QH *qh, u32 following) {
 void link_all(ehci_ctrl *ctrl) {
   QH *last = &ctrl->interrupt;
   for (ehci_int_queue *queue = ctrl->queues; queue; queue = queue->following) {
-    link(last, address_of(queue->qh.get()) | kEhciQueueHead);
+    link(last, address_for_device(queue->qh.get()) | kEhciQueueHead);
     last = queue->qh.get();
   }
   link(last, kEhciTerminate);
@@ -46,7 +46,7 @@ void fill(ehci_int_queue *queue, const usb_device *udev) {
   const u32 pid = queue->pipe.in() ? kEhciIn : kEhciOut;
   for (int i = 0; i < queue->count; i++) {
     qTD &td = queue->tds[i];
-    td.next = i + 1 < queue->count ? address_of(&td + 1) : kEhciTerminate;
+    td.next = i + 1 < queue->count ? address_for_device(&td + 1) : kEhciTerminate;
     td.alternate = kEhciTerminate;
     td.token =
         EhciToken::active | EhciToken::retries(3) | EhciToken::pid(pid) | EhciToken::bytes(u32(queue->element_size));

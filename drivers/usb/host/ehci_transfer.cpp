@@ -51,10 +51,10 @@ class Chain {
     qTD *end = &tds_[count_];
     end->next = end->alternate = kEhciTerminate;
     for (int i = 0; i < count_; i++) {
-      tds_[i].next = address_of(&tds_[i + 1]);
-      tds_[i].alternate = address_of(control_ ? &tds_[count_ - 1] : end);
+      tds_[i].next = address_for_device(&tds_[i + 1]);
+      tds_[i].alternate = address_for_device(control_ ? &tds_[count_ - 1] : end);
     }
-    if (control_) tds_[count_ - 1].alternate = address_of(end);
+    if (control_) tds_[count_ - 1].alternate = address_for_device(end);
     tds_[count_ - 1].token = tds_[count_ - 1].token | EhciToken::interrupt;
     clean_for_device(tds_.get(), (count_ + 1) * sizeof(qTD));
   }
@@ -131,10 +131,10 @@ bool ehci_disable_async(const ehci_ctrl *ctrl) { return ctrl->async_locked || st
 void link(ehci_ctrl *ctrl, const usb_device *udev, usb_pipe pipe, const qTD *first) {
   QH &qh = ctrl->transfer;
   ehci_fill(&qh, udev, pipe, first);
-  qh.link = address_of(&ctrl->qh_list) | kEhciQueueHead;
+  qh.link = address_for_device(&ctrl->qh_list) | kEhciQueueHead;
   qh.characteristics = qh.characteristics | QH::nak_reload(8);
   clean_for_device(&qh, sizeof qh);
-  ctrl->qh_list.link = address_of(&qh) | kEhciQueueHead;
+  ctrl->qh_list.link = address_for_device(&qh) | kEhciQueueHead;
   clean_for_device(&ctrl->qh_list, sizeof ctrl->qh_list);
 }
 
@@ -142,7 +142,7 @@ void link(ehci_ctrl *ctrl, const usb_device *udev, usb_pipe pipe, const qTD *fir
 bool unlink(ehci_ctrl *ctrl, bool *answered) {
   Mmio regs = ctrl->hcor;
   refresh_from_device(&ctrl->qh_list, sizeof ctrl->qh_list);
-  ctrl->qh_list.link = address_of(&ctrl->qh_list) | kEhciQueueHead;
+  ctrl->qh_list.link = address_for_device(&ctrl->qh_list) | kEhciQueueHead;
   clean_for_device(&ctrl->qh_list, sizeof ctrl->qh_list);
   regs.set(Regs::doorbell, true);
   *answered = ehci_handshake(regs, Regs::status, Regs::async_advance, Regs::async_advance, 10000);
@@ -210,7 +210,7 @@ void ehci_fill(QH *qhp, const usb_device *udev, usb_pipe pipe, const qTD *first)
   QH &qh = *qhp;
   qh = {};
   address_endpoint(&qh, udev, pipe);
-  qh.overlay.next = address_of(first);
+  qh.overlay.next = address_for_device(first);
   qh.overlay.alternate = kEhciTerminate;
   // Endpoints go on with the toggle that they had; only a control transfer begins anew.
   if (pipe.type() == PIPE_CONTROL) qh.characteristics = qh.characteristics | QH::toggle_from_qtd;
@@ -222,7 +222,7 @@ int ehci_submit_async(ehci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *bu
   u32 packet = ehci_packet_size(udev, pipe), size = u32(length);
   if (!packet || length < 0) return -EINVAL;
   DmaTransfer setup_packet = DmaTransfer::to_device(setup, setup ? sizeof *setup : 0, kFirst4GiB);
-  DmaTransfer data = transfer_buffer(pipe.in(), buffer, size);
+  DmaTransfer data = DmaTransfer::either_way(pipe.in(), buffer, size, kFirst4GiB);
   Chain chain{length, packet, setup != nullptr};
   if (!setup_packet || !data || !chain) {
     printf("unable to allocate TDs\n");

@@ -1,7 +1,7 @@
 // Interrupt transfers that wait for a device one behind the other, each with its piece of the caller's buffer.
 #pragma once
 
-#include "drivers/usb/host/controller_memory.h"
+#include "common/dma/dma.h"
 #include "drivers/usb/host/usb_host.h"
 
 namespace tarn {
@@ -15,7 +15,7 @@ struct int_queue {
   HeapPtr<u8> data;  // the same for the controller: the pieces needn't fill cache lines
 
   [[nodiscard]] bool prepare(usb_pipe endpoint, int elements, int size, void *memory);
-  u32 address(int element) const { return u32(address_of(&data[element * element_size])); }
+  u32 address(int element) const { return u32(address_for_device(&data[element * element_size])); }
   // The next transfer has ended; returns its piece of the buffer.
   void *fetch(usb_device *udev, ulong status, u32 received);
 };

@@ -47,7 +47,7 @@ void start(const ohci *ctrl) {
   Mmio regs = ctrl->regs;
   regs.write(Regs::control_head, 0);
   regs.write(Regs::bulk_head, 0);
-  regs.write(Regs::hcca, address_of(ctrl->hcca));
+  regs.write(Regs::hcca, address_for_device(ctrl->hcca));
   regs.write(Regs::periodic_start, 10799);
   regs.write(Regs::frame_interval, 0x27782edf);
   regs.write(Regs::low_speed_threshold, 1576);
@@ -106,7 +106,7 @@ int ohci_register(udevice *dev, ulong base) {
   if (hc_reset(ctrl->regs)) return -EIO;
   ctrl->interrupt = {.info = ohci_ed::skip(true)};
   clean_for_device(&ctrl->interrupt, sizeof ctrl->interrupt);
-  for (le32 &frame : hcca->int_table) frame = address_of(&ctrl->interrupt);
+  for (le32 &frame : hcca->int_table) frame = address_for_device(&ctrl->interrupt);
   clean_for_device(hcca.get(), sizeof(ohci_hcca));
   ctrl->hcca = hcca.release();
   start(ctrl);

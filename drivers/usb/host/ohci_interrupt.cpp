@@ -29,7 +29,7 @@ void change_frames(ohci *ctrl, Change change) {
   change();
   ohci_ed *last = &ctrl->interrupt;
   for (ohci_int_queue *queue = ctrl->queues; queue; queue = queue->following) {
-    link(last, address_of(queue->ed.get()));
+    link(last, address_for_device(queue->ed.get()));
     last = queue->ed.get();
   }
   link(last, 0);
@@ -42,10 +42,11 @@ void fill(ohci_int_queue *queue, const usb_device *udev) {
     ohci_td &td = queue->tds[i];
     ohci_fill(&td, in ? kOhciIn : kOhciOut, 0, queue->address(i), u32(queue->element_size));
     td.info = td.info | ohci_td::rounding(in);
-    td.next = address_of(&td + 1);
+    td.next = address_for_device(&td + 1);
   }
   clean_for_device(queue->tds.get(), (queue->count + 1) * sizeof(ohci_td));
-  ohci_fill(queue->ed.get(), udev, queue->pipe, address_of(&queue->tds[0]), address_of(&queue->tds[queue->count]));
+  ohci_fill(queue->ed.get(), udev, queue->pipe, address_for_device(&queue->tds[0]),
+            address_for_device(&queue->tds[queue->count]));
 }
 
 }  // namespace
@@ -75,7 +76,7 @@ void *ohci_poll_int_queue(udevice *, usb_device *udev, int_queue *base) {
   const ohci_td &td = queue->tds[queue->next];
   refresh_from_device(queue->ed.get(), sizeof(ohci_ed));
   // The endpoint is served in order: it has moved on from what is done.
-  if ((queue->ed->head & ohci_ed::link) == u32(address_of(&td))) return nullptr;
+  if ((queue->ed->head & ohci_ed::link) == u32(address_for_device(&td))) return nullptr;
   refresh_from_device(&td, sizeof td);
   usb_settoggle(udev, queue->pipe, ohci_ed::toggle.in(queue->ed->head));
   const u32 received = td.current ? td.current - queue->address(queue->next) : u32(queue->element_size);

@@ -93,13 +93,13 @@ class Chain {
   void add_status(bool in) { add(0, 0, in ? kOhciIn : kOhciOut, ohci_td::data1); }
 
   void close() {
-    for (int i = 0; i < count_; i++) tds_[i].next = address_of(&tds_[i + 1]);
+    for (int i = 0; i < count_; i++) tds_[i].next = address_for_device(&tds_[i + 1]);
     clean_for_device(tds_.get(), (count_ + 1) * sizeof(ohci_td));
   }
 
-  u32 first() const { return address_of(&tds_[0]); }
-  u32 last() const { return address_of(&tds_[count_ - 1]); }
-  u32 end() const { return address_of(&tds_[count_]); }
+  u32 first() const { return address_for_device(&tds_[0]); }
+  u32 last() const { return address_for_device(&tds_[count_ - 1]); }
+  u32 end() const { return address_for_device(&tds_[count_]); }
 
   void refresh() const { refresh_from_device(tds_.get(), count_ * sizeof(ohci_td)); }
 
@@ -169,7 +169,7 @@ bool run(ohci *ctrl, usb_pipe pipe) {
   Mmio regs = ctrl->regs;
   List list = list_of(pipe);
   ulong start = get_timer(0), limit = pipe.type() == PIPE_BULK ? 5000 : 1000;
-  regs.write(list.head, address_of(&ctrl->ed));
+  regs.write(list.head, address_for_device(&ctrl->ed));
   regs.write(list.current, 0);
   regs.set(list.enable, true);
   regs.write(Regs::command, list.filled);
@@ -227,7 +227,7 @@ int ohci_submit_transfer(ohci *ctrl, usb_device *udev, usb_pipe pipe, void *buff
     return -1;
   }
   DmaTransfer setup_packet = DmaTransfer::to_device(setup, setup ? sizeof *setup : 0, kFirst4GiB);
-  DmaTransfer data = transfer_buffer(pipe.in(), buffer, size);
+  DmaTransfer data = DmaTransfer::either_way(pipe.in(), buffer, size, kFirst4GiB);
   Chain chain{size, packet, setup != nullptr};
   if (!setup_packet || !data || !chain) return -ENOMEM;
   if (setup) chain.add_setup(u32(setup_packet.address()));

@@ -49,10 +49,10 @@ int create_scratchpad(xhci_ctrl *ctrl) {
   for (; ctrl->scratchpads < count; ctrl->scratchpads++) {
     auto buffer = dma_zeroed(ctrl->page, ctrl->page);
     if (!buffer) return -ENOMEM;
-    ctrl->scratchpad[ctrl->scratchpads] = address_of(buffer.release());
+    ctrl->scratchpad[ctrl->scratchpads] = address_for_device(buffer.release());
   }
   clean_for_device(ctrl->scratchpad, count * sizeof(le64));
-  ctrl->dcbaa[0] = address_of(ctrl->scratchpad);
+  ctrl->dcbaa[0] = address_for_device(ctrl->scratchpad);
   clean_for_device(ctrl->dcbaa, sizeof(le64));
   return 0;
 }
@@ -69,7 +69,7 @@ void set_up_events(const xhci_ctrl *ctrl) {
   Mmio regs = ctrl->run_regs;
   XhciInterrupter::dequeue.write(regs, ctrl->event_ring.address_of(0));
   regs.write(XhciInterrupter::table_size, (regs.read(XhciInterrupter::table_size) & 0xffff0000) | 1);
-  XhciInterrupter::table.write(regs, address_of(ctrl->erst));
+  XhciInterrupter::table.write(regs, address_for_device(ctrl->erst));
 }
 
 int xhci_mem_init(xhci_ctrl *ctrl) {
@@ -84,7 +84,7 @@ int xhci_mem_init(xhci_ctrl *ctrl) {
   if (!table || !xhci_ring_create(&ctrl->cmd_ring, true) || !xhci_ring_create(&ctrl->event_ring, false)) return -ENOMEM;
   ctrl->erst = table.release();
   if (int err = create_scratchpad(ctrl)) return err;
-  Regs::context_array.write(ctrl->hcor, address_of(ctrl->dcbaa));
+  Regs::context_array.write(ctrl->hcor, address_for_device(ctrl->dcbaa));
   Regs::command_ring.write(ctrl->hcor, ctrl->cmd_ring.address_of(0) | ctrl->cmd_ring.cycle);
   set_up_events(ctrl);
   ctrl->hcor.write(Regs::notifications, 0);

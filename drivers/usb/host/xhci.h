@@ -1,7 +1,7 @@
 // The host controller for devices of every speed (xHCI): registers, and the rings and contexts that it shares with us.
 #pragma once
 
-#include "drivers/usb/host/controller_memory.h"
+#include "common/dma/dma.h"
 #include "drivers/usb/host/usb_host.h"
 #include "lib/mmio.h"
 
@@ -101,7 +101,7 @@ struct xhci_ring {
   static constexpr u32 kBlocks = 64;
   xhci_trb *trbs;
   u32 position, cycle;
-  u64 address_of(u32 index) const { return tarn::address_of(&trbs[index]); }
+  u64 address_of(u32 index) const { return address_for_device(&trbs[index]); }
 };
 [[nodiscard]] bool xhci_ring_create(xhci_ring *ring, bool with_link);
 // Adds a block, which the controller sees at once unless `held_back`; returns its index.

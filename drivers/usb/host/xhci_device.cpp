@@ -32,7 +32,7 @@ int xhci_alloc_virt_device(xhci_ctrl *ctrl, uint slot) {
   if (!device || !out || !in || !xhci_ring_create(&device->eps[0], true)) return -ENOMEM;
   device->out_ctx = out.release();
   device->in_ctx = in.release();
-  ctrl->dcbaa[slot] = address_of(device->out_ctx);
+  ctrl->dcbaa[slot] = address_for_device(device->out_ctx);
   clean_for_device(&ctrl->dcbaa[slot], sizeof(le64));
   ctrl->devs[slot] = device.release();
   return 0;
@@ -59,7 +59,7 @@ void begin_change(const xhci_ctrl *ctrl, const xhci_virt_device *device, u32 add
 int run_with_input(xhci_ctrl *ctrl, const usb_device *udev, xhci_trb_type command) {
   u8 *input = device_of(ctrl, udev)->in_ctx;
   clean_for_device(input, ctrl->context_bytes(true));
-  return xhci_run_command(ctrl, {.type = command, .slot = udev->slot_id, .pointer = address_of(input)});
+  return xhci_run_command(ctrl, {.type = command, .slot = udev->slot_id, .pointer = address_for_device(input)});
 }
 
 int xhci_configure_endpoints(xhci_ctrl *ctrl, const usb_device *udev, bool evaluate) {

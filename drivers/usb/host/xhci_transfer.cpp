@@ -159,7 +159,7 @@ int xhci_bulk_tx(xhci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer,
   if (!packet || length < 0 || size > (kMostBlocks - 1) * kPiece) return -EINVAL;
   Transfer transfer{ctrl, udev, pipe};
   if (int err = transfer.prepare()) return err;
-  DmaTransfer data = transfer_buffer(pipe.in(), buffer, size, ctrl->reach);
+  DmaTransfer data = DmaTransfer::either_way(pipe.in(), buffer, size, ctrl->reach);
   if (!data) return -ENOMEM;
   add_data(ctrl, &transfer, data.address(), size, pipe.in(), packet);
   transfer.start();
@@ -184,7 +184,7 @@ int xhci_ctrl_tx(xhci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer,
   bool in = setup.requesttype & USB_DIR_IN;
   Transfer transfer{ctrl, udev, pipe};
   if (int err = transfer.prepare()) return err;
-  DmaTransfer data = transfer_buffer(in, buffer, size, ctrl->reach);
+  DmaTransfer data = DmaTransfer::either_way(in, buffer, size, ctrl->reach);
   if (!data) return -ENOMEM;
 
   u64 packet;

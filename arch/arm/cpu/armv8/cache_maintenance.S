@@ -1,16 +1,6 @@
 /* Maintenance of whole caches and the switches that run while caches or the MMU are off. Registers only: a line of the
    stack that is still dirty would later overwrite what was pushed meanwhile. */
 
-/* All ways of the set in x7, two at a time; an odd one comes first. */
-.macro each_way operation
-	tbz	w3, #0, 9f
-8:	dc	\operation, x7
-	sub	x7, x7, x8
-9:	dc	\operation, x7
-	subs	x7, x7, x8
-	b.hs	8b
-.endm
-
 /* Walks every data or unified cache by set and way. x0: 0 clean and invalidate, 1 invalidate only. Uses x0 to x13. */
 .section .text.cache, "ax"
 .globl __asm_dcache_all
