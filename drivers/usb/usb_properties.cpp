@@ -1,3 +1,4 @@
+// Which role, speed and PHY interface a USB controller has by its device-tree node.
 #include "drivers/usb/usb_properties.h"
 
 #include <cstring>

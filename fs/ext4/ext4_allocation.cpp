@@ -1,3 +1,4 @@
+// Takes blocks and inodes from the bitmaps and gives them back, once the group has proved to make sense.
 #include "ext4_allocation.h"
 
 #include <algorithm>

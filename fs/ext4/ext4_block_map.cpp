@@ -1,3 +1,4 @@
+// Walks along a file: through its tree of extents, or its tables of block numbers.
 #include "ext4_block_map.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// Writes the data of a new file and the tables that lead to it.
 #include "ext4_content.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// Looks names up, follows paths and symbolic links, and lists directories.
 #include "ext4_directory.h"
 
 #include "common/console/console.h"

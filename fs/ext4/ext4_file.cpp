@@ -1,3 +1,4 @@
+// Reads a part of a file, holes included.
 #include "ext4_file.h"
 
 #include "ext4_block_map.h"

@@ -1,3 +1,4 @@
+// What happens to the blocks, attributes and names of a file that is replaced or removed.
 #include "ext4_old_file.h"
 
 #include "common/console/console.h"

@@ -1,3 +1,4 @@
+// Finds room for an entry in a directory, and changes or removes one.
 #include "ext4_parent.h"
 
 #include "common/console/console.h"

@@ -1,3 +1,4 @@
+// Recognises a volume, and finds group descriptors, inodes and blocks on it, in the journal too.
 #include "ext4_volume.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// The steps in which a file is written, and the volumes on which none is.
 #include "ext4_write.h"
 
 #include <algorithm>

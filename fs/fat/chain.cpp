@@ -1,3 +1,4 @@
+// Follows, takes and frees chains of clusters.
 #include "fs/fat/chain.h"
 
 #include <algorithm>

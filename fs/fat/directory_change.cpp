@@ -1,3 +1,4 @@
+// Writes the records of directory entries, and enlarges directories that have no room for them.
 #include "fs/fat/directory_change.h"
 
 #include <algorithm>

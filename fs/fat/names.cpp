@@ -1,3 +1,4 @@
+// Checks names for new files and finds short names that are free.
 #include "fs/fat/names.h"
 
 #include <algorithm>

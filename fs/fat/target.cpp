@@ -1,3 +1,4 @@
+// Finds the directory and the entry of what is to be changed.
 #include "fs/fat/target.h"
 
 #include "common/text/format.h"

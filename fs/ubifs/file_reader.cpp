@@ -1,3 +1,4 @@
+// Reads and unpacks the blocks of a file, those side by side on the flash together.
 #include "files.h"
 #include "fs/ubifs/index/tnc.h"
 #include "lib/error_codes.h"

@@ -1,3 +1,4 @@
+// Reads inodes and checks them.
 #include <algorithm>
 
 #include "files.h"

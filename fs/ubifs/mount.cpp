@@ -1,3 +1,4 @@
+// Finds the volume by its name and takes the steps that mount it.
 #include "mount.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// Reads single nodes and checks their headers and checksums.
 #include "node_io.h"
 
 #include "common/hash/checksum.h"

@@ -1,3 +1,4 @@
+// Finds the nodes of an eraseblock, and where the erased or damaged part begins.
 #include "scan.h"
 
 #include <algorithm>

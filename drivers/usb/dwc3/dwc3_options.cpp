@@ -1,3 +1,4 @@
+// What the device tree says about a controller of this kind: its faults, and how its bus and PHY like it.
 #include <algorithm>
 
 #include "drivers/core/device_read.h"

@@ -1,3 +1,4 @@
+// Where the journal lies, whether it is sound, and what the loader itself puts there.
 #include "ext4_journal.h"
 
 #include "common/console/console.h"

@@ -1,3 +1,4 @@
+// Walks through the transactions in the journal and restores what they hold.
 #include "ext4_journal_replay.h"
 
 #include <algorithm>

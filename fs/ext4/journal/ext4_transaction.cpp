@@ -1,3 +1,4 @@
+// Collects changed blocks and writes them, with or without a journal.
 #include "ext4_transaction.h"
 
 #include <algorithm>

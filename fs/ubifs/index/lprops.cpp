@@ -1,3 +1,4 @@
+// Sorts the eraseblocks by what they are good for, and keeps count of their space.
 #include "lprops.h"
 
 #include <algorithm>
