@@ -138,17 +138,29 @@ int inquire(us_data *us, blk_desc *desc) {
   return answer[0] & kType;
 }
 
+// Gives a disk that becomes ready another moment. False when it has had its time, counted from `start`, or the user
+// doesn't want to wait.
+bool wait_for_start(ulong start) {
+  // Large disks take that long. One that never starts must not hold up a board that does so by itself.
+  constexpr ulong kLongestMs = 20'000;
+  if (ctrlc() || get_timer(start) > kLongestMs) return false;
+  mdelay(100);
+  return true;
+}
+
 bool wait_until_ready(us_data *us, const blk_desc *desc) {
-  // Large disks take that long to start. One that never does must not hold up a board that starts by itself.
-  constexpr ulong kLongestStartMs = 20'000;
   int attempts_left = 11;
   scsi_sense sense{};
-  for (ulong start = get_timer(0); attempts_left && !us->silent; mdelay(100)) {
+  for (ulong start = get_timer(0); attempts_left && !us->silent;) {
     if (run(us, make_command(desc, SCSI_TST_U_RDY))) return us->ready = true;
     sense = usb_request_sense(us, desc->lun);
     if (sense.key() == SENSE_NOT_READY && sense.medium_is_gone()) break;
-    if (!sense.becomes_ready()) attempts_left--;
-    else if (ctrlc() || get_timer(start) > kLongestStartMs) break;
+    if (sense.becomes_ready()) {
+      if (!wait_for_start(start)) break;
+    } else {
+      attempts_left--;
+      mdelay(100);
+    }
   }
   printf("Device NOT ready\n   Request Sense returned %02X %02X %02X\n", sense.key(), sense.code(), sense.qualifier());
   return false;
@@ -234,8 +246,7 @@ int usb_mass_storage_probe(udevice *dev) {
 
 // After a failed command: notes whether the unit's medium may no longer be the one we know. A lost answer may have been
 // the only one to say so.
-bool medium_is_gone(us_data *us, const blk_desc *desc) {
-  scsi_sense sense = usb_request_sense(us, desc->lun);
+bool medium_is_gone(us_data *us, const blk_desc *desc, const scsi_sense &sense) {
   if (sense.arrived() ? !sense.medium_is_gone() : !desc->removable) return false;
   us->exchanged |= 1u << desc->lun;
   blkcache_invalidate(desc->uclass_id, desc->devnum);
@@ -243,15 +254,18 @@ bool medium_is_gone(us_data *us, const blk_desc *desc) {
 }
 
 bool move_chunk(us_data *us, const blk_desc *desc, scsi_opcode opcode, u32 start, u16 count, void *buffer) {
-  constexpr int kMostAttempts = 3;
+  int attempts_left = 3;
   scsi_cmd command = make_command(desc, opcode, buffer, u32(count * desc->blksz));
   put<be32>(command, 2, start);
   put<be16>(command, 7, count);
   us->silent = false;
-  for (int attempt = 0; attempt < kMostAttempts && !us->silent; attempt++) {
+  for (ulong begin = get_timer(0); attempts_left && !us->silent;) {
     if (run(us, command)) return true;
     us->ready = false;
-    if (medium_is_gone(us, desc)) return false;
+    scsi_sense sense = usb_request_sense(us, desc->lun);
+    if (medium_is_gone(us, desc, sense)) return false;
+    if (!sense.becomes_ready()) attempts_left--;
+    else if (!wait_for_start(begin)) return false;  // it had gone to sleep
   }
   return false;
 }
@@ -291,7 +305,8 @@ int usb_stor_check_medium(udevice *dev) {
   const u16 unit = u16(1u << desc->lun);
   us->silent = false;
   if (!(us->exchanged & unit)) {
-    bool same = !desc->removable || run(us, make_command(desc, SCSI_TST_U_RDY)) || !medium_is_gone(us, desc);
+    bool same = !desc->removable || run(us, make_command(desc, SCSI_TST_U_RDY)) ||
+                !medium_is_gone(us, desc, usb_request_sense(us, desc->lun));
     if (same) return 0;
   }
   if (!describe_medium(us, desc)) return -ENOMEDIUM;

@@ -187,6 +187,8 @@ TEST_F(UsbHost, HardDisksAreGivenTimeToStart) {
   disk->turns_at_us = clock_us + 15 * kSecond;
   EXPECT_GE(seconds_to_start(), 13u);
   EXPECT_EQ(read(0, 5, 5), part_of(*disk, 5, 5));
+  disk->turns_at_us = clock_us + 7 * kSecond;  // after a sleep
+  EXPECT_EQ(read(0, 50, 5), part_of(*disk, 50, 5));
   run({"usb", "stop"});
 
   disk->turns_at_us = kNever;
