@@ -72,7 +72,10 @@ int validate_sb(const ubifs_info *c, const ubifs_sb_node &sup) {
   if (fanout < 3 || align_up(index_node, 8) >= c->leb_size)
     return 10;  // an index eraseblock must hold more than one node
   if (lsave < 0 || (lsave > 256 && lsave > c->max_leb_cnt - before_main)) return 11;
-  if ((sup.default_compr & 3) >= kCompressors) return 13;
+  if (uint compressor = sup.default_compr & 3; compressor >= kCompressors) {
+    ubifs_err(c, "unknown compression type %d", int(compressor));  // zstd, which Linux takes for an empty volume
+    return 13;
+  }
   if (rp_size < 0 || rp_size > main_bytes) return 14;
   if (!sup.time_gran || sup.time_gran > 1'000'000'000) return 15;
   return 0;
