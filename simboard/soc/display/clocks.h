@@ -15,6 +15,8 @@ class DisplayClocks {
   void set_firmware(const ScmiServer &server) { server_ = &server; }
 
   uint64_t pixels() const { return behind(kLtdc, "generator_34"); }
+  // The same when the display controller follows a transmitter's clock in place of its own.
+  uint64_t pixels_following(uint64_t transmitter) const { return runs(kLtdc) ? transmitter : 0; }
   uint64_t dsi_reference() const { return behind(kDsi, rcc_.bit(kDsi, kFromOscillator) ? "crystal" : "generator_35"); }
   uint64_t lvds_reference() const {
     return behind(kLvds, rcc_.bit(kLvds, kFromOscillator) ? "crystal" : "generator_39");
@@ -24,9 +26,9 @@ class DisplayClocks {
   static constexpr uint32_t kLtdc = 0x840, kDsi = 0x844, kLvds = 0x850;
   static constexpr unsigned kFromOscillator = 15, kReset = 0, kGate = 1;
 
+  bool runs(uint32_t block) const { return rcc_.bit(block, kGate) && !rcc_.bit(block, kReset); }
   uint64_t behind(uint32_t gate, std::string_view generator) const {
-    if (!rcc_.bit(gate, kGate) || rcc_.bit(gate, kReset)) return 0;
-    return server_->clock_rate(generator);
+    return runs(gate) ? server_->clock_rate(generator) : 0;
   }
 
   const Rcc &rcc_;

@@ -24,7 +24,9 @@ constexpr PanelKind kPanels[] = {
     {"rm68200", Panel::kRm68200, "dsi@48000000", "panel-rm68200@0", &kRm68200},
     {"hx8394", Panel::kHx8394, "dsi@48000000", "panel-hx8394@0", &kHx8394},
 };
-constexpr unsigned kLvdsWidth = 800, kLvdsHeight = 480;
+
+// Of the system controller: where the pixels go.
+constexpr uint32_t kOutputSelection = 0x5000, kToLvds = 1, kToDsi = 2;
 
 }  // namespace
 
@@ -48,8 +50,13 @@ void Display::connect(Panel panel, Gpio &gpio, std::span<std::byte> tree) {
   };
 }
 
+// The LVDS transmitter has no buffer between pixels and bits, so whoever sends to it gets its clock, too.
+std::expected<VideoStream, std::string> Display::sent() const {
+  bool to_lvds = syscfg_.setting(kOutputSelection) == kToLvds;
+  return ltdc.output(to_lvds ? clocks_.pixels_following(lvds.pixel_clock()) : clocks_.pixels());
+}
+
 std::string Display::fault(const VideoStream &stream) const {
-  constexpr uint32_t kOutputSelection = 0x5000, kToLvds = 1, kToDsi = 2;
   bool by_lvds = panel_ == Panel::kLvds;
   if (!is_high(kSupply)) return "the panel has no supply";
   if (!is_high(kReset)) return by_lvds ? "the panel is switched off" : "the panel is held in reset";
@@ -62,14 +69,14 @@ std::string Display::fault(const VideoStream &stream) const {
 Display::View Display::look() const {
   if (panel_ == Panel::kNone) return {{}, "no panel is plugged in"};
   bool by_lvds = panel_ == Panel::kLvds;
-  Picture dark = by_lvds ? Picture(kLvdsWidth, kLvdsHeight)
+  Picture dark = by_lvds ? Picture(lvds_panel.width, lvds_panel.height)
                          : Picture(dsi.state_of_panel().shape->width, dsi.state_of_panel().shape->height);
-  auto stream = ltdc.output();
+  auto stream = sent();
   if (!stream) return {dark, stream.error()};
   if (stream->picture.width != dark.width || stream->picture.height != dark.height)
     return {dark, "the picture has not the panel's size"};
   if (std::string problem = fault(*stream); !problem.empty()) return {dark, problem};
-  return {by_lvds ? lvds.received(stream->picture) : std::move(stream->picture), ""};
+  return {by_lvds ? lvds.received(stream->picture, lvds_panel.order) : std::move(stream->picture), ""};
 }
 
 }  // namespace tarn::simboard

@@ -21,7 +21,7 @@ std::optional<Panel> panel_named(std::string_view name);
 class Display {
  public:
   Display(const Bus &bus, const Rcc &rcc, const Rifsc &firewall, const Syscfg &syscfg, const Clock &clock)
-      : clocks_(rcc), ltdc(bus, firewall, clocks_), dsi(clocks_, clock), lvds(clocks_), syscfg_(syscfg) {}
+      : clocks_(rcc), ltdc(bus, firewall), dsi(clocks_, clock), lvds(clocks_), syscfg_(syscfg) {}
 
   void set_firmware(const ScmiServer &server) { clocks_.set_firmware(server); }
   // Plugs a panel in, and says so in the device tree. Its supply, reset and light hang on lines of `gpio`.
@@ -34,6 +34,12 @@ class Display {
   };
   View look() const;
 
+  // The device tree must tell the same.
+  struct LvdsPanel {
+    unsigned width, height;
+    Lvds::BitOrder order = Lvds::BitOrder::kVesa;
+  } lvds_panel{800, 480};
+
  private:
   DisplayClocks clocks_;
 
@@ -44,6 +50,7 @@ class Display {
 
  private:
   bool is_high(unsigned line) const { return gpio_->level(line); }
+  std::expected<VideoStream, std::string> sent() const;
   std::string fault(const VideoStream &stream) const;
 
   const Syscfg &syscfg_;

@@ -86,11 +86,11 @@ void Ltdc::write(uint32_t offset, unsigned width, uint32_t value) {
   if (offset < kLayer) state.shown[offset / 4] = value;
 }
 
-std::expected<VideoStream, std::string> Ltdc::output() const {
+std::expected<VideoStream, std::string> Ltdc::output(uint64_t pixel_clock) const {
   auto fault = [](std::string text) { return std::unexpected("the display controller " + std::move(text)); };
   const auto &regs = state.shown;
   if (!(regs[kControl / 4] & 1)) return fault("is off");
-  if (!clocks_.pixels()) return fault("has no pixel clock");
+  if (!pixel_clock) return fault("has no pixel clock");
   if (regs[kControl / 4] & 4) return fault("turns its picture, which this model can't");
 
   // Each register counts from the start of the line or picture to the end of its part, less one.
@@ -99,7 +99,7 @@ std::expected<VideoStream, std::string> Ltdc::output() const {
     for (unsigned i = 0; i < 4; i++) ends[i] = (regs[kSync / 4 + i] >> shift & 0xfff) + 1;
     return VideoStream::Direction{ends[0], ends[1] - ends[0], ends[2] - ends[1], ends[3]};
   };
-  VideoStream stream{direction(16), direction(0), clocks_.pixels(), {}};
+  VideoStream stream{direction(16), direction(0), pixel_clock, {}};
   for (auto &part : {stream.columns, stream.lines})
     if (int(part.back) <= 0 || int(part.active) <= 0 || int(part.front()) <= 0) return fault("has impossible timings");
 

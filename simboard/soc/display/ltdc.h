@@ -8,7 +8,6 @@
 #include "simboard/bus.h"
 #include "simboard/media/displays/picture.h"
 #include "simboard/peripheral.h"
-#include "simboard/soc/display/clocks.h"
 #include "simboard/soc/system/rifsc.h"
 
 namespace tarn::simboard {
@@ -33,8 +32,8 @@ class Ltdc : public StatefulPeripheral<LtdcState> {
  public:
   static constexpr unsigned kLayerFirewallId = 120;  // of the layer's registers; the others go by the block's own
 
-  Ltdc(const Bus &bus, const Rifsc &firewall, const DisplayClocks &clocks)
-      : StatefulPeripheral("ltdc", 0x48010000, 0x1000), bus_(bus), firewall_(firewall), clocks_(clocks) {}
+  Ltdc(const Bus &bus, const Rifsc &firewall)
+      : StatefulPeripheral("ltdc", 0x48010000, 0x1000), bus_(bus), firewall_(firewall) {}
 
   uint32_t read(uint32_t offset, unsigned width) override;
   void write(uint32_t offset, unsigned width, uint32_t value) override;
@@ -42,14 +41,13 @@ class Ltdc : public StatefulPeripheral<LtdcState> {
   void reset_line() override { state = {}; }
 
   // Or the reason why nothing comes out.
-  std::expected<VideoStream, std::string> output() const;
+  std::expected<VideoStream, std::string> output(uint64_t pixel_clock) const;
 
  private:
   std::string draw_layer(VideoStream &stream) const;
 
   const Bus &bus_;
   const Rifsc &firewall_;
-  const DisplayClocks &clocks_;
 };
 
 }  // namespace tarn::simboard

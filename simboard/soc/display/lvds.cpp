@@ -28,11 +28,19 @@ enum PhyRegister : uint32_t {
 constexpr uint8_t kGreen = 8, kBlue = 16, kHSync = 24, kVSync = 25, kEnable = 26, kControlBit = 27, kOne = 30,
                   kZero = 31;
 constexpr unsigned kDataLanes = 4, kSlotsPerLane = 7, kClockOutput = 4;
-constexpr uint8_t kVesa[kDataLanes][kSlotsPerLane] = {
+using BitMap = uint8_t[kDataLanes][kSlotsPerLane];
+constexpr BitMap kVesa = {
     {kGreen + 0, 5, 4, 3, 2, 1, 0},
     {kBlue + 1, kBlue + 0, kGreen + 5, kGreen + 4, kGreen + 3, kGreen + 2, kGreen + 1},
     {kEnable, kVSync, kHSync, kBlue + 5, kBlue + 4, kBlue + 3, kBlue + 2},
     {kControlBit, kBlue + 7, kBlue + 6, kGreen + 7, kGreen + 6, 7, 6},
+};
+// The upper bits of each colour go first, so that a panel with 18 bits does without the last lane.
+constexpr BitMap kJeida = {
+    {kGreen + 2, 7, 6, 5, 4, 3, 2},
+    {kBlue + 3, kBlue + 2, kGreen + 7, kGreen + 6, kGreen + 5, kGreen + 4, kGreen + 3},
+    {kEnable, kVSync, kHSync, kBlue + 7, kBlue + 6, kBlue + 5, kBlue + 4},
+    {kControlBit, kBlue + 1, kBlue + 0, kGreen + 1, kGreen + 0, 1, 0},
 };
 constexpr uint8_t kClockPattern[kSlotsPerLane] = {kOne, kOne, kZero, kZero, kZero, kOne, kOne};
 
@@ -46,6 +54,8 @@ uint64_t Lvds::bits_per_second(uint32_t phy) const {
     return 0;
   return reference * multiplier / (before * behind);
 }
+
+uint64_t Lvds::pixel_clock() const { return bits_per_second(kFirstPhy) / kSlotsPerLane; }
 
 uint32_t Lvds::read(uint32_t offset, unsigned) {
   uint32_t at = offset & ~3u;
@@ -73,21 +83,23 @@ std::string Lvds::fault(const VideoStream &stream) const {
   if (!(reg(kControl) & kOn) || !(reg(kPhyEnable) & 1) || !(reg(uint32_t{kFirstPhy} + kBias) & 1))
     return "the LVDS transmitter is off";
   if (reg(kControl) & kTwoLinks) return "half of the pixels leave on a link that the panel doesn't have";
-  double wanted = double(stream.pixel_clock) * kSlotsPerLane, rate = double(bits_per_second(kFirstPhy));
-  if (rate < 0.99 * wanted || rate > 1.01 * wanted) return "the LVDS link is not as fast as the pixels";
+  constexpr unsigned kFewest = 50, kMost = 75;
+  uint64_t pictures_per_second = stream.pixel_clock / (uint64_t{stream.columns.total} * stream.lines.total);
+  if (pictures_per_second < kFewest || pictures_per_second > kMost) return "the panel can't follow the pixels' clock";
   for (unsigned slot = 0; slot < kSlotsPerLane; slot++)
     if (sent_bit(kClockOutput, slot) != kClockPattern[slot]) return "the LVDS link has no clock";
   if (sent_bit(2, 0) != kEnable) return "the panel can't tell pixels from pauses";
   return {};
 }
 
-Picture Lvds::received(const Picture &sent) const {
+Picture Lvds::received(const Picture &sent, BitOrder order) const {
   constexpr unsigned kColourBits = 24;
+  const BitMap &map = order == BitOrder::kVesa ? kVesa : kJeida;
   uint8_t source[kColourBits] = {};
   bool in_order = true;
   for (unsigned lane = 0; lane < kDataLanes; lane++)
     for (unsigned slot = 0; slot < kSlotsPerLane; slot++)
-      if (uint8_t bit = kVesa[lane][slot]; bit < kColourBits) {
+      if (uint8_t bit = map[lane][slot]; bit < kColourBits) {
         source[bit] = uint8_t(sent_bit(lane, slot));
         in_order &= source[bit] == bit;
       }

@@ -1,5 +1,6 @@
 // The LVDS transmitter: it clocks out seven bits for each pixel on each of four data lanes. Which bit of the colours
-// goes where is up to its registers, and must suit the panel.
+// goes where is up to its registers, and must suit the panel. Bits and pixels keep step only because the display
+// controller follows the clock of the first link.
 #pragma once
 
 #include <array>
@@ -23,10 +24,12 @@ class Lvds : public StatefulPeripheral<LvdsState> {
   void reset(Reset) override { state = {}; }
   void reset_line() override { state = {}; }
 
+  uint64_t pixel_clock() const;
   // Why nothing usable leaves on the first link; empty when it does.
   std::string fault(const VideoStream &stream) const;
-  // The picture as a panel with the VESA order of bits decodes it.
-  Picture received(const Picture &sent) const;
+  // The picture as a panel decodes it.
+  enum class BitOrder { kVesa, kJeida };
+  Picture received(const Picture &sent, BitOrder order) const;
 
  private:
   uint32_t reg(uint32_t offset) const { return state.registers[offset / 4]; }

@@ -2,6 +2,7 @@
 // of the registers that were set.
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 #include <unistd.h>
 
 #include "drivers/video/console/font.h"
@@ -111,6 +112,48 @@ INSTANTIATE_TEST_SUITE_P(Display, EachPanel,
                          testing::Values(std::tuple(Panel::kLvds, 800, 480), std::tuple(Panel::kOtm8009a, 480, 800),
                                          std::tuple(Panel::kRm68200, 720, 1280),
                                          std::tuple(Panel::kHx8394, 720, 1280)));
+
+// Described as in the trees of operating systems. The pauses are sync, back and front porch.
+TEST(Display, ShowsOnPanelsOfEverySize) {
+  using Order = simboard::Lvds::BitOrder;
+  const struct {
+    unsigned width, height, clock;
+    std::array<unsigned, 3> beside, above;
+    const char *mapping;
+    Order order;
+  } panels[] = {
+      {640, 480, 25'175'000, {96, 48, 16}, {2, 33, 10}, "vesa-24", Order::kVesa},
+      {1024, 600, 51'200'000, {20, 140, 160}, {3, 20, 12}, "jeida-24", Order::kJeida},
+      {1366, 768, 72'300'000, {60, 40, 40}, {12, 10, 10}, "jeida-24", Order::kJeida},
+      {1920, 1200, 154'000'000, {32, 80, 48}, {6, 26, 3}, "vesa-24", Order::kVesa},
+  };
+  for (auto &panel : panels) {
+    SCOPED_TRACE(panel.width);
+    std::ostringstream node;
+    auto add = [&](const std::string &name, unsigned typical) {
+      node << name << " = <" << typical - 1 << " " << typical << " " << typical + 9 << ">; ";
+    };
+    auto add_direction = [&](const std::string &way, unsigned active, const std::array<unsigned, 3> &pauses) {
+      add(way + "active", active), add(way + "sync-len", pauses[0]);
+      add(way + "back-porch", pauses[1]), add(way + "front-porch", pauses[2]);
+    };
+    node << "panel-lvds { data-mapping = \"" << panel.mapping << "\"; /delete-node/ display-timings; panel-timing { ";
+    add("clock-frequency", panel.clock);
+    add_direction("h", panel.width, panel.beside);
+    add_direction("v", panel.height, panel.above);
+    node << "}; };";
+
+    Session session{{.tree = board_tree_with(node.str())}};
+    session.board().display.lvds_panel = {panel.width, panel.height, panel.order};
+    session.boot_to_prompt();
+    session.run_ok("lcdputs hello");
+    session.write_memory(0x90000000, logo());
+    session.run_ok("bmp display 90000000 m m");
+    Picture picture = shown(session);
+    EXPECT_EQ(text_on(picture)[0], "hello");
+    expect_logo(picture, (panel.width - kLogoWidth) / 2, (panel.height - kLogoHeight) / 2);
+  }
+}
 
 TEST(Display, ScrollsWithOneCopy) {
   Session session = Session::booted({.panel = Panel::kHx8394});
