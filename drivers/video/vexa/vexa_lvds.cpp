@@ -229,7 +229,8 @@ int connect_panel(udevice *dev, vexa_lvds *lvds) {
   display_timing timings;
   if (int error = find_timings(dev, lvds, &timings)) return error;
   const char *mapping = dev_read_string(lvds->panel, "data-mapping");
-  lvds->bus_format = mapping && !strcmp(mapping, "jeida-24") ? kJeida24 : kVesa24;
+  // "jeida-18", too: on the three lanes of a panel with 18 bits it has the upper bits of each colour.
+  lvds->bus_format = mapping && !strncmp(mapping, "jeida-", 6) ? kJeida24 : kVesa24;
   lvds->link_type = lvds_link_type(dev_ofnode(lvds->panel));
   return lvds->link_type < 0 ? lvds->link_type : start_links(lvds, timings);
 }

@@ -124,7 +124,7 @@ TEST(Display, ShowsOnPanelsOfEverySize) {
   } panels[] = {
       {640, 480, 25'175'000, {96, 48, 16}, {2, 33, 10}, "vesa-24", Order::kVesa},
       {1024, 600, 51'200'000, {20, 140, 160}, {3, 20, 12}, "jeida-24", Order::kJeida},
-      {1366, 768, 72'300'000, {60, 40, 40}, {12, 10, 10}, "jeida-24", Order::kJeida},
+      {1366, 768, 72'300'000, {60, 40, 40}, {12, 10, 10}, "jeida-18", Order::kJeida},
       {1920, 1200, 154'000'000, {32, 80, 48}, {6, 26, 3}, "vesa-24", Order::kVesa},
   };
   for (auto &panel : panels) {
