@@ -15,7 +15,7 @@ struct dsi_panel_priv {
   gpio_desc reset;
 };
 
-// Steps of the drivers' of_to_plat.
+// Steps of the drivers' of_to_plat. The reset line is the last: a panel that failed behind it would keep it claimed.
 [[nodiscard]] int dsi_panel_get_supply(udevice *dev, bool required);
 [[nodiscard]] int dsi_panel_get_reset(udevice *dev, const char *complaint);
 [[nodiscard]] int dsi_panel_get_backlight(udevice *dev);

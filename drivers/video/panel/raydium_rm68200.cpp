@@ -122,8 +122,8 @@ int rm68200_panel_get_display_timing(udevice *dev, display_timing *timing) { ret
 
 int rm68200_panel_of_to_plat(udevice *dev) {
   if (int error = dsi_panel_get_supply(dev, false)) return error;
-  if (int error = dsi_panel_get_reset(dev, "Warning")) return error;
-  return dsi_panel_get_backlight(dev);
+  if (int error = dsi_panel_get_backlight(dev)) return error;
+  return dsi_panel_get_reset(dev, "Warning");
 }
 
 int rm68200_panel_probe(udevice *dev) { return dsi_panel_start(dev, 10); }

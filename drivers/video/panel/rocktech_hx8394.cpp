@@ -73,8 +73,8 @@ int hx8394_panel_get_display_timing(udevice *dev, display_timing *timing) { retu
 
 int hx8394_panel_of_to_plat(udevice *dev) {
   if (int error = dsi_panel_get_supply(dev, true)) return error;
-  if (int error = dsi_panel_get_reset(dev, "Warning")) return error;
-  return dsi_panel_get_backlight(dev);
+  if (int error = dsi_panel_get_backlight(dev)) return error;
+  return dsi_panel_get_reset(dev, "Warning");
 }
 
 int hx8394_panel_probe(udevice *dev) { return dsi_panel_start(dev, 50); }
