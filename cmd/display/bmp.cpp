@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "boot/image.h"
+#include "common/console/console.h"
 #include "common/text/format.h"
 #include "drivers/video/video.h"
 #include "env/env.h"
@@ -26,7 +27,10 @@ int do_bmp_display(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[])
   };
   ulong address = numbers.hex(1, image_load_addr);
   int x = position(2), y = position(3);
-  return numbers.refused() ? CMD_RET_FAILURE : bmp_display(address, x, y);
+  if (numbers.refused()) return CMD_RET_FAILURE;
+  int result = bmp_display(address, x, y);
+  if (result && !video_is_active()) puts("No display is on\n");
+  return result;
 }
 
 constexpr cmd_tbl kSubcommands[] = {

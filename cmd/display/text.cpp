@@ -10,6 +10,13 @@
 namespace tarn {
 namespace {
 
+udevice *text_console() {
+  udevice *console;
+  if (!uclass_first_device_err(UCLASS_VIDEO_CONSOLE, &console)) return console;
+  puts("No display is on\n");
+  return nullptr;
+}
+
 // By the console's own escape sequences, so that every terminal follows.
 int do_video_clear(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   puts("\33[2J\33[1;1H");
@@ -21,16 +28,16 @@ int do_video_setcursor(const cmd_tbl *cmdtp, int flag, int argc, char *const arg
   Numbers numbers{argc, argv};
   int column = numbers.decimal(1), row = numbers.decimal(2);
   if (numbers.refused()) return CMD_RET_FAILURE;
-  udevice *console;
-  if (uclass_first_device_err(UCLASS_VIDEO_CONSOLE, &console)) return CMD_RET_FAILURE;
+  udevice *console = text_console();
+  if (!console) return CMD_RET_FAILURE;
   vidconsole_position_cursor(console, uint(column), uint(row));
   return CMD_RET_SUCCESS;
 }
 
 int do_video_puts(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   if (argc != 2) return CMD_RET_USAGE;
-  udevice *console;
-  if (uclass_first_device_err(UCLASS_VIDEO_CONSOLE, &console)) return CMD_RET_FAILURE;
+  udevice *console = text_console();
+  if (!console) return CMD_RET_FAILURE;
   int error = vidconsole_put_string(console, argv[1]);
   if (!error) error = video_sync(console->parent, false);
   return error ? CMD_RET_FAILURE : CMD_RET_SUCCESS;

@@ -107,7 +107,10 @@ int find_panel(udevice *dev, vexa_dsi_priv *dsi) {
     return error;
   }
   auto *link = plat<mipi_dsi_panel_plat>(dsi->panel);
-  if (!link || !link->lanes) return -EINVAL;  // not a panel for this bus
+  if (!link || !link->lanes) {
+    dev_err(dev, "%s is not a panel for this bus\n", dsi->panel->name);
+    return -EINVAL;
+  }
   link->device = &dsi->device;
   dsi->device.lanes = link->lanes;
   dsi->device.format = mipi_dsi_pixel_format(link->format);

@@ -112,6 +112,7 @@ int find_bridge_and_panel(udevice *dev, vexa_ltdc_priv *ltdc) {
       dev_err(dev, "%s(%s): Could not find remote-endpoint property\n", __func__, dev_read_name(dev));
   }
   ltdc->bridge = ltdc->panel = nullptr;
+  dev_err(dev, "No panel found: %d\n", error);
   return error;
 }
 
@@ -181,7 +182,10 @@ int vexa_ltdc_probe(udevice *dev) {
   if (int error = start_clocks(&access)) return error;
   ltdc->hw_version = ltdc->regs.read(Ltdc::identification);
   ltdc->layout = ltdc_layout(ltdc->hw_version);
-  if (!ltdc->layout) return -ENODEV;
+  if (!ltdc->layout) {
+    dev_err(dev, "Hardware version 0x%x not supported\n", ltdc->hw_version);
+    return -ENODEV;
+  }
   if (int error = prepare_panel(dev, ltdc, &access.pixel, &timing)) return error;
   if (int error = attach_bridge(dev, ltdc, syscon)) return error;
   show(dev, ltdc, timing);

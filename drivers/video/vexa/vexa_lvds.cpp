@@ -232,7 +232,13 @@ int connect_panel(udevice *dev, vexa_lvds *lvds) {
   // "jeida-18", too: on the three lanes of a panel with 18 bits it has the upper bits of each colour.
   lvds->bus_format = mapping && !strncmp(mapping, "jeida-", 6) ? kJeida24 : kVesa24;
   lvds->link_type = lvds_link_type(dev_ofnode(lvds->panel));
-  return lvds->link_type < 0 ? lvds->link_type : start_links(lvds, timings);
+  if (lvds->link_type < 0) {
+    dev_err(dev, "the ports of %s don't tell which pixels each link has: %d\n", lvds->panel->name, lvds->link_type);
+    return lvds->link_type;
+  }
+  int error = start_links(lvds, timings);
+  if (error) dev_err(dev, "no link is ready for %u pixels per second: %d\n", timings.pixelclock.typ, error);
+  return error;
 }
 
 // --- Start ---

@@ -194,11 +194,15 @@ TEST(Display, BootsOnWithoutAPicture) {
   } cases[] = {
       {changed_board_tree({"-t i " + timing + "hactive 2000", "-t i " + timing + "vactive 1400"}), Panel::kLvds,
        "cannot allocate frame buffer memory"},
+      {changed_board_tree({"-t i " + timing + "hsync-len 0"}), Panel::kLvds, "decode display timing error"},
+      {changed_board_tree({"-t i " + timing + "clock-frequency 30000"}), Panel::kLvds, "no link is ready for 30000"},
       {changed_board_tree({"-r /panel-lvds"}), Panel::kLvds, "panel device error"},
       {changed_board_tree({"/panel-light compatible pwm-backlight"}), Panel::kLvds, "panel-lvds: Cannot get backlight"},
       {changed_board_tree({"-r " + dsi + "panel-rm68200@0"}), Panel::kRm68200,
        "Could not find remote-endpoint property"},
       {changed_board_tree({"-d " + dsi + "panel-hx8394@0 power-supply"}), Panel::kHx8394, "cannot get power supply"},
+      {changed_board_tree({dsi + "panel-hx8394@0 compatible maker,unknown"}), Panel::kHx8394, "No panel found"},
+      {changed_board_tree({"-d " + dsi + "panel-rm68200@0 backlight"}), Panel::kRm68200, "Cannot get backlight"},
   };
   for (auto &c : cases) {
     SCOPED_TRACE(c.message);
@@ -206,7 +210,8 @@ TEST(Display, BootsOnWithoutAPicture) {
     session.boot_to_prompt();
     std::string output = session.transcript() + session.run_command("setenv stdout serial,vidconsole");
     EXPECT_NE(output.find(c.message), output.npos) << output;
-    EXPECT_EQ(session.run_command("lcdputs x; echo $?"), "1\n");
+    EXPECT_EQ(output.find("-16"), output.npos) << "the first attempt has kept something\n" << output;
+    EXPECT_EQ(session.run_command("lcdputs x; echo $?"), "No display is on\n1\n");
   }
 }
 
