@@ -82,6 +82,10 @@ int set_default_parents(udevice *dev, clk_defaults_stage stage) {
   return 0;
 }
 
+// Whether the answer to a wanted rate says that the clock has its own for good, with which the device does. The secure
+// firmware denies others, or doesn't offer to set any.
+bool is_fixed(int error) { return error == -ENOSYS || error == -EACCES || error == -EOPNOTSUPP; }
+
 int set_default_rates(udevice *dev, clk_defaults_stage stage) {
   int size = dev_read_size(dev, "assigned-clock-rates");
   int count = size / int(sizeof(u32));
@@ -101,7 +105,7 @@ int set_default_rates(udevice *dev, clk_defaults_stage stage) {
       ulong rate = clk_set_rate(target, rates[i]);
       if (clk_rate_is_error(rate)) {
         dev_warn(dev, "failed to set rate on clock index %d (%ld) (error = %d)\n", i, target->id, int(rate));
-        if (int(rate) != -ENOSYS) return int(rate);  // the device does with a fixed one
+        if (!is_fixed(int(rate))) return int(rate);
       }
     }
   }

@@ -25,6 +25,14 @@ TEST(Clocks, RatesAreSetByTheSecureFirmware) {
   EXPECT_EQ(session.run_command("clk setfreq nothing 1"), "clock 'nothing' not found.\n");
 }
 
+TEST(Clocks, ADeviceDoesWithARateThatTheSecureFirmwareKeeps) {
+  Session session{{.tree = board_tree_with("panel-lvds { assigned-clock-rates = <12345678>; "
+                                           "assigned-clocks = <&{/firmware/scmi/protocol@14} 7>; };")}};
+  session.boot_to_prompt();
+  EXPECT_TRUE(contains(session.transcript(), "failed to set rate on clock index 0"));
+  session.run_ok("lcdputs x");
+}
+
 TEST(Clocks, WhatTheFirewallKeepsIsNotRegistered) {
   constexpr uint64_t kFirewall = 0x42080000;
   // The secure world has i2c1; i2c2 is shared and free, which must not take it.
