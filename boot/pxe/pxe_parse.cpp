@@ -255,11 +255,16 @@ class Parser {
     return label->initrd ? 0 : -ENOMEM;
   }
 
-  // Its words mean nothing, whatever its lines begin with.
-  void skip_help() {
+  // Its lines mean nothing, whatever they begin with. Without an end it is the one line, or all labels behind it were
+  // lost.
+  void skip_help(const char *start) {
     token_type type;
-    do type = in_.word();
-    while (type != T_ENDTEXT && type != T_EOF);
+    while ((type = in_.word()) != T_ENDTEXT && type != T_EOF)
+      if (type != T_EOL) in_.skip_line();
+    if (type == T_ENDTEXT) return;
+    complain("Expected endtext behind", start);
+    in_.go_back_to(start);
+    in_.skip_line();
   }
 
   int label() {
@@ -292,7 +297,7 @@ class Parser {
           break;
         case T_IPAPPEND: error = number(&label->ipappend); break;
         case T_KASLRSEED: label->kaslrseed = true; break;
-        case T_TEXT: skip_help(); break;
+        case T_TEXT: skip_help(line); break;
         case T_STRING:  // what other loaders know; the label goes on behind it
           complain("Ignoring unknown command", line);
           in_.skip_line();

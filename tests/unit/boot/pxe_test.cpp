@@ -161,7 +161,8 @@ TEST_F(PxeTest, WhatOneLineLacksDoesntCostTheSystem) {
       "default a \nlabel a\nkernel /Image \ninitrd /initrd\t\n",
       "default\ntimeout\nmenu title\nlabel a\nmenu label\nappend\nfdtdir \nkernel /Image\nkernel\ninitrd /initrd\n",
       "default a\nlabel a\nkernel /Image\nappend\tinitrd=/initrd\t\n",
-      "label a\nsay Hello\nkernel /Image\ntext help\n  Linux for all\nendtext\nsysappend 2\ninitrd /initrd\n",
+      "label a\nsay Hello\nkernel /Image\ntext help\n  Linux up to endtext\nlabel b\nendtext\ninitrd /initrd\n",
+      "label a\ntext Linux for all\nsysappend 2\nkernel /Image\ninitrd /initrd\n",
   };
   console_input = "1\r";  // for the one that asks
   for (const std::string &text : cases) {
