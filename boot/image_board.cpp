@@ -194,24 +194,28 @@ int boot_get_ramdisk(int argc, char *const argv[], bootm_headers *images, u8 arc
 }
 
 int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initrd_start, ulong *initrd_end) {
-  u64 limit = env_number("initrd_high", env_get_bootm_mapsize() + env_get_bootm_low());
+  const u64 reachable = env_get_bootm_mapsize() + env_get_bootm_low(), limit = env_number("initrd_high", reachable);
   if (!rd_data) {
     *initrd_start = *initrd_end = 0;
     return 0;
   }
-  if (limit == kDoNotRelocate && !is_in_mapped_flash(rd_data)) {
+  // The kernel's memory may reach to it.
+  if (limit == kDoNotRelocate && !is_in_mapped_flash(rd_data) && lmb_is_free(lmb, rd_data, rd_len)) {
     *initrd_start = rd_data;
     *initrd_end = rd_data + rd_len;
-    (void)lmb_reserve(lmb, rd_data, rd_len);  // refused when a part of it is reserved already
+    lmb_reserve_rest(lmb, rd_data, rd_len);
     return 0;
   }
 
   constexpr ulong kPage = 4 * KiB;
-  bool anywhere = !limit || limit == kDoNotRelocate;
-  ulong start = !anywhere ? lmb_alloc_base(lmb, rd_len, kPage, limit) : lmb_alloc(lmb, rd_len, kPage);
-  // A large one stays where it is, unless somebody has chosen the limit.
-  const bool is_default = !env_get("initrd_high") && !env_get("bootm_mapsize") && !env_get("bootm_low");
-  if (!start && is_default && !is_in_mapped_flash(rd_data) && lmb_reserve(lmb, rd_data, rd_len) >= 0) start = rd_data;
+  ulong start = lmb_try_alloc(lmb, rd_len, kPage, limit == kDoNotRelocate ? 0 : limit);
+  if (!start && limit != reachable) {
+    puts("Failed using initrd_high value for the ramdisk\n");
+    start = lmb_try_alloc(lmb, rd_len, kPage, reachable);
+  }
+  // A large one stays where it is, unless somebody has chosen the window.
+  const bool is_usual_window = !env_get("bootm_mapsize") && !env_get("bootm_low");
+  if (!start && is_usual_window && !is_in_mapped_flash(rd_data)) start = lmb_alloc_addr(lmb, rd_data, rd_len);
   if (!start) {
     puts("ramdisk - allocation error\n");
     return -1;

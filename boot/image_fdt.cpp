@@ -69,7 +69,8 @@ Choice from_legacy_image(const bootm_headers *images, ulong address) {
   ulong load = header->ih_load, size = header->ih_size;
   if (load == ulong(data) || load == address) return tree_at(ulong(data));
   if (load < image_get_end(header) && load + size > address) return fdt_error("fdt overwritten"), kFailed;
-  if (size > bootm_room_at(images, load)) return fdt_error("fdt load address is reserved"), kFailed;
+  const bool over_kernel = load < images->os.end && load + size > images->os.start;
+  if (over_kernel || size > bootm_room_at(images, load)) return fdt_error("fdt load address is reserved"), kFailed;
   memmove(reinterpret_cast<void *>(load), data, size);
   return tree_at(load);
 }
@@ -161,6 +162,12 @@ phys_addr_t allocate_low(lmb *lmb, ulong size) {
   return lmb_alloc_base(lmb, size, kPage, bank.start + std::min(bank.size, env_get_bootm_mapsize()));
 }
 
+// Linux only finds a tree at a multiple of 8, and what lies behind it may be in use: the running loader, or a ramdisk.
+bool opens_in_place(const lmb *lmb, char *tree, ulong size) {
+  const bool may_stay = ulong(tree) % 8 == 0 && !is_in_mapped_flash(ulong(tree)) && lmb_is_free(lmb, ulong(tree), size);
+  return may_stay && !fdt_open_into(tree, tree, int(size));
+}
+
 int needs_reset() {
   printf(" - must RESET the board to recover.\n\n");
   return -1;
@@ -239,17 +246,19 @@ int boot_relocate_fdt(lmb *lmb, char **treep, ulong *sizep) {
     printf("device tree - allocation error\n");
     return 1;
   }
-  if (limit == ~0ul && !is_in_mapped_flash(ulong(tree))) {
-    if (ulong room = lmb_get_free_size(lmb, ulong(tree))) size = std::max(*sizep, std::min(size, room));
-    (void)lmb_reserve(lmb, ulong(tree), size);  // refused when a part of it is reserved already
-    fdt_set_totalsize(tree, u32(size));
+  if (limit == ~0ul && opens_in_place(lmb, tree, size)) {
+    lmb_reserve_rest(lmb, ulong(tree), size);
     printf("   Using Device Tree in place at %p, end %p\n", tree, tree + size - 1);
   } else {
-    phys_addr_t place = !fdt_high || limit == ~0ul ? allocate_low(lmb, size)
-                        : limit                    ? lmb_alloc_base(lmb, size, kPage, limit)
-                                                   : lmb_alloc(lmb, size, kPage);
+    phys_addr_t place = 0;
+    if (fdt_high && limit != ~0ul) {
+      place = limit ? lmb_alloc_base(lmb, size, kPage, limit) : lmb_alloc(lmb, size, kPage);
+      if (!place) puts("Failed using fdt_high value for Device Tree\n");
+    }
+    // A limit that suited another board must not keep this one from starting.
+    if (!place) place = allocate_low(lmb, size);
     if (!place) {
-      puts(limit ? "Failed using fdt_high value for Device Tree" : "device tree - allocation error\n");
+      printf("device tree - allocation error\n");
       return 1;
     }
     char *target = reinterpret_cast<char *>(place);

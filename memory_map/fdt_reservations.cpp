@@ -25,9 +25,7 @@ void reserve(lmb *lmb, u64 address, u64 size, lmb_flags flags) {
   printf("ERROR: reserving fdt memory region failed ");
   printf("(addr=%llx size=%llx flags=%x)\n", address, size, uint(flags));
   // What overlaps another range is refused as a whole, but the rest of it belongs to somebody all the same.
-  const u64 end = address + size;
-  for (lmb_property gap; (gap = lmb_next_gap(lmb, address, end)).size; address = gap.base + gap.size)
-    (void)lmb_reserve_flags(lmb, gap.base, gap.size, flags);
+  lmb_reserve_rest(lmb, address, size, flags);
 }
 
 // Returns whether there are nodes of the other kind.

@@ -108,6 +108,12 @@ long lmb_reserve_flags(lmb *lmb, phys_addr_t base, phys_size_t size, lmb_flags f
   return add_range(lmb->reserved, base, size, flags);
 }
 
+void lmb_reserve_rest(lmb *lmb, phys_addr_t base, phys_size_t size, lmb_flags flags) {
+  const phys_addr_t end = wraps(base, size) ? ~phys_addr_t{} : base + size;
+  for (lmb_property gap; (gap = lmb_next_gap(lmb, base, end)).size; base = gap.base + gap.size)
+    (void)lmb_reserve_flags(lmb, gap.base, gap.size, flags);  // only a full list refuses it
+}
+
 long lmb_free(lmb *lmb, phys_addr_t base, phys_size_t size) {
   if (size == 0) return 0;
   lmb_region &reserved = lmb->reserved;
@@ -131,14 +137,19 @@ long lmb_free(lmb *lmb, phys_addr_t base, phys_size_t size) {
 
 phys_addr_t lmb_alloc(lmb *lmb, phys_size_t size, ulong align) { return lmb_alloc_base(lmb, size, align, 0); }
 
-phys_addr_t lmb_alloc_base(lmb *lmb, phys_size_t size, ulong align, phys_addr_t max_addr) {
+phys_addr_t lmb_try_alloc(lmb *lmb, phys_size_t size, ulong align, phys_addr_t max_addr) {
   std::span ram = entries(lmb->memory);
   for (auto range = ram.rbegin(); size && range != ram.rend(); ++range) {
     phys_addr_t place = find_place(*lmb, *range, size, align, max_addr);
     if (place && lmb_reserve(lmb, place, size) >= 0) return place;
   }
-  printf("ERROR: Failed to allocate 0x%lx bytes below 0x%lx.\n", ulong(size), ulong(max_addr));
   return 0;
+}
+
+phys_addr_t lmb_alloc_base(lmb *lmb, phys_size_t size, ulong align, phys_addr_t max_addr) {
+  phys_addr_t place = lmb_try_alloc(lmb, size, align, max_addr);
+  if (!place) printf("ERROR: Failed to allocate 0x%lx bytes below 0x%lx.\n", ulong(size), ulong(max_addr));
+  return place;
 }
 
 // Nothing may be taken yet: callers write to the range, and the running loader is a reservation like any other.

@@ -48,15 +48,36 @@ bool must_stay_unmapped(const void *fdt_blob, int node);
 [[nodiscard]] long lmb_add(lmb *lmb, phys_addr_t base, phys_size_t size);
 [[nodiscard]] long lmb_reserve(lmb *lmb, phys_addr_t base, phys_size_t size);
 [[nodiscard]] long lmb_reserve_flags(lmb *lmb, phys_addr_t base, phys_size_t size, lmb_flags flags);
+// What is still free of a range; the rest stays with whoever has it.
+void lmb_reserve_rest(lmb *lmb, phys_addr_t base, phys_size_t size, lmb_flags flags = LMB_NONE);
 [[nodiscard]] long lmb_free(lmb *lmb, phys_addr_t base, phys_size_t size);
 
 // Address 0 means failure.
 phys_addr_t lmb_alloc(lmb *lmb, phys_size_t size, ulong align);
 phys_addr_t lmb_alloc_base(lmb *lmb, phys_size_t size, ulong align, phys_addr_t max_addr);
+phys_addr_t lmb_try_alloc(lmb *lmb, phys_size_t size, ulong align, phys_addr_t max_addr);  // fails without a message
 phys_addr_t lmb_alloc_addr(lmb *lmb, phys_addr_t base, phys_size_t size);
 // The first part of a range that nobody has reserved, with the size 0 when there is none.
 lmb_property lmb_next_gap(const lmb *lmb, phys_addr_t start, phys_addr_t end);
 phys_size_t lmb_get_free_size(const lmb *lmb, phys_addr_t addr);
+// Whether nobody has reserved any of it, wherever it lies.
+inline bool lmb_is_free(const lmb *lmb, phys_addr_t base, phys_size_t size) {
+  return lmb_next_gap(lmb, base, base + size).size == size;
+}
+
+// Keeps a range from being given to others for a while, unless somebody has it already.
+class HeldMemory {
+ public:
+  HeldMemory(lmb *lmb, phys_addr_t base, phys_size_t size)
+      : lmb_{lmb}, base_{base}, size_{lmb_is_free(lmb, base, size) && lmb_reserve(lmb, base, size) >= 0 ? size : 0} {}
+  ~HeldMemory() { (void)lmb_free(lmb_, base_, size_); }  // when the list is full it stays reserved
+  HeldMemory(const HeldMemory &) = delete;
+
+ private:
+  lmb *lmb_;
+  phys_addr_t base_;
+  phys_size_t size_;
+};
 
 void lmb_dump_all_force(const lmb *lmb);
 void lmb_dump_all(const lmb *lmb);

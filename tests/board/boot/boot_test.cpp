@@ -218,10 +218,10 @@ TEST_F(Boot, TheTreeTellsTheKernelAboutTheBoard) {
 // Those of distributions don't all fit below the limit for the smallest kernels.
 TEST_F(Boot, ALargeRamdiskStaysWhereItWasLoaded) {
   session.write_memory(kKernel, kernel());
-  session.run_command("setenv initrd_high 90000000");
+  session.run_command("setenv bootm_mapsize 10000000");
   EXPECT_NE(session.run_command("booti 8f800000 95c00000:10000000 95800000").find("ramdisk - allocation error\n"),
             std::string::npos);
-  session.run_command("setenv initrd_high");
+  session.run_command("setenv bootm_mapsize");
   start("booti 8f800000 95c00000:10000000 95800000");
   std::string source = handed_over_tree();
   EXPECT_EQ(tree_number(source, "linux,initrd-start"), kRamdisk);

@@ -204,7 +204,7 @@ TEST_F(UsbStick, TheScanOutlivesASystemThatDoesNotStart) {
     session.board().usb.plug_in({good});
     session.run_command(std::string("setenv boot_targets '") + targets + "'");
     // There is no room for a ramdisk. The last label scans by itself, once.
-    session.run_ok("setenv initrd_high 80000000");
+    session.run_ok("setenv bootm_mapsize 0; setenv fdt_high 0");
     session.run_ok("setenv localcmd 'setenv localcmd echo once; setenv boot_targets mmc0; bootflow scan'");
     session.type("bootflow scan\r");
     const std::string output = printed_until_power_off(session);

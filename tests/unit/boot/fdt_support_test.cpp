@@ -184,20 +184,33 @@ TEST_F(FdtSupport, RelocatesWhereItIsTold) {
   lmb lmb;
   lmb_init(&lmb);
   (void)lmb_add(&lmb, ulong(memory_) + 0x10000, 0x20000);
+  bd_info board{};
+  board.bi_dram[0] = {ulong(memory_), 0x40000};
+  gd->bd = &board;
+  env_set("bootm_low", "0");
   char *tree = static_cast<char *>(load("x {};")), *first = tree;
   ulong size = fdt_totalsize(tree);
 
   env_set("fdt_high", "ffffffffffffffff");
+  {
+    HeldMemory neighbour{&lmb, ulong(tree) + size + 0x2000, 16};
+    ASSERT_EQ(boot_relocate_fdt(&lmb, &tree, &size), 0);
+    EXPECT_NE(tree, first) << "it would grow over its neighbour";
+  }
+  tree = first;
+  size = fdt_totalsize(tree);
   ASSERT_EQ(boot_relocate_fdt(&lmb, &tree, &size), 0);
   EXPECT_EQ(tree, first);
   EXPECT_EQ(fdt_totalsize(tree), size);
 
+  const ulong limit = ulong(memory_) + 0x18000;
   env_set("fdt_high", hex(memory_ + 0x18000).c_str());
   ASSERT_EQ(boot_relocate_fdt(&lmb, &tree, &size), 0);
-  EXPECT_EQ(ulong(tree), align_down(ulong(memory_) + 0x18000 - size, 4096));
+  EXPECT_EQ(ulong(tree), align_down(limit - size, 4096));
 
   env_set("fdt_high", "1000");
-  EXPECT_EQ(boot_relocate_fdt(&lmb, &tree, &size), 1);
+  EXPECT_EQ(boot_relocate_fdt(&lmb, &tree, &size), 0) << "a limit from another board";
+  EXPECT_GT(ulong(tree), limit);
   size = 0;
   EXPECT_EQ(boot_relocate_fdt(&lmb, &tree, &size), 0);
 }
