@@ -108,6 +108,11 @@ ulong booti_memory_size(ulong image) {
   return is_arm64_kernel(image) ? ulong{reinterpret_cast<const Image_header *>(image)->image_size} : 0;
 }
 
+bool booti_may_lie_anywhere(ulong image) {
+  const Image_header &header = *reinterpret_cast<const Image_header *>(image);
+  return header.image_size && header.flags & kMayLieAnywhere;
+}
+
 bool is_arm64_kernel(ulong image) { return reinterpret_cast<const Image_header *>(image)->magic == kImageMagic; }
 
 bool is_arm_kernel(ulong image) {

@@ -207,34 +207,26 @@ int find_os(const cmd_tbl *cmdtp, int argc, char *const argv[], bootm_headers *b
   return 0;
 }
 
-bool ramdisk_overlaps(const bootm_headers &boot, ulong start, ulong end) {
-  return boot.rd_start && boot.rd_start < end && boot.rd_end > start;
+// Each of these is used where it lies: none may have been written over another.
+bool overlap(ulong start, ulong end, ulong other_start, ulong other_end) {
+  return start < other_end && other_start < end;
 }
 
-bool fdt_overlaps(const bootm_headers &boot, ulong start, ulong end) {
-  ulong tree = ulong(boot.ft_addr), tree_end = tree + boot.ft_len;
-  return tree && ((tree >= start && tree < end) || (tree_end >= start && tree_end < end));
-}
-
-// Ramdisk, device tree and what else belongs to an OS that lies in this place.
-int find_companions(bootm_headers *boot, int flag, int argc, char *const argv[], ulong start, ulong size) {
+int find_companions(bootm_headers *boot, int flag, int argc, char *const argv[]) {
   if (boot_get_ramdisk(argc, argv, boot, IH_ARCH_ARM64, &boot->rd_start, &boot->rd_end)) {
     puts("Ramdisk image is corrupt or invalid\n");
-    return 1;
-  }
-  if (ramdisk_overlaps(*boot, start, start + size)) {
-    printf("ERROR: RD image overlaps OS image (OS=0x%lx..0x%lx)\n", start, start + size);
     return 1;
   }
   if (boot_get_fdt(flag, argc, argv, IH_ARCH_ARM64, boot, &boot->ft_addr, &boot->ft_len)) {
     puts("Could not find a valid device tree\n");
     return 1;
   }
-  if (fdt_overlaps(*boot, start, start + size)) {
-    printf("ERROR: FDT image overlaps OS image (OS=0x%lx..0x%lx)\n", start, start + size);
+  const ulong tree = ulong(boot->ft_addr), tree_end = tree + boot->ft_len;
+  if (overlap(boot->rd_start, boot->rd_end, tree, tree_end)) {
+    printf("ERROR: RD image overlaps FDT image (FDT=0x%lx..0x%lx)\n", tree, tree_end);
     return 1;
   }
-  set_working_fdt_addr(ulong(boot->ft_addr));
+  set_working_fdt_addr(tree);
   if (boot_get_loadable(argc, argv, boot, IH_ARCH_ARM64, nullptr, nullptr)) {
     puts("Loadable(s) is corrupt or invalid\n");
     return 1;
@@ -246,7 +238,7 @@ int find_other(int flag, int argc, char *const argv[], bootm_headers *boot) {
   const image_info &os = boot->os;
   bool has_companions = os.type == IH_TYPE_KERNEL || os.type == IH_TYPE_MULTI || os.type == IH_TYPE_KERNEL_NOLOAD;
   if (!has_companions || (os.os != IH_OS_LINUX && os.os != IH_OS_VXWORKS)) return 0;
-  return find_companions(boot, flag, argc, argv, 0, 0);
+  return find_companions(boot, flag, argc, argv);
 }
 
 // Loading the OS.
@@ -265,8 +257,7 @@ void reserve_os(bootm_headers *boot, ulong load_end) {
   const image_info &os = boot->os;
   ulong length = load_end - os.load, size = 0;
   if (os.os == IH_OS_LINUX && os.arch != IH_ARCH_ARM && length >= 64) size = booti_memory_size(os.load);
-  if (size <= length || size > bootm_room_at(boot, os.load) || lmb_reserve(&boot->lmb, os.load, size) < 0)
-    (void)lmb_reserve(&boot->lmb, os.load, length);  // refused when a part of it is reserved already
+  lmb_reserve_rest(&boot->lmb, os.load, std::max(size, length));
 }
 
 // Makers of Android images leave it to others to know how far from a 2 MiB boundary an arm64 kernel runs.
@@ -316,6 +307,7 @@ int load_os(bootm_headers *boot) {
       puts("WARNING: legacy format multi component image overwritten\n");
     ret = BMERR_OVERLAP;
   }
+  if (bootm_check_os_place(boot, os.load, os.image_len)) return 1;
   bool is_android = !boot->legacy_hdr_valid && !boot->fit_uname_os;
   if (is_android && !in_place && move_arm64_kernel(boot)) return BMERR_RESET;
   // Also an OS that overwrote its container must not be overwritten itself.
@@ -323,13 +315,13 @@ int load_os(bootm_headers *boot) {
   return ret;
 }
 
-// The device tree was found before the ramdisk moves: it must survive the move.
+// The device tree was found before the ramdisk moves: it must survive the move, and Linux takes no ramdisk from where
+// the tree reserves memory.
 int relocate_ramdisk(bootm_headers *boot) {
-  phys_addr_t tree = ulong(boot->ft_addr);
-  bool held = tree && boot->ft_len && lmb_alloc_addr(&boot->lmb, tree, boot->ft_len);
+  boot_fdt_add_mem_rsv_regions(&boot->lmb, boot->ft_addr);
+  HeldMemory tree{&boot->lmb, ulong(boot->ft_addr), boot->ft_len};
   int ret = boot_ramdisk_high(&boot->lmb, boot->rd_start, boot->rd_end - boot->rd_start, &boot->initrd_start,
                               &boot->initrd_end);
-  if (held) (void)lmb_free(&boot->lmb, tree, boot->ft_len);  // reserved just above
   if (ret) return ret;
   env_set_hex("initrd_start", boot->initrd_start);
   env_set_hex("initrd_end", boot->initrd_end);
@@ -375,8 +367,14 @@ ulong bootm_room_at(const bootm_headers *boot, ulong address) {
   return room;
 }
 
-int bootm_find_images(int flag, int argc, char *const argv[], ulong start, ulong size) {
-  return find_companions(&images, flag, argc, argv, start, size);
+int bootm_find_images(int flag, int argc, char *const argv[]) { return find_companions(&images, flag, argc, argv); }
+
+int bootm_check_os_place(const bootm_headers *boot, ulong start, ulong size) {
+  const ulong end = start + size, tree = ulong(boot->ft_addr);
+  const bool over_ramdisk = overlap(start, end, boot->rd_start, boot->rd_end);
+  if (!over_ramdisk && !overlap(start, end, tree, tree + boot->ft_len)) return 0;
+  printf("ERROR: %s image overlaps OS image (OS=0x%lx..0x%lx)\n", over_ramdisk ? "RD" : "FDT", start, end);
+  return 1;
 }
 
 int boot_selected_os(int argc, char *const argv[], int state, bootm_headers *boot, boot_os_fn *boot_fn) {

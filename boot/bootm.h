@@ -78,7 +78,10 @@ using boot_os_fn = int(int state, int argc, char *const argv[], bootm_headers *i
 
 [[nodiscard]] int do_bootm_states(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[], int states,
                                   bootm_headers *images, int boot_progress);
-[[nodiscard]] int bootm_find_images(int flag, int argc, char *const argv[], ulong start, ulong size);
+// Ramdisk, device tree and what else belongs to an OS.
+[[nodiscard]] int bootm_find_images(int flag, int argc, char *const argv[]);
+// Refuses a place where these lie.
+[[nodiscard]] int bootm_check_os_place(const bootm_headers *images, ulong start, ulong size);
 ulong bootm_disable_interrupts();
 [[nodiscard]] int bootm_process_cmdline_env(int flags);
 [[nodiscard]] int bootm_process_cmdline(char *buf, int maxlen, int flags);
@@ -107,6 +110,7 @@ boot_os_fn do_bootm_linux;
 [[nodiscard]] int booti_setup(ulong image, ulong *relocated_addr, ulong *size, bool force_reloc);
 // The memory that an arm64 kernel takes, with the part that it clears behind its file; 0 for anything else.
 ulong booti_memory_size(ulong image);
+bool booti_may_lie_anywhere(ulong image);  // rather than at the start of RAM
 constexpr ulong kArm64KernelHeader = 64;
 bool is_arm64_kernel(ulong image);  // an "Image"
 bool is_arm_kernel(ulong image);    // a "zImage"

@@ -258,7 +258,7 @@ int boot_get_setup(bootm_headers *images, u8 arch, ulong *setup_start, ulong *se
 }
 
 int image_setup_linux(bootm_headers *images) {
-  boot_fdt_add_mem_rsv_regions(&images->lmb, images->ft_addr);
+  if (!(images->state & BMST_RAMDISK)) boot_fdt_add_mem_rsv_regions(&images->lmb, images->ft_addr);
   ulong length = images->ft_len;
   int ret = boot_relocate_fdt(&images->lmb, &images->ft_addr, &length);
   if (ret || !length) return ret;

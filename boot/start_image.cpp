@@ -14,6 +14,7 @@ namespace {
 
 constexpr int kTail = BMST_RAMDISK | BMST_PREP | BMST_FAKE | BMST_GO;
 constexpr ulong kLargestExpansion = 10;
+constexpr ulong kKernelAlignment = 2 * MiB;
 
 void *at(ulong address) { return reinterpret_cast<void *>(address); }
 
@@ -22,7 +23,31 @@ int does_not_fit(ulong address) {
   return 1;
 }
 
-// Unpacks the kernel beside itself and moves it back to where it was loaded, if that is RAM.
+struct PackedKernel {
+  int comp;
+  ulong start, size;  // the size is a guess, and not too small
+};
+
+// Returns the length, 0 on failure.
+ulong unpack_to(ulong address, const PackedKernel &kernel) {
+  constexpr ulong kLargest = ~0u;
+  ulong room = std::min(kernel.size, kLargest / kLargestExpansion) * kLargestExpansion, length;
+  room = std::min(room, bootm_room_at(&images, address));
+  const bool failed = !room || image_decomp(kernel.comp, 0, kernel.start, IH_TYPE_KERNEL, at(address), at(kernel.start),
+                                            kernel.size, room, &length);
+  return failed ? 0 : length;
+}
+
+ulong largest_free_place() {
+  const ulong end = gd->ram_base + gd->ram_size;
+  lmb_property largest{};
+  ulong start = gd->ram_base;
+  for (lmb_property gap; (gap = lmb_next_gap(&images.lmb, start, end)).size; start = gap.base + gap.size)
+    if (gap.size > largest.size) largest = gap;
+  return align_up(largest.base, kKernelAlignment);
+}
+
+// Unpacks the kernel beside itself and moves it back to where it was loaded, if that is RAM with enough room.
 int unpack_kernel(int comp, ulong *place) {
   const ulong image = *place, flash = mapped_flash_at(image);
   ulong address = env_get_hex("kernel_comp_addr_r", 0), size = env_get_hex("kernel_comp_size", 0);
@@ -30,39 +55,35 @@ int unpack_kernel(int comp, ulong *place) {
     puts("kernel_comp_addr_r or kernel_comp_size is not provided!\n");
     return 1;
   }
-  // Neither the unpacked kernel nor its final place may reach into the running loader.
-  constexpr ulong kLargest = ~0u;
-  ulong limit = std::min(size, kLargest / kLargestExpansion) * kLargestExpansion;
-  limit = std::min(limit, ulong{lmb_get_free_size(&images.lmb, address)});
-  if (!flash) limit = std::min(limit, bootm_room_at(&images, image));
-  if (address < gd->ram_base || address > gd->ram_top || !limit) {
+  if (address < gd->ram_base || address > gd->ram_top) {
     puts("kernel_comp_addr_r is outside of DRAM range!\n");
     return 1;
   }
-  size = std::min(size, flash ? flash : bootm_room_at(&images, image));
-  // What is still packed must not be written over.
-  if (address < image) limit = std::min(limit, image - address);
-  else size = std::min(size, address - image);
-  ulong end;
-  if (image_decomp(comp, 0, image, IH_TYPE_KERNEL, at(address), at(image), size, limit, &end)) {
-    printf("ERROR: the Image at 0x%lx is damaged, or reaches into kernel_comp_addr_r (0x%lx)\n", image, address);
+  const PackedKernel kernel{comp, image, std::min(size, flash ? flash : bootm_room_at(&images, image))};
+  ulong length;
+  {
+    HeldMemory packed{&images.lmb, image, kernel.size};
+    length = unpack_to(address, kernel);
+    if (!length) {  // something may lie there
+      address = largest_free_place();
+      length = unpack_to(address, kernel);
+    }
+  }
+  if (!length) {
+    printf("ERROR: the Image at 0x%lx is damaged, or there is no room to unpack it\n", image);
     return 1;
   }
-  if (flash) {
-    *place = address;
-    return 0;
-  }
-  memmove_wd(at(image), at(address), end);
+  if (flash || std::max(length, booti_memory_size(address)) > bootm_room_at(&images, image)) *place = address;
+  else memmove_wd(at(image), at(address), length);
   return 0;
 }
 
-// Large kernels don't fit below the secure firmware. Most may also lie elsewhere.
+// Large kernels don't fit below the secure firmware, and others reach into memory that is reserved. Most may also lie
+// elsewhere.
 void find_other_place(ulong image, ulong *destination, ulong size) {
-  ulong beside_image;
-  if (booti_setup(image, &beside_image, &size, false) || beside_image == *destination) return;
-  constexpr ulong kAlignment = 2 * MiB;
-  const ulong offset = *destination % kAlignment;
-  if (ulong place = lmb_alloc(&images.lmb, offset + size, kAlignment)) {
+  if (!booti_may_lie_anywhere(image)) return;
+  const ulong offset = *destination % kKernelAlignment;
+  if (ulong place = lmb_alloc(&images.lmb, offset + size, kKernelAlignment)) {
     (void)lmb_free(&images.lmb, place, offset + size);  // it is reserved once the kernel lies there
     *destination = place + offset;
   }
@@ -71,12 +92,24 @@ void find_other_place(ulong image, ulong *destination, ulong size) {
 // The size is what the kernel needs, with the memory behind its file.
 int move_kernel(ulong image, ulong destination, ulong size) {
   printf("Moving Image from 0x%lx to 0x%lx, end=%lx\n", image, destination, destination + size);
-  auto is_usable = [size](ulong place) { return size <= bootm_room_at(&images, place); };
-  const ulong flash = mapped_flash_at(image);
-  if (!flash && !is_usable(image)) return does_not_fit(image);
-  if (!is_usable(destination)) return does_not_fit(destination);
-  memmove_wd(at(destination), at(image), flash ? std::min(size, flash) : size);
+  const ulong flash = mapped_flash_at(image), there = flash ? flash : bootm_room_at(&images, image);
+  if (!there) return does_not_fit(image);
+  if (size > bootm_room_at(&images, destination)) return does_not_fit(destination);
+  memmove_wd(at(destination), at(image), std::min(size, there));
   return 0;
+}
+
+// Brings the kernel to where it can run, and spares what belongs to it.
+int place_kernel(ulong image, ulong *destination, ulong *size) {
+  HeldMemory ramdisk{&images.lmb, images.rd_start, images.rd_end - images.rd_start};
+  HeldMemory tree{&images.lmb, ulong(images.ft_addr), images.ft_len};
+  const int comp = image_decomp_type(static_cast<u8 *>(at(image)), 2);
+  if (comp > 0 && unpack_kernel(comp, &image)) return 1;
+  if (booti_setup(image, destination, size, is_in_mapped_flash(image))) return 1;
+  // What was loaded into the memory behind the file may also have damaged the file.
+  if (*destination == image && bootm_check_os_place(&images, image, *size)) return 1;
+  if (*size > bootm_room_at(&images, *destination)) find_other_place(image, destination, *size);
+  return *destination != image && move_kernel(image, *destination, *size);
 }
 
 // The steps of a boot, and some systems, take these texts in a row.
@@ -101,12 +134,14 @@ int run_states(const Operands &operands, int states) {
   return do_bootm_states(nullptr, 0, operands.count(), operands.words(), states, &images, 0);
 }
 
-// The kernel lies in its final place: finds what belongs to it and hands over.
+int find_companions(const Operands &operands) { return bootm_find_images(0, operands.count(), operands.words()); }
+
+// The kernel lies in its final place.
 int start_kernel(const Operands &operands, ulong start, ulong size, u8 arch) {
+  if (bootm_check_os_place(&images, start, size)) return 1;
   images.ep = images.os.start = start;
   images.os.end = start + size;
-  (void)lmb_reserve(&images.lmb, start, size);  // refused when a part of it is reserved already
-  if (bootm_find_images(0, operands.count(), operands.words(), start, size)) return 1;
+  lmb_reserve_rest(&images.lmb, start, size);
   images.os.os = IH_OS_LINUX;
   images.os.arch = arch;
   return run_states(operands, kTail);
@@ -119,13 +154,11 @@ int start_image(const ImageRequest &request) { return run_states(Operands{reques
 int start_arm64_kernel(const ImageRequest &request) {
   Operands operands{request};
   if (run_states(operands, BMST_START)) return 1;
-  ulong image = operands.image(), destination, size;
-  int comp = image_decomp_type(static_cast<u8 *>(at(image)), 2);
-  if (comp > 0 && unpack_kernel(comp, &image)) return 1;
-  const bool in_flash = is_in_mapped_flash(image);
-  if (booti_setup(image, &destination, &size, in_flash)) return 1;
-  if (in_flash && size > bootm_room_at(&images, destination)) find_other_place(image, &destination, size);
-  if (destination != image && move_kernel(image, destination, size)) return 1;
+  const ulong image = operands.image();
+  images.os.start = image;
+  images.os.end = image + std::max(booti_memory_size(image), kArm64KernelHeader);  // at least, when it is packed
+  ulong destination, size;
+  if (find_companions(operands) || place_kernel(image, &destination, &size)) return 1;
   return start_kernel(operands, destination, size, IH_ARCH_ARM64);
 }
 
@@ -133,6 +166,9 @@ int start_arm_kernel(const ImageRequest &request) {
   Operands operands{request};
   ulong start, end;
   if (run_states(operands, BMST_START) || bootz_setup(operands.image(), &start, &end)) return 1;
+  images.os.start = operands.image();
+  images.os.end = images.os.start + end - start;
+  if (find_companions(operands)) return 1;
   return start_kernel(operands, operands.image(), end - start, IH_ARCH_ARM);
 }
 

@@ -24,18 +24,6 @@ int skip(const pxe_label *label, const char *reason) {
   return 1;
 }
 
-struct LoadedKernel {
-  ulong start, size;
-};
-
-// Large kernels may reach to the place of another file, which would destroy them.
-bool reaches_to(const LoadedKernel &kernel, const char *variable) {
-  ulong address = env_get_hex(variable, 0);
-  if (address < kernel.start || address - kernel.start >= kernel.size) return false;
-  printf("The kernel is too large: it reaches to %s\n", variable);
-  return true;
-}
-
 // Expands the variables in a text and stores it as the kernel's command line. False when it does not fit: half a
 // command line could start a system with the wrong disk.
 bool set_bootargs(const char *text) {
@@ -103,7 +91,7 @@ char *tree_in_folder(const char *folder) {
 }
 
 // Chooses the argument that leads to the device tree, null for none, and loads the tree when it is a file of its own.
-int load_tree(pxe_context *ctx, const pxe_label *label, const LoadedKernel &loaded, char *kernel, char **tree) {
+int load_tree(pxe_context *ctx, const pxe_label *label, char *kernel, char **tree) {
   char *address = const_cast<char *>(env_get("fdt_addr_r"));
   *tree = address;
   if (same(label->fdt, label->kernel_label)) {
@@ -111,7 +99,6 @@ int load_tree(pxe_context *ctx, const pxe_label *label, const LoadedKernel &load
     return 0;
   }
   if (!address) return 0;
-  if ((label->fdt || label->fdtdir) && reaches_to(loaded, "fdt_addr_r")) return skip(label, "FDT");
   if (label->fdt) {
     if (!load_tree_file(ctx, label->fdt, "fdt_addr_r")) return skip(label, "FDT");
   } else if (label->fdtdir) {
@@ -182,8 +169,8 @@ int label_boot(pxe_context *ctx, pxe_label *label) {
     return 1;
   }
 
-  LoadedKernel loaded{.start = env_get_hex("kernel_addr_r", 0)};
-  if (get_relfile_envaddr(ctx, label->kernel, "kernel_addr_r", &loaded.size) < 0) return skip(label, "kernel");
+  ctx->loaded = {};
+  if (get_relfile_envaddr(ctx, label->kernel, "kernel_addr_r", nullptr) < 0) return skip(label, "kernel");
   const char *address = env_get("kernel_addr_r"), *config = label->config ? label->config : "";
   size_t room = strlen(address) + strlen(config) + 1;
   HeapPtr<char> kernel{static_cast<char *>(malloc(room))};
@@ -198,8 +185,7 @@ int label_boot(pxe_context *ctx, pxe_label *label) {
     ramdisk = kernel.get();
   } else if (label->initrd) {
     ulong size;
-    if (reaches_to(loaded, "ramdisk_addr_r") || get_relfile_envaddr(ctx, label->initrd, "ramdisk_addr_r", &size) < 0)
-      return skip(label, "initrd");
+    if (get_relfile_envaddr(ctx, label->initrd, "ramdisk_addr_r", &size) < 0) return skip(label, "initrd");
     ramdisk = ramdisk_text;
     int length = snprintf(ramdisk_text, sizeof ramdisk_text, "%s:%lx", env_get("ramdisk_addr_r"), size);
     if (length >= int(sizeof ramdisk_text)) return 1;
@@ -207,9 +193,10 @@ int label_boot(pxe_context *ctx, pxe_label *label) {
 
   if (!set_command_line(label)) return 1;
   char *tree;
-  if (load_tree(ctx, label, loaded, kernel.get(), &tree)) return 1;
+  if (load_tree(ctx, label, kernel.get(), &tree)) return 1;
   if (label->fdtoverlays && (!tree || tree == kernel.get()))
     printf("Ignoring fdtoverlays %s: %s has loaded no fdt for them\n", label->fdtoverlays, label->name);
+  if (ctx->loaded.damaged) return skip(label, "all files undamaged");
   // The text may belong to a variable, which the boot command changes.
   HeapPtr<char> tree_text{tree ? strdup(tree) : nullptr};
   start_kernel(kernel.get(), ramdisk, tree_text.get());

@@ -77,6 +77,21 @@ void handle_pxe_menu(pxe_context *ctx, const pxe_menu &cfg) {
   if (result == 1 || result == -ENOENT) boot_unattempted_labels(ctx, cfg);
 }
 
+// Large files may reach to the place of another one, which destroys them.
+int note_loaded(LoadedFiles &loaded, const char *variable, ulong start, ulong end) {
+  for (auto &file : loaded.files) {
+    if (!file.variable || !strcmp(file.variable, variable)) {
+      file = {variable, start, end};
+      return 1;
+    }
+    if (start >= file.end || file.start >= end) continue;
+    printf("The file at %s was written over the one at %s\n", variable, file.variable);
+    loaded.damaged = true;
+    return -ENOSPC;
+  }
+  return -ENOSPC;
+}
+
 }  // namespace
 
 int pxe_setup_ctx(pxe_context *ctx, const cmd_tbl *cmdtp, pxe_getfile_func *getfile, void *userdata,
@@ -119,8 +134,11 @@ int get_relfile(pxe_context *ctx, const char *file_path, ulong file_addr, ulong 
 int get_relfile_envaddr(pxe_context *ctx, const char *file_path, const char *envaddr_name, ulong *filesizep) {
   const char *text = from_env(envaddr_name);
   if (!text) return -ENOENT;
-  ulong address;
-  return strict_strtoul(text, 16, &address) ? -EINVAL : get_relfile(ctx, file_path, address, filesizep);
+  ulong address, size;
+  if (strict_strtoul(text, 16, &address)) return -EINVAL;
+  if (int result = get_relfile(ctx, file_path, address, &size); result < 0) return result;
+  if (filesizep) *filesizep = size;
+  return note_loaded(ctx->loaded, envaddr_name, address, address + size);
 }
 
 int get_pxe_file(pxe_context *ctx, const char *file_path, ulong file_addr) {

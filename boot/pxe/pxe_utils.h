@@ -12,6 +12,15 @@ struct pxe_context;
 // Reads a file to an address, which is given as hexadecimal text, and tells its size; negative on failure.
 using pxe_getfile_func = int(pxe_context *ctx, const char *file_path, char *file_addr, ulong *filesizep);
 
+// The files of the label that is being started, each at the address that its variable holds.
+struct LoadedFiles {
+  struct {
+    const char *variable;
+    ulong start, end;
+  } files[4];    // kernel, ramdisk, device tree, overlay
+  bool damaged;  // one was written over another
+};
+
 struct pxe_context {
   const cmd_tbl *cmdtp;
   pxe_getfile_func *getfile;
@@ -20,6 +29,7 @@ struct pxe_context {
   char *bootdir;        // of the configuration file; empty or with "/" at its end
   ulong pxe_file_size;  // of the last file that came over the network
   bool use_ipv6;
+  LoadedFiles loaded;
 };
 
 [[nodiscard]] int pxe_setup_ctx(pxe_context *ctx, const cmd_tbl *cmdtp, pxe_getfile_func *getfile, void *userdata,

@@ -12,7 +12,8 @@ static int efi_failed(const char *action, efi_status_t status) {
 
 static int do_bootm_efi(int state, int argc, char *const argv[], bootm_headers *images) {
   if (state != BMST_GO) return 0;
-  if (int error = bootm_find_images(BMST_GO, argc, argv, 0, 0)) return error;
+  if (int error = bootm_find_images(BMST_GO, argc, argv)) return error;
+  if (bootm_check_os_place(images, images->os.load, images->os.image_len)) return 1;
   if (efi_status_t status = efi_init_obj_list()) return efi_failed("initialize UEFI sub-system", status);
   if (efi_status_t status = efi_install_fdt(images->ft_len ? images->ft_addr : nullptr))
     return efi_failed("install device tree", status);

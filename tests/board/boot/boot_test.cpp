@@ -6,6 +6,8 @@
 #include <sstream>
 #include <unistd.h>
 
+#include "simboard/media/cards/sd_card.h"
+#include "simboard/soc/system/tamp.h"
 #include "tests/board/session.h"
 #include "tests/images.h"
 
@@ -29,7 +31,7 @@ std::string through(const std::string &command, const std::string &input) {
   return output;
 }
 
-const std::string &kernel() {
+std::string kernel() {
   static const std::string program = text_of(simboard::read_file(GUEST_PROGRAMS "/kernel.bin"));
   return program;
 }
@@ -344,6 +346,62 @@ TEST_F(Boot, TheRamdiskSparesAKernelThatOverwroteItsImage) {
   expect_ramdisk(handed_over_tree(), ramdisk());
 }
 
+// Settings and addresses that suit other boards, and are copied from there.
+struct Setting {
+  const char *name;
+  std::string (*image)();
+  const char *settings, *command;
+  uint64_t entered_at = kKernel;
+};
+constexpr char kStay[] = "setenv fdt_high ffffffffffffffff; setenv initrd_high ffffffffffffffff";
+constexpr char kUsual[] = "booti 8f800000 95c00000:48000 95800000";
+std::string packed_kernel() { return through("gzip -c", kernel()); }
+std::string large_packed_kernel() { return through("lzop -c", kernel() + std::string(9 * kMiB, 'x')); }
+
+const Setting settings[] = {
+    {"FilesStay", kernel, kStay, kUsual},
+    {"TheLoadersTree", kernel, kStay, "booti 8f800000 95c00000:48000 $fdtcontroladdr"},
+    {"TreeNotAligned", kernel, "cp.b 95800000 95810004 4000; setenv fdt_high ffffffffffffffff",
+     "booti 8f800000 95c00000:48000 95810004"},
+    {"RamdiskBehindTree", kernel, "cp.b 95c00000 95800168 48000; run stay", "booti 8f800000 95800168:48000 95800000"},
+    {"RamdiskBehindTreeOfBootm", [] { return legacy_kernel(); }, "cp.b 95c00000 95800168 48000; run stay",
+     "bootm 8f800000 95800168:48000 95800000", kElsewhere},
+    {"LimitsBelowMemory", kernel, "setenv fdt_high 10000000; setenv initrd_high 0x0fffffff", kUsual},
+    {"LimitsWithoutRoom", kernel, "setenv fdt_high 80000fff; setenv initrd_high 80000001", kUsual},
+    {"LimitsOf32Bits", kernel, "setenv fdt_high ffffffff; setenv initrd_high 0xffffffff", kUsual},
+    {"LimitsAtOddAddresses", kernel, "setenv fdt_high 8a000123; setenv initrd_high 8a000321", kUsual},
+    {"UnpackedOverRamdisk", packed_kernel, "cp.b 95c00000 897f0000 48000", "booti 8f800000 897f0000:48000 95800000"},
+    {"UnpackedOverTree", packed_kernel, "cp.b 95800000 89800000 4000", "booti 8f800000 95c00000:48000 89800000"},
+    {"UnpackedIntoTheLoader", packed_kernel, "setenv kernel_comp_addr_r bff00000", kUsual},
+    {"UnpackedOverItself", packed_kernel, "setenv kernel_comp_addr_r 8f800010", kUsual},
+    {"UnpackedBehindItself", large_packed_kernel, "setenv kernel_comp_addr_r 8f000000", kUsual},
+};
+class OtherBoards : public Boot, public testing::WithParamInterface<Setting> {};
+INSTANTIATE_TEST_SUITE_P(Board, OtherBoards, testing::ValuesIn(settings), [](auto &info) { return info.param.name; });
+
+TEST_P(OtherBoards, LendTheirSettings) {
+  session.write_memory(kKernel, GetParam().image());
+  session.run_ok(std::string("setenv stay '") + kStay + "'");
+  session.run_ok(GetParam().settings);
+  start(GetParam().command);
+  expect_proper_entry(GetParam().entered_at);
+  expect_ramdisk(handed_over_tree(), ramdisk());
+}
+
+TEST(SavedSettings, StillStartTheBoard) {
+  constexpr uint32_t kFromSd = 0x1100;
+  Session session{{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, kFromSd}}}, [](Board &board) {
+                    board.sd_slot().insert(std::make_shared<simboard::SdCard>(simboard::Image(16 << 20)));
+                  }};
+  session.boot_to_prompt();
+  session.run_ok(kStay);
+  session.run_ok("setenv bootcmd 'booti 8f800000 - $fdtcontroladdr'; saveenv");
+  session.write_memory(kKernel, kernel());
+  session.restart();
+  EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff) << session.transcript();
+  EXPECT_NE(session.transcript().find("Starting kernel ..."), std::string::npos);
+}
+
 struct KernelThatClearsMemory : Boot {
   KernelThatClearsMemory() {
     put_little_endian(image, 16, 8 * kMiB);  // ends where ramdisk and tree would end
@@ -456,6 +514,15 @@ TEST_F(Boot, TheRamdiskSparesTheTree) {
   expect_ramdisk(source, large);
 }
 
+TEST_F(Boot, TheRamdiskSparesWhatTheTreeReserves) {
+  session.write_memory(kElsewhere, kernel());
+  session.run_ok("fdt addr 95800000; fdt resize; fdt rsvmem add 8f000000 1000000");
+  start("booti a0000000 95c00000:48000 95800000");
+  const std::string source = handed_over_tree();
+  expect_ramdisk(source, ramdisk());
+  EXPECT_LT(tree_number(source, "linux,initrd-start"), 0x8f000000u);
+}
+
 // An Image may ask for the start of RAM, of which the secure firmware has a part.
 TEST_F(Boot, AnImageMayMoveToTheStartOfMemory) {
   std::string image = kernel();
@@ -464,9 +531,9 @@ TEST_F(Boot, AnImageMayMoveToTheStartOfMemory) {
   std::string large = image;
   put_little_endian(large, 16, 32 * kMiB);
   session.write_memory(kKernel, large);
-  EXPECT_EQ(session.run_command("booti 8f800000 - 95800000"),
-            "Moving Image from 0x8f800000 to 0x80080000, end=82080000\n"
-            "ERROR: no room for the Image at 0x80080000\n");
+  EXPECT_TRUE(session.run_command("booti 8f800000 - 95800000")
+                  .ends_with("Moving Image from 0x8f800000 to 0x80080000, end=82080000\n"
+                             "ERROR: no room for the Image at 0x80080000\n"));
   session.write_memory(kKernel, image);
   start("booti 8f800000 - 95800000");
   expect_proper_entry(0x80080000);
@@ -525,8 +592,13 @@ const Refusal refusals[] = {
     {"ImageMagic", [] { return damaged(kernel(), 56); }, "booti 8f800000 - 95800000", "Bad Linux ARM64 Image magic!\n"},
     {"ImageLargerThanMemory", [] { return image_with(20, 1); }, "booti 8f800000 95c00000:48000 95800000",
      "ERROR: RD image overlaps OS image (OS=0x8f800000..0x18f810000)\n"},
-    {"ImageOffset", [] { return image_with(8, 0x100000); }, "booti 8f800000 8f900010:10 95800000",
-     "ERROR: RD image overlaps OS image (OS=0x8f900000..0x8f910000)\n"},
+    {"ImageOffset",
+     [] {
+       std::string image = image_with(8, 0x100000);
+       put_little_endian(image, 24, 0);
+       return image;
+     },
+     "booti 8f800000 80100010:10 95800000", "ERROR: no room for the Image at 0x80100000\n"},
     {"ImageOffsetBehindMemory",
      [] {
        std::string image = image_with(8, 0x40000000);
@@ -543,12 +615,14 @@ const Refusal refusals[] = {
     {"PackedImageWithoutRoom", [] { return through("gzip -c", kernel()); },
      "setenv kernel_comp_addr_r; booti 8f800000 - 95800000",
      "kernel_comp_addr_r or kernel_comp_size is not provided!\n"},
-    {"PackedImageIntoTheLoader", [] { return through("gzip -c", kernel()); },
-     "setenv kernel_comp_addr_r bff00000; booti 8f800000 - 95800000", "kernel_comp_addr_r is outside of DRAM range!\n"},
-    {"PackedImageOverItself", [] { return through("lz4 -q -c", kernel()); },
-     "setenv kernel_comp_addr_r 8f800010; booti 8f800000 - 95800000", "reaches into kernel_comp_addr_r (0x8f800010)\n"},
-    {"PackedImageBehindItself", [] { return through("lzop -c", kernel() + std::string(9 * kMiB, 'x')); },
-     "setenv kernel_comp_addr_r 8f000000; booti 8f800000 - 95800000", "reaches into kernel_comp_addr_r (0x8f000000)\n"},
+    {"PackedImageDamaged", [] { return packed_kernel().replace(10, 100, 100, '\xff'); }, kUsual,
+     "ERROR: the Image at 0x8f800000 is damaged, or there is no room to unpack it\n"},
+    {"TreeOverRamdisk", kernel, "booti 8f800000 957ff000:48000 95800000",
+     "ERROR: RD image overlaps FDT image (FDT=0x95800000..0x95800"},
+    {"KernelLoadedOverRamdisk", [] { return legacy_kernel(kernel(), 0, 0x95c40000); },
+     "bootm 8f800000 95c00000:48000 95800000", "ERROR: RD image overlaps OS image (OS=0x95c40000..0x95c"},
+    {"KernelUnpackedOverTree", [] { return legacy_kernel(packed_kernel(), 1, 0x95800000); }, kBoot,
+     "ERROR: FDT image overlaps OS image (OS=0x95800000..0x95"},
     {"TreeIntoTheLoader",
      [] {
        std::string image = kernel();

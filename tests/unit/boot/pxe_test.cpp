@@ -220,12 +220,22 @@ TEST_F(PxeTest, AnEmptyFileIsNotWhatWasLoadedBefore) {
 
 TEST_F(PxeTest, NoFileIsLoadedIntoTheKernel) {
   env_set_hex("fdt_addr_r", env_get_hex("kernel_addr_r", 0) + 5);
+  env_set("fdtfile", "initrd");
   run("label x\nkernel /Image\nfdt /initrd\nlabel y\nkernel /Image\nfdtdir /\n");
   EXPECT_TRUE(boots.empty()) << boots[0];
-  EXPECT_TRUE(printed("The kernel is too large: it reaches to fdt_addr_r\n"));
+  EXPECT_TRUE(printed("The file at fdt_addr_r was written over the one at kernel_addr_r\n"));
   env_set_hex("fdt_addr_r", env_get_hex("kernel_addr_r", 0) + 6);
   run("label x\nkernel /Image\nfdt /initrd\n");
   EXPECT_EQ(boots.size(), 1u);
+
+  // An overlay is not needed, but what it destroys is.
+  boots.clear();
+  env_set_hex("fdtoverlay_addr_r", align_up(env_get_hex("ramdisk_addr_r", 0), 8));
+  env_set_hex("fdt_addr_r", align_up(env_get_hex("kernel_addr_r", 0) + 6, 8));
+  files_["/initrd"] = "a ramdisk";
+  files_["/dtb"] = tree("");
+  run("label x\nkernel /Image\ninitrd /initrd\nfdt /dtb\nfdtoverlays /Image\n");
+  EXPECT_TRUE(boots.empty()) << boots[0];
 }
 
 TEST_F(PxeTest, AnEarlierTreeDoesNotCompleteAShorterOne) {
