@@ -33,11 +33,11 @@ ulong memory_up_to(ulong address, ulong most, AddressTest &exists = memory_exist
 [[nodiscard]] inline bool check_ram(ulong address, ulong size) { return check_range(ram_exists, address, size); }
 
 // For single accesses, which go anywhere, as they are for looking at registers, too. Only what the secure firmware owns
-// stays shut.
+// stays shut, and a place for flash memory where there is none.
 [[nodiscard]] inline bool open_memory(ulong address, ulong count, ulong size) {
   ulong length;
   if (__builtin_mul_overflow(count, size, &length)) length = ~0ul;
-  return address < gd->ram_base || check_range(address_exists, address, length);
+  return address < kFlashWindows || check_range(address_exists, address, length);
 }
 
 // Operands of the form "*address" stand for what lies there; all others are fine as they are.

@@ -24,13 +24,13 @@ bool address_exists(phys_addr_t start, phys_size_t size) {
   const phys_addr_t last = start + size - 1;
   // The translation tables begin anew far above.
   if (last < start || (last >= gd->ram_base && last - gd->ram_base >= gd->ram_size)) return false;
-  return mmu_is_mapped(start, size);
+  const bool in_flash_window = start >= kFlashWindows && start < gd->ram_base;
+  return mmu_is_mapped(start, size) && (!in_flash_window || is_in_mapped_flash(start, size));
 }
 
 bool memory_exists(phys_addr_t start, phys_size_t size) {
-  constexpr phys_addr_t kEndOfOnChipRam = 0x10000000;  // then there are registers, and windows that may be empty
-  const bool is_memory = start < kEndOfOnChipRam || start >= gd->ram_base || is_in_mapped_flash(start, size);
-  return is_memory && address_exists(start, size);
+  constexpr phys_addr_t kEndOfOnChipRam = 0x10000000;  // then there are registers
+  return (start < kEndOfOnChipRam || start >= kFlashWindows) && address_exists(start, size);
 }
 
 phys_size_t free_ram_at(phys_addr_t start) {

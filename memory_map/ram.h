@@ -6,6 +6,9 @@
 
 namespace tarn {
 
+// From here up to the RAM flash memories appear, where there are any.
+constexpr phys_addr_t kFlashWindows = 0x60000000;
+
 // Whether anything answers at an address that a user typed: memory or a peripheral. DRAM that others own doesn't.
 bool address_exists(phys_addr_t start, phys_size_t size);
 // The same without the peripherals, whose registers are for single accesses.

@@ -68,7 +68,7 @@ int fdt_check_no_at(const void *fit, int parent) {
 }
 
 int fit_check_format(const void *fit, ulong size) {
-  if (fdt_check_header(fit)) return -ENOEXEC;
+  if (size < sizeof(fdt_header) || fdt_check_header(fit)) return -ENOEXEC;
   if (size == kOwnSize) size = fdt_totalsize(fit);
   if (leaves_memory(fit, ulong(fit) + size) || fdt_check_full(fit, size)) return -EINVAL;
   if (int ret = fdt_check_no_at(fit, 0)) return ret;

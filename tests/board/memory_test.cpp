@@ -105,6 +105,15 @@ TEST(MemoryTest, MistypedAddressesAreRefused) {
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
 }
 
+TEST(MemoryTest, PlacesForFlashMayBeEmpty) {
+  Session session = Session::booted();
+  for (const char *command : {"md 60000000 1", "mm 60000000", "mw 60000000 1", "cp.b 60000000 90000000 10",
+                              "cp.b 90000000 60000000 10", "cmp 90000000 60000000 10", "loop 60000000 1",
+                              "itest *60000000 == 0", "setexpr x *60000000", "crc32 60000000 10"})
+    EXPECT_EQ(session.run_command(std::string(command) + "; echo $?"), "There is no memory at 0x60000000\n1\n")
+        << command;
+}
+
 // Data that tell their end themselves can lack it.
 TEST(MemoryTest, TextsEndWithTheMemory) {
   Session session = Session::booted();

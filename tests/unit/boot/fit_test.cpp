@@ -112,6 +112,7 @@ TEST_F(Fit, FormatCheckTellsWhatIsWrong) {
 
   Tree good = compile_tree(cases[0].body);
   EXPECT_EQ(fit_check_format(good.data(), fdt_totalsize(good.data()) - 8), -EINVAL) << "truncated";
+  EXPECT_EQ(fit_check_format(reinterpret_cast<void *>(0x1000), 0), -ENOEXEC) << "an empty file, where no memory is";
   good[0] = 0;
   EXPECT_EQ(fit_check_format(good.data(), ~0ul), -ENOEXEC);
 }
