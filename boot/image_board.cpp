@@ -1,11 +1,11 @@
 // Where images are: the default address, the memory a boot may use, the syntax of image arguments, and the ramdisk and
 // further images that go with a kernel.
+#include <algorithm>
 #include <cstring>
 
 #include <libfdt.h>
 
 #include "arch/global_data.h"
-#include "arch/image_layout.h"
 #include "boot/android/android_image.h"
 #include "boot/bootm.h"
 #include "boot/fit/fit.h"
@@ -128,13 +128,15 @@ bool keep_text(const char *&kept, const char *text) {
 
 }  // namespace
 
-phys_addr_t env_get_bootm_low() { return env_number("bootm_low", kDramBase); }
+// Where a board with its RAM elsewhere has the beginning means nothing here.
+phys_addr_t env_get_bootm_low() {
+  const u64 low = env_number("bootm_low", gd->ram_base);
+  return low - gd->ram_base < gd->ram_size ? low : gd->ram_base;
+}
 
 phys_size_t env_get_bootm_size() {
   if (env_get("bootm_size")) return env_number("bootm_size", 0);
-  phys_addr_t start = gd->ram_base, end = start + gd->ram_size;
-  if (end > gd->ram_top) end = gd->ram_top;
-  return end - env_number("bootm_low", start);
+  return std::min(gd->ram_base + gd->ram_size, gd->ram_top) - env_get_bootm_low();
 }
 
 phys_size_t env_get_bootm_mapsize() { return env_number("bootm_mapsize", kDefaultMapSize); }

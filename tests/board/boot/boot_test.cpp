@@ -370,6 +370,8 @@ const Setting settings[] = {
     {"LimitsWithoutRoom", kernel, "setenv fdt_high 80000fff; setenv initrd_high 80000001", kUsual},
     {"LimitsOf32Bits", kernel, "setenv fdt_high ffffffff; setenv initrd_high 0xffffffff", kUsual},
     {"LimitsAtOddAddresses", kernel, "setenv fdt_high 8a000123; setenv initrd_high 8a000321", kUsual},
+    {"MemoryElsewhere", kernel, "setenv bootm_low 40000000; setenv bootm_size 10000000", kUsual},
+    {"MemoryAbove", kernel, "setenv bootm_low c0000000", kUsual},
     {"UnpackedOverRamdisk", packed_kernel, "cp.b 95c00000 897f0000 48000", "booti 8f800000 897f0000:48000 95800000"},
     {"UnpackedOverTree", packed_kernel, "cp.b 95800000 89800000 4000", "booti 8f800000 95c00000:48000 89800000"},
     {"UnpackedIntoTheLoader", packed_kernel, "setenv kernel_comp_addr_r bff00000", kUsual},
@@ -630,7 +632,7 @@ const Refusal refusals[] = {
        return image + LegacyImage{.type = 8, .load = 0xbf800000}.with(tree());
      },
      "booti 8f800000 - 8f900000", "ERROR: fdt load address is reserved"},
-    {"MemoryElsewhere", [] { return kernel(); }, "setenv bootm_low c0000000; booti 8f800000 95c00000:48000 95800000",
+    {"NoReachableMemory", [] { return kernel(); }, "setenv bootm_mapsize 0; booti 8f800000 95c00000:48000 95800000",
      "ramdisk - allocation error\n"},
 };
 
