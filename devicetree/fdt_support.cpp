@@ -1,6 +1,9 @@
 // Writing into the operating system's device tree what the loader knows about the machine.
 #include "devicetree/fdt_support.h"
 
+#include <span>
+#include <string_view>
+
 #include <libfdt.h>
 
 #include "common/heap/heap.h"
@@ -34,6 +37,20 @@ bool delete_reservation(void *fdt, u64 address) {
     return true;
   }
   return false;
+}
+
+ulong last_ramdisk;  // that was written into a tree since power-on
+
+// The first property of "/chosen" that begins in one of these ways, null without one.
+const char *find_chosen(const void *fdt, int chosen, std::span<const std::string_view> beginnings) {
+  int property;
+  fdt_for_each_property_offset(property, fdt, chosen) {
+    const char *name = nullptr;
+    (void)fdt_getprop_by_offset(fdt, property, &name, nullptr);  // whatever it holds
+    for (std::string_view beginning : beginnings)
+      if (name && std::string_view{name}.starts_with(beginning)) return name;
+  }
+  return nullptr;
 }
 
 void fix_mac_address(void *fdt, const char *alias, const char *node_path) {
@@ -137,11 +154,26 @@ int fdt_chosen(void *fdt) {
   return check_property(fdt_setprop_string(fdt, node, "q-tarn,version", Q_TARN_RELEASE), "q-tarn,version");
 }
 
+void fdt_forget_last_start(void *fdt) {
+  constexpr std::string_view kOutdated[] = {"linux,initrd-",    "linux,uefi-",
+                                            "linux,elfcorehdr", "linux,usable-memory-range",
+                                            "linux,ima-kexec-", "q-tarn,bootconf"};
+  const int chosen = fdt_path_offset(fdt, "/chosen");
+  int length;
+  auto *cells = static_cast<const be32 *>(fdt_getprop(fdt, chosen, "linux,initrd-start", &length));
+  const u64 ramdisk = cells ? fdtdec_get_number(cells, uint(length) / 4) : 0;
+  const bool is_new = ramdisk && ramdisk == last_ramdisk;
+  if (ramdisk && !is_new) delete_reservation(fdt, ramdisk);
+  while (const char *name = find_chosen(fdt, chosen, std::span{kOutdated}.subspan(is_new)))
+    if (fdt_delprop(fdt, chosen, name)) return;
+}
+
 int fdt_initrd(void *fdt, ulong initrd_start, ulong initrd_end) {
   if (initrd_start == initrd_end) return 0;
   int node = fdt_find_or_add_subnode(fdt, 0, "chosen");
   if (node < 0) return node;
 
+  last_ramdisk = initrd_start;
   delete_reservation(fdt, initrd_start);
   int error = fdt_add_mem_rsv(fdt, initrd_start, initrd_end - initrd_start);
   if (error < 0) {

@@ -13,6 +13,9 @@ namespace tarn {
 [[nodiscard]] int fdt_root(void *fdt);
 [[nodiscard]] int fdt_chosen(void *fdt);
 const char *board_fdt_chosen_bootargs();
+// A tree that was saved from a running Linux tells of memory that only that one could use. A ramdisk that the user
+// named since power-on stays.
+void fdt_forget_last_start(void *fdt);
 [[nodiscard]] int fdt_initrd(void *fdt, ulong initrd_start, ulong initrd_end);
 [[nodiscard]] int fdt_fixup_memory_banks(void *blob, const u64 start[], const u64 size[], int banks);
 [[nodiscard]] int fdt_fixup_memory(void *blob, u64 start, u64 size);

@@ -131,6 +131,36 @@ TEST_F(FdtSupport, PreparesTheTreeOfTheOperatingSystem) {
   EXPECT_EQ(image_setup_libfdt(&images, nullptr, 0, &lmb), 0) << "a boot without a tree";
 }
 
+TEST_F(FdtSupport, ForgetsWhatAnEarlierLinuxWasTold) {
+  constexpr char kSaved[] = R"(#address-cells = <2>; #size-cells = <2>; chosen {
+    linux,initrd-end = <0 0x87001000>; linux,initrd-start = <0 0x87000000>; linux,uefi-mmap-size = <1>;
+    linux,uefi-system-table = <0 1>; linux,usable-memory-range = <0 0 0 1>; q-tarn,bootconf = "old";
+    kaslr-seed = <1 2>; stdout-path = "serial0"; linux,pci-probe-only = <1>; };)";
+  auto names = [](const void *tree) {
+    std::string names;
+    int property;
+    fdt_for_each_property_offset(property, tree, fdt_path_offset(tree, "/chosen")) {
+      const char *name;
+      fdt_getprop_by_offset(tree, property, &name, nullptr);
+      names += std::string(name) + " ";
+    }
+    return names;
+  };
+  const std::string rest = "kaslr-seed stdout-path linux,pci-probe-only ";
+  load_control_tree("");
+  bootm_headers images = {};
+  void *tree = load(kSaved);
+  ASSERT_EQ(fdt_add_mem_rsv(tree, 0x87000000, 0x1000), 0);
+  ASSERT_EQ(image_setup_libfdt(&images, tree, 0, nullptr), 0);
+  EXPECT_EQ(names(tree), "q-tarn,version " + rest);
+  EXPECT_EQ(fdt_num_mem_rsv(tree), 0);
+
+  working_fdt = tree;
+  run("fdt chosen 89000000 1000");
+  ASSERT_EQ(image_setup_libfdt(&images, tree, 0, nullptr), 0);
+  EXPECT_EQ(names(tree), "linux,initrd-end linux,initrd-start q-tarn,version " + rest);
+}
+
 TEST_F(FdtSupport, FindsTheTreeThatTheUserNames) {
   bootm_headers images = {};
   char *tree;
