@@ -427,6 +427,34 @@ TEST_F(KernelThatClearsMemory, IsSparedInAnAndroidImage) {
   expect_sparing(android.bytes(), "bootm 95a00000");
 }
 
+// The kernel's memory reaches into what others own. If it can't go elsewhere, what is left of it is its own.
+struct KernelBesideOthers : Boot {
+  KernelBesideOthers()
+      : Boot{{.tree =
+                  board_tree_with("reserved-memory { a@80800000 { reg = <0 0x80800000 0 0x100000>; no-map; }; };")}} {}
+  void start_at_beginning(uint32_t flags) {
+    std::string image = kernel();
+    put_little_endian(image, 16, 24 * kMiB);
+    put_little_endian(image, 24, flags);
+    session.write_memory(kRam, image);
+    session.run_ok("setenv initrd_high 81800000; setenv fdt_high 81800000");
+    start("booti 80000000 95c00000:48000 95800000");
+  }
+};
+
+TEST_F(KernelBesideOthers, MovesAway) {
+  start_at_beginning(1 << 3);
+  EXPECT_GT(entry.address, 0x80900000u);
+  expect_proper_entry(entry.address);
+}
+
+TEST_F(KernelBesideOthers, KeepsItsMemory) {
+  start_at_beginning(0);
+  expect_proper_entry(kRam);
+  EXPECT_GE(entry.x0, kRam + 24 * kMiB);
+  EXPECT_GE(tree_number(handed_over_tree(), "linux,initrd-start"), kRam + 24 * kMiB);
+}
+
 struct BootFromFlash : Boot {
   BootFromFlash() : Boot{{.hyperflash = true}} {}
   void put(uint64_t offset, const std::string &bytes) {
