@@ -55,14 +55,13 @@ Label read_label(const char *text) {
 
 uclass_id class_of(std::string_view medium) { return uclass_get_by_namelen(medium.data(), int(medium.size())); }
 
-int run_hunter(size_t index, bool show) {
+int run_hunter(size_t index) {
   bootstd_priv *std;
   if (int error = bootstd_get_priv(&std)) return error;
   const bootdev_hunter &hunter = bootdev_hunter_entries()[index];
   if (std->hunters_used & 1u << index) return 0;
-  if (show) printf("Hunting with: %s\n", uclass_get_name(hunter.uclass));
   if (hunter.hunt) {
-    if (int error = hunter.hunt(&hunter, show)) return error;
+    if (int error = hunter.hunt(&hunter)) return error;
   }
   std->hunters_used |= 1u << index;
   return 0;
@@ -214,7 +213,7 @@ int bootdev_find_by_label(const char *label, udevice **devp, int *method_flagsp)
   return -ENOENT;
 }
 
-int bootdev_hunt(const char *spec, bool show) {
+int bootdev_hunt(const char *spec) {
   std::string_view medium = spec ? read_label(spec).medium : "";
   bool network = spec && (!strcmp(spec, "dhcp") || !strcmp(spec, "pxe"));
   int result = 0;
@@ -222,35 +221,30 @@ int bootdev_hunt(const char *spec, bool show) {
   for (size_t i = 0; i < hunters.size(); i++) {
     uclass_id id = hunters[i].uclass;
     if (spec && medium != uclass_get_name(id) && !(network && id == UCLASS_ETH)) continue;
-    if (int error = run_hunter(i, show)) result = error;
+    if (int error = run_hunter(i)) result = error;
   }
   return result;
 }
 
-int bootdev_hunt_prio(bootdev_prio_t prio, bool show) {
+int bootdev_hunt_prio(bootdev_prio_t prio) {
   int result = 0;
   auto hunters = bootdev_hunter_entries();
   for (size_t i = 0; i < hunters.size(); i++) {
     if (hunters[i].prio != prio) continue;
-    int error = run_hunter(i, show);
+    int error = run_hunter(i);
     if (error && error != -ENOENT) result = error;
   }
   return result;
 }
 
 int bootdev_hunt_and_find_by_label(const char *label, udevice **devp, int *method_flagsp) {
-  if (int error = bootdev_hunt(label, false)) return error;
+  if (int error = bootdev_hunt(label)) return error;
   return bootdev_find_by_label(label, devp, method_flagsp);
 }
 
 int bootdev_next_label(bootflow_iter *iter, udevice **devp, int *method_flagsp) {
   while (const char *label = iter->labels[++iter->cur_label]) {
-    int error = bootdev_hunt_and_find_by_label(label, devp, method_flagsp);
-    if (!error) return 0;
-    if (!(iter->flags & BOOTFLOWIF_SHOW)) continue;
-    if (error == -EPFNOSUPPORT) log_warning(UCLASS_BOOTSTD, "Unknown uclass '%s' in label\n", label);
-    else if (error == -ENOENT && read_label(label).number == 0)
-      log_warning(UCLASS_BOOTSTD, "No bootdevs for '%s'\n", label);
+    if (!bootdev_hunt_and_find_by_label(label, devp, method_flagsp)) return 0;
   }
   iter->cur_label--;  // stays at the end however often it is asked
   return -ENODEV;
@@ -267,8 +261,8 @@ int bootdev_next_prio(bootflow_iter *iter, udevice **devp) {
     if (iter->cur_prio == BOOTDEVP_7_NET_FALLBACK) return -ENODEV;
     iter->cur_prio = bootdev_prio_t(iter->cur_prio + 1);
     iter->cur_number = -1;
-    if (iter->flags & BOOTFLOWIF_HUNT) {
-      if (int error = bootdev_hunt_prio(iter->cur_prio, iter->flags & BOOTFLOWIF_SHOW)) return error;
+    if (iter->hunts) {
+      if (int error = bootdev_hunt_prio(iter->cur_prio)) return error;
     }
   }
 }
@@ -286,8 +280,8 @@ int bootdev_setup_iter(bootflow_iter *iter, udevice **devp, int *method_flagsp) 
     log_err(UCLASS_BOOTSTD, "Missing bootstd device\n");
     return error;
   }
-  if (iter->flags & BOOTFLOWIF_HUNT) {
-    if (int error = bootdev_hunt_prio(BOOTDEVP_1_PRE_SCAN, iter->flags & BOOTFLOWIF_SHOW)) return error;
+  if (iter->hunts) {
+    if (int error = bootdev_hunt_prio(BOOTDEVP_1_PRE_SCAN)) return error;
   }
   bool ok;
   iter->labels = bootstd_get_bootdev_order(&ok);

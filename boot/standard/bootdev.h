@@ -41,7 +41,7 @@ struct bootdev_hunter {
   bootdev_prio_t prio;
   tarn::uclass_id uclass;  // of the media that it finds
   const driver *drv;
-  int (*hunt)(const bootdev_hunter *hunter, bool show);  // null: they are bound anyway
+  int (*hunt)(const bootdev_hunter *hunter);  // null: they are bound anyway
 };
 LINKER_LIST(bootdev_hunter, bootdev_hunter)
 #define BOOTDEV_HUNTER(entry) LINKER_LIST_ENTRY(::tarn::bootdev_hunter, bootdev_hunter, entry)
@@ -58,8 +58,8 @@ LINKER_LIST(bootdev_hunter, bootdev_hunter)
 // Labels name devices as "boot_targets" does: "mmc1", "usb", "pxe".
 [[nodiscard]] int bootdev_find_by_label(const char *label, udevice **devp, int *method_flagsp);
 [[nodiscard]] int bootdev_hunt_and_find_by_label(const char *label, udevice **devp, int *method_flagsp);
-[[nodiscard]] int bootdev_hunt(const char *spec, bool show);  // null: all hunters
-[[nodiscard]] int bootdev_hunt_prio(bootdev_prio_t prio, bool show);
+[[nodiscard]] int bootdev_hunt(const char *spec);  // null: all hunters
+[[nodiscard]] int bootdev_hunt_prio(bootdev_prio_t prio);
 
 // Steps of a scan: to the next device, or back to the current one, which is null when it has gone.
 udevice *bootdev_current(const bootflow_iter *iter);

@@ -28,7 +28,6 @@ int leave_global_phase(bootflow_iter *iter) {
 
 int next_device(bootflow_iter *iter) {
   iter->part = iter->max_part = iter->first_bootable = 0;
-  if (iter->flags & BOOTFLOWIF_SINGLE_DEV) return -ENODEV;
   udevice *dev;
   int method_flags = 0;
   int error = iter->labels ? bootdev_next_label(iter, &dev, &method_flags) : bootdev_next_prio(iter, &dev);
@@ -70,7 +69,6 @@ int search(bootflow_iter *iter, bootflow *bflow) {
     iter->err = check(iter, bflow);
     if (!iter->err) return 0;
     if (iter->err == -ENODEV) iter->err = -ESHUTDOWN;  // one medium is missing; the scan goes on with the next
-    if (iter->flags & BOOTFLOWIF_ALL && iter->err != -ESHUTDOWN && iter->err != -ENOSYS) return iter->err;
     bootflow_free(bflow);
     if (int error = advance(iter)) {
       iter->err = error;
@@ -84,25 +82,23 @@ int search(bootflow_iter *iter, bootflow *bflow) {
 void bootflow_init(bootflow *bflow, udevice *dev, udevice *method) { *bflow = {.dev = dev, .method = method}; }
 
 void bootflow_free(bootflow *bflow) {
-  for (char **text : {&bflow->name, &bflow->subdir, &bflow->fname, &bflow->buf, &bflow->os_name, &bflow->fdt_fname}) {
+  for (char **text : {&bflow->name, &bflow->subdir, &bflow->fname, &bflow->buf, &bflow->fdt_fname}) {
     free(*text);
     *text = nullptr;
   }
 }
-
-void bootflow_iter_init(bootflow_iter *iter, int flags) { *iter = {.flags = flags, .first_glob_method = -1}; }
 
 void bootflow_iter_uninit(bootflow_iter *iter) {
   free(iter->method_order);
   free(iter->labels);
 }
 
-int bootflow_scan_first(udevice *dev, const char *label, bootflow_iter *iter, int flags, bootflow *bflow) {
-  if (dev || label) flags |= BOOTFLOWIF_SKIP_GLOBAL;
-  bootflow_iter_init(iter, flags);
-  if (bootmeth_setup_iter_order(iter, !(flags & BOOTFLOWIF_SKIP_GLOBAL))) return -ENODEV;
+int bootflow_scan_first(bootflow_iter *iter, bool hunts, bootflow *bflow) {
+  *iter = {.hunts = hunts};
+  if (bootmeth_setup_iter_order(iter)) return -ENODEV;
   iter->method = iter->method_order[iter->cur_method];
   if (!iter->doing_global) {
+    udevice *dev;
     int method_flags;
     if (bootdev_setup_iter(iter, &dev, &method_flags)) return -ENODEV;
     set_device(iter, dev, method_flags);

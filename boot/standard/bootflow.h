@@ -28,19 +28,9 @@ struct bootflow {
   char *fname;
   char *buf;  // the boot file, with a zero byte behind it
   int size;
-  int err;
-  char *os_name;
   char *fdt_fname;
   int fdt_size;
   ulong fdt_addr;
-};
-
-enum bootflow_iter_flags_t : int {
-  BOOTFLOWIF_SHOW = 0x2,  // print progress
-  BOOTFLOWIF_ALL = 0x4,   // return what failed, too
-  BOOTFLOWIF_HUNT = 0x8,
-  BOOTFLOWIF_SINGLE_DEV = 0x10000,
-  BOOTFLOWIF_SKIP_GLOBAL = 0x20000,
 };
 
 // What a label allows.
@@ -52,7 +42,7 @@ enum bootflow_meth_flags_t : int {
 // Where a scan stands. The method changes with every step, the partition after all methods, then the device. What the
 // scan has started may have removed any device, so its place is a label, or a device's number.
 struct bootflow_iter {
-  int flags;
+  bool hunts;    // starts parts of the board that may have media
   udevice *dev;  // for one step
   int part;
   udevice *method;
@@ -62,7 +52,7 @@ struct bootflow_iter {
   char **labels;
   int cur_label;
   int num_methods, cur_method;
-  int first_glob_method;  // -1: none
+  int first_glob_method;
   bootdev_prio_t cur_prio;
   int cur_number;
   udevice **method_order;
@@ -73,10 +63,9 @@ struct bootflow_iter {
 void bootflow_init(bootflow *bflow, udevice *dev, udevice *method);
 void bootflow_free(bootflow *bflow);
 
-void bootflow_iter_init(bootflow_iter *iter, int flags);
 void bootflow_iter_uninit(bootflow_iter *iter);
-// 0 with a bootflow; -ENODEV at the end; with BOOTFLOWIF_ALL any other error with the bootflow that failed.
-[[nodiscard]] int bootflow_scan_first(udevice *dev, const char *label, bootflow_iter *iter, int flags, bootflow *bflow);
+// 0 with a bootflow; -ENODEV at the end.
+[[nodiscard]] int bootflow_scan_first(bootflow_iter *iter, bool hunts, bootflow *bflow);
 [[nodiscard]] int bootflow_scan_next(bootflow_iter *iter, bootflow *bflow);
 
 // These come back only when the boot failed.

@@ -47,18 +47,16 @@ int bootmeth_get_bootflow(udevice *dev, bootflow *bflow) {
   return bootmeth_read_bootflow(dev, bflow);
 }
 
-int bootmeth_setup_iter_order(bootflow_iter *iter, bool include_global) {
+int bootmeth_setup_iter_order(bootflow_iter *iter) {
   int count = uclass_id_count(UCLASS_BOOTMETH);
   if (!count) return -ENOENT;
   iter->method_order = static_cast<udevice **>(calloc(size_t(count), sizeof(udevice *)));
   if (!iter->method_order) return -ENOMEM;
   collect(iter, count, false);
-  if (include_global) {
-    iter->first_glob_method = iter->num_methods;
-    collect(iter, count, true);
-  }
+  iter->first_glob_method = iter->num_methods;
+  collect(iter, count, true);
   if (!iter->num_methods) return -ENOENT;
-  if (include_global && iter->first_glob_method != iter->num_methods) {
+  if (iter->first_glob_method != iter->num_methods) {
     iter->cur_method = iter->first_glob_method;
     iter->doing_global = true;
   }

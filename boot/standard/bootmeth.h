@@ -29,7 +29,7 @@ struct bootmeth_ops {
 [[nodiscard]] int bootmeth_read_file(udevice *dev, bootflow *bflow, const char *file_path, ulong addr, ulong *sizep);
 [[nodiscard]] int bootmeth_boot(udevice *dev, bootflow *bflow);
 [[nodiscard]] int bootmeth_get_bootflow(udevice *dev, bootflow *bflow);
-[[nodiscard]] int bootmeth_setup_iter_order(bootflow_iter *iter, bool include_global);
+[[nodiscard]] int bootmeth_setup_iter_order(bootflow_iter *iter);
 
 // For methods that read files from a partition.
 [[nodiscard]] std::expected<fs::Volume, int> bootmeth_open_volume(const bootflow *bflow);

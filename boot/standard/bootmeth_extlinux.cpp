@@ -1,6 +1,5 @@
 // Boots from "extlinux/extlinux.conf" on a partition.
 #include <cstring>
-#include <string_view>
 
 #include "boot/pxe/extlinux.h"
 #include "boot/standard/bootmeth.h"
@@ -18,28 +17,6 @@ namespace tarn {
 namespace {
 
 constexpr uint kLargestConfiguration = 64 * KiB;
-constexpr size_t kLongestLine = 199;
-
-// The last label names the system.
-int read_os_name(bootflow *bflow) {
-  for (std::string_view rest = bflow->buf; !rest.empty();) {
-    size_t length = 0;
-    while (length < rest.size() && u8(rest[length]) >= ' ') length++;
-    if (length == rest.size() || length >= kLongestLine) return 0;
-    std::string_view line = rest.substr(0, length), prefix = "label ";
-    rest.remove_prefix(length + 1);
-    if (!line.starts_with(prefix)) continue;
-    free(bflow->os_name);
-    bflow->os_name = strndup(line.data() + prefix.size(), line.size() - prefix.size());
-    if (!bflow->os_name) return -ENOMEM;
-  }
-  return 0;
-}
-
-int extlinux_get_state_desc(udevice *, char *buf, int maxsize) {
-  if (maxsize > 0) *buf = 0;
-  return 0;
-}
 
 int extlinux_check(udevice *, bootflow_iter *iter) { return bootflow_iter_check_blk(iter); }
 
@@ -53,8 +30,7 @@ int extlinux_read_bootflow(udevice *, bootflow *bflow) {
   for (const char *const *prefix = bootstd_get_prefixes(std); error && *prefix; prefix++)
     error = bootmeth_try_file(bflow, *volume, *prefix, EXTLINUX_FNAME);
   if (error) return error;
-  if ((error = bootmeth_alloc_file(bflow, *volume, kLargestConfiguration, 1))) return error;
-  return read_os_name(bflow);
+  return bootmeth_alloc_file(bflow, *volume, kLargestConfiguration, 1);
 }
 
 int read_named_file(pxe_context *ctx, const char *file_path, char *file_addr, ulong *sizep) {
@@ -72,7 +48,6 @@ int bind(udevice *dev) {
 
 constexpr bootmeth_ops kOps = {
     .order = 1,
-    .get_state_desc = extlinux_get_state_desc,
     .check = extlinux_check,
     .read_bootflow = extlinux_read_bootflow,
     .read_file = bootmeth_common_read_file,

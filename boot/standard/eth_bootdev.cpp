@@ -26,7 +26,7 @@ int eth_bootdev_bind(udevice *dev) {
   return 0;
 }
 
-int eth_bootdev_hunt(const bootdev_hunter *, bool) { return dhcp_run(0, nullptr, false) ? -EINVAL : 0; }
+int eth_bootdev_hunt(const bootdev_hunter *) { return dhcp_run(0, nullptr, false) ? -EINVAL : 0; }
 
 constexpr bootdev_ops kOps = {.get_bootflow = eth_get_bootflow};
 constexpr udevice_id kCompatible[] = {{"q-tarn,bootdev-eth"}, {}};

@@ -11,7 +11,7 @@ int usb_bootdev_bind(udevice *dev) {
   return 0;
 }
 
-int usb_bootdev_hunt(const bootdev_hunter *, bool) { return usb_started ? 0 : usb_init(); }
+int usb_bootdev_hunt(const bootdev_hunter *) { return usb_started ? 0 : usb_init(); }
 
 constexpr udevice_id kCompatible[] = {{"q-tarn,bootdev-usb"}, {}};
 

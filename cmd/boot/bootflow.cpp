@@ -22,7 +22,7 @@ int do_bootflow_scan(const cmd_tbl *, int, int argc, char *const argv[]) {
 
   bootflow_iter iter;
   bootflow bflow{};
-  int error = bootflow_scan_first(nullptr, nullptr, &iter, BOOTFLOWIF_HUNT, &bflow);
+  int error = bootflow_scan_first(&iter, true, &bflow);
   ScopeExit release{[&] { bootflow_iter_uninit(&iter); }};
   for (int step = 0; step < kMostSteps && !error; step++) {
     (void)bootflow_run_boot(&iter, &bflow);  // when it comes back, the next one is tried

@@ -63,7 +63,7 @@ std::string all(const std::string &place) {
 std::string all_behind_the_first(const std::string &place) { return all(place).substr((place + "/first ").size()); }
 
 int hunts;
-int hunt(const bootdev_hunter *, bool) {
+int hunt(const bootdev_hunter *) {
   hunts++;
   return 0;
 }
@@ -104,18 +104,18 @@ class BootflowTest : public DriverModelTest {
 
 TEST_F(BootflowTest, MethodsThenPartitionsThenDevicesByPriority) {
   partitions = 1;
-  EXPECT_EQ(bootflow_scan_first(nullptr, nullptr, &iter, BOOTFLOWIF_HUNT, &bflow), -ENODEV);
+  EXPECT_EQ(bootflow_scan_first(&iter, true, &bflow), -ENODEV);
   EXPECT_EQ(steps, all("fast/0") + all("fast/1") + "fast/2/first " + all("slow/0") + all("slow/1") + "slow/2/first ");
   EXPECT_EQ(hunts, 1);
   bootflow_iter_uninit(&iter);
-  (void)bootflow_scan_first(nullptr, nullptr, &iter, BOOTFLOWIF_HUNT, &bflow);
+  (void)bootflow_scan_first(&iter, true, &bflow);
   EXPECT_EQ(hunts, 1) << "each hunter runs once";
 }
 
 // What comes behind a find on the same device must not be lost.
 TEST_F(BootflowTest, TheScanGoesOnBehindAFind) {
   bootable = "slow/0/first";
-  EXPECT_EQ(bootflow_scan_first(nullptr, nullptr, &iter, 0, &bflow), 0);
+  EXPECT_EQ(bootflow_scan_first(&iter, false, &bflow), 0);
   EXPECT_EQ(bflow.dev->name, std::string("slow"));
   EXPECT_EQ(bootflow_boot(&bflow), -EINVAL);
   bootflow_free(&bflow);
@@ -132,7 +132,7 @@ TEST_F(BootflowTest, ASystemMayTakeDevicesWithIt) {
     remove("slow");
     add("test_bootdev_slow", "new");
   };
-  ASSERT_EQ(bootflow_scan_first(nullptr, nullptr, &iter, 0, &bflow), 0);
+  ASSERT_EQ(bootflow_scan_first(&iter, false, &bflow), 0);
   EXPECT_EQ(bootflow_run_boot(&iter, &bflow), -EINVAL);
   bootflow_free(&bflow);
   steps.clear();
@@ -143,23 +143,14 @@ TEST_F(BootflowTest, ASystemMayTakeDevicesWithIt) {
 TEST_F(BootflowTest, AMissingMediumEndsOnlyItsOwnPart) {
   missing = "fast/0/first";
   bootable = "slow/0/pxe";
-  EXPECT_EQ(bootflow_scan_first(nullptr, nullptr, &iter, 0, &bflow), 0);
+  EXPECT_EQ(bootflow_scan_first(&iter, false, &bflow), 0);
   EXPECT_TRUE(steps.starts_with("fast/0/first slow/0/first ") && steps.ends_with(" slow/0/pxe ")) << steps;
   bootflow_free(&bflow);
 }
 
-TEST_F(BootflowTest, FailuresAreReturnedOnDemand) {
-  EXPECT_EQ(bootflow_scan_first(nullptr, nullptr, &iter, BOOTFLOWIF_ALL, &bflow), -ENOENT);
-  bootflow_free(&bflow);
-  EXPECT_EQ(bootflow_scan_next(&iter, &bflow), -ENOENT);
-  bootflow_free(&bflow);
-  EXPECT_EQ(steps, all("fast/0").substr(0, steps.size()));
-  EXPECT_EQ(std::ranges::count(steps, ' '), 2);
-}
-
 TEST_F(BootflowTest, LabelsThatLeadNowhereAreSkipped) {
   env_set("boot_targets", "ubifs0  mmc1 usb0");
-  EXPECT_EQ(bootflow_scan_first(nullptr, nullptr, &iter, 0, &bflow), -ENODEV);
+  EXPECT_EQ(bootflow_scan_first(&iter, false, &bflow), -ENODEV);
   EXPECT_EQ(steps, "");
 }
 
