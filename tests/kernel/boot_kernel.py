@@ -375,7 +375,9 @@ def ways(folder):
         **{loader: (None, [], "--sd", f"{folder}/{loader}.img") for loader in LOADERS},
         "bootm-legacy": (f"bootm {KERNEL:x} {ramdisk} {TREE:x}", [("legacy", KERNEL), *apart]),
         **{name: (f"setenv bootargs\nbootm {KERNEL:x}", [(f"{name}.img", KERNEL)]) for name in ("fastboot", "fastboot-gzip")},
-        "bootm-fit": (f"bootm {KERNEL:x}", [("fit", KERNEL)], *board),
+        # With settings that many boards have. Linux doesn't find a tree at each place in the image.
+        "bootm-fit": (f"setenv fdt_high ffffffffffffffff\nsetenv initrd_high ffffffffffffffff\nbootm {KERNEL:x}",
+                      [("fit", KERNEL)], *board),
         "bootm-damaged": (f"bootm {KERNEL:x}", [("damaged", KERNEL)], *board),
     }
 
