@@ -272,6 +272,7 @@ int move_arm64_kernel(bootm_headers *boot) {
     return BMERR_RESET;
   }
   if (address == os.load) return 0;
+  if (bootm_check_os_place(boot, address, os.image_len)) return BMERR_RESET;
   memmove_wd(reinterpret_cast<void *>(address), reinterpret_cast<void *>(os.load), os.image_len);
   flush_cache(address, os.image_len);
   os.load = boot->ep = address;

@@ -196,7 +196,7 @@ int label_boot(pxe_context *ctx, pxe_label *label) {
   if (load_tree(ctx, label, kernel.get(), &tree)) return 1;
   if (label->fdtoverlays && (!tree || tree == kernel.get()))
     printf("Ignoring fdtoverlays %s: %s has loaded no fdt for them\n", label->fdtoverlays, label->name);
-  if (ctx->loaded.damaged) return skip(label, "all files undamaged");
+  if (ctx->loaded.damaged) return 1;  // by a tree or overlay that was not needed
   // The text may belong to a variable, which the boot command changes.
   HeapPtr<char> tree_text{tree ? strdup(tree) : nullptr};
   start_kernel(kernel.get(), ramdisk, tree_text.get());
