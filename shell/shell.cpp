@@ -247,10 +247,10 @@ int run_for(const Clause *clause) {
   int status = 0;
   std::string_view rest = list.view();
   for (;;) {
-    rest.remove_prefix(std::min(rest.find_first_not_of(' '), rest.size()));
+    rest.remove_prefix(std::min(rest.find_first_not_of(kSeparators), rest.size()));
     if (rest.empty()) return status;
     if (interrupted()) return 1;
-    size_t length = std::min(rest.find(' '), rest.size());
+    size_t length = std::min(rest.find_first_of(kSeparators), rest.size());
     Text assignment;
     assignment.append(variable->words->text);
     assignment.append('=');

@@ -127,6 +127,7 @@ TEST_F(Shell, Scripts) {
   env_set("lines", "a\nb");
   env_set("script", "echo one\nif true\nthen echo two\nfi");
   env_set("joined", "words a \\\nb");
+  env_set("listed", "a\tb c\r");
   env_set("self", "setenv self; echo still here");
   env_set("leave", "exit 3; echo not reached");
   const Case cases[] = {
@@ -169,6 +170,7 @@ TEST_F(Shell, Scripts) {
       {"echo if then fi", "if then fi\n"},
       // Loops.
       {"for i in 1 $two '3 4'; do echo -n $i.; done; echo $i; i=", "1.a.b.3.4.4\n"},
+      {"for i in $listed; do echo -n \"$i.\"; done; i=", "a.b.c."},
       {"for i in; do echo x; done; for i in $unset; do echo x; done", ""},
       {"for i in 1 2; do for j in a b; do if test $i$j = 1b; then echo $i$j; fi; done; done; i= j=", "1b\n"},
       {"setenv n 0; while test $n -lt 3; do setexpr n $n + 1; echo -n $n; done; true", "123"},
