@@ -108,7 +108,8 @@ int do_env_import(const cmd_tbl *, int, int argc, char *const argv[]) {
   }
 
   int names = std::max(argc - 2, 0);
-  if (!himport_r(&env_htab, data, size, separator_of(format), delete_first ? 0 : HF_NOCLEAR,
+  // What takes the place of everything keeps its read-only variables, as at a start.
+  if (!himport_r(&env_htab, data, size, separator_of(format), delete_first ? HF_EXTERNAL : HF_NOCLEAR,
                  crlf_is_lf && format == EnvFormat::text, names, argv + 2)) {
     log_err(LOGC_NONE, "## Error: Environment import failed: errno = %d\n", env_errno);
     return 1;

@@ -75,6 +75,9 @@ TEST_P(EnvironmentOnFlash, ProtectionFollowsTheMedium) {
   for (const char *name : {"fixed", "bootcmd", "later"})
     EXPECT_EQ(session.run_command(std::string("setenv ") + name + " 2").contains("## Error: Can't"), counts) << name;
 
+  session.run_ok("env export -t 90000000; env import -d -t 90000000 $filesize");
+  EXPECT_EQ(session.run_command("echo $fixed $text $bootcmd"), counts ? "1 a echo booted\n" : "2 a 2\n");
+
   // It ends with its variable, however that goes.
   session.run_command("setenv .flags");
   session.run_ok("setenv later 3; setenv fixed 3");
