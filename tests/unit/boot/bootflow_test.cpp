@@ -148,6 +148,18 @@ TEST_F(BootflowTest, AMissingMediumEndsOnlyItsOwnPart) {
   bootflow_free(&bflow);
 }
 
+// The value may come from a file.
+TEST_F(BootflowTest, LabelsStandBetweenBlanksOfAnyKind) {
+  env_set("boot_targets", " mmc1\tusb0  pxe\r");
+  bool ok;
+  char **order = bootstd_get_bootdev_order(&ok);
+  ASSERT_TRUE(ok);
+  std::string labels;
+  for (char **label = order; *label; ++label) labels += std::string(*label) + "|";
+  EXPECT_EQ(labels, "mmc1|usb0|pxe|");
+  tarn::free(order);
+}
+
 TEST_F(BootflowTest, LabelsThatLeadNowhereAreSkipped) {
   env_set("boot_targets", "ubifs0  mmc1 usb0");
   EXPECT_EQ(bootflow_scan_first(&iter, false, &bflow), -ENODEV);
