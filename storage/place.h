@@ -128,6 +128,7 @@ class FlashArea final : public Place {
   [[nodiscard]] int erase_from(u64 place);
   [[nodiscard]] int open_block(u64 number, u64 *place);
   [[nodiscard]] int mark_incomplete();
+  [[nodiscard]] int write_blocks(u64 offset, ByteView piece);
   [[nodiscard]] int write_pages(u64 place, ByteView pages);
   [[nodiscard]] int write_within(u64 place, ByteView piece);
 

@@ -139,28 +139,28 @@ int FlashArea::write_within(u64 place, ByteView piece) {
   return write_pages(place + whole, {last.get(), page});
 }
 
-// Puts a mark into the last good block, which is the last to be written or erased.
+// Puts a mark into the last good block, which is the last to be written or erased. Should it only refuse to be written,
+// one before it will do: images that don't reach so far are welcome all the same.
 int FlashArea::mark_incomplete() {
-  for (u64 place = end(); place > start_;) {
+  const ubi_ec_hdr mark = ubi_incomplete_mark();
+  int refusals_left = 4;  // with more it isn't the blocks that are to blame
+  int err = -ENOSPC;
+  for (u64 place = end(); place > start_ && refusals_left;) {
     place -= flash_->erasesize;
     int bad = mtd_block_isbad(flash_, loff_t(place));
     if (bad < 0) return bad;
-    int err = bad ? -EAGAIN : erase_block(place);
+    err = bad ? -EAGAIN : erase_block(place);
     if (err == -EAGAIN) continue;
-    const ubi_ec_hdr mark = ubi_incomplete_mark();
-    return err ? err : write_within(place, bytes_at(&mark, sizeof mark));
+    if (err) return err;
+    err = write_within(place, bytes_at(&mark, sizeof mark));
+    if (err != -EIO) return err;
+    refusals_left--;
   }
-  return -ENOSPC;
+  return err == -EAGAIN ? -ENOSPC : err;
 }
 
-int FlashArea::write(u64 offset, ByteView piece) {
+int FlashArea::write_blocks(u64 offset, ByteView piece) {
   const u32 block = flash_->erasesize;
-  if (offset % flash_->writesize) {
-    printf("Offset not aligned with a page (0x%x)\n", flash_->writesize);
-    return -EINVAL;
-  }
-  if (content_ == kUbi && !offset && !piece.empty())
-    if (int err = mark_incomplete()) return err;
   while (!piece.empty()) {
     u64 place, within = offset % block;
     int err = within ? find_block(offset / block, &place) : open_block(offset / block, &place);
@@ -173,6 +173,19 @@ int FlashArea::write(u64 offset, ByteView piece) {
     schedule();
   }
   return 0;
+}
+
+int FlashArea::write(u64 offset, ByteView piece) {
+  if (offset % flash_->writesize) {
+    printf("Offset not aligned with a page (0x%x)\n", flash_->writesize);
+    return -EINVAL;
+  }
+  if (content_ == kUbi && !offset && !piece.empty())
+    if (int err = mark_incomplete()) return err;
+  int err = write_blocks(offset, piece);
+  // An image that is too long has taken the marked block, too.
+  if (err && content_ == kUbi) (void)mark_incomplete();
+  return err;
 }
 
 // A block that can't be erased is marked, which is enough.
@@ -190,7 +203,7 @@ int FlashArea::finish_step(u64 *done) {
   const u32 block = flash_->erasesize;
   const u64 number = (*done + block - 1) / block;
   u64 place;
-  if (content_ != kUbi) return 0;
+  if (content_ != kUbi || !*done) return 0;  // without an image the old one stays
   if (int err = find_block(number, &place)) return err;
   if (place == end()) return 0;
   int err = erase_block(place);

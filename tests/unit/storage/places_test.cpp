@@ -89,6 +89,9 @@ TEST(Places, AnImageForUbiLeavesErasedPagesAlone) {
   const u32 block = flash.mtd.erasesize;
   FlashArea whole{&flash.mtd}, area{&flash.mtd, 0, 8 * block, FlashArea::kUbi};
   ASSERT_EQ(write_in_pieces(whole, noise(8 * block), block), 0);
+  const Bytes old = flash.data;
+  EXPECT_EQ(area.write_all({}), 0);
+  EXPECT_EQ(flash.data, old);
   Bytes image(2 * block, 0xff);
   image[0] = 1;
   flash.operations = 0;

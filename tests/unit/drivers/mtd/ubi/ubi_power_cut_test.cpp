@@ -29,6 +29,14 @@ ubidetach -m 0
 rmmod nandsim
 )";
 
+constexpr char kRefuse[] = R"(
+modprobe nandsim id_bytes=0x20,0xa1,0x00,0x15
+nandwrite -q --skip-all-ffs /dev/mtd0 $1
+modprobe ubi
+ubiattach -m 0 -O 2048 >/dev/null 2>&1 || echo refused
+rmmod nandsim
+)";
+
 struct UbiPowerCut : UbiTest {
   UbiPowerCut() : UbiTest{{.blocks = 24}} {}
 
@@ -177,6 +185,7 @@ TEST_F(UbiPowerCut, HalfAnImageIsNotTakenForAWholeOne) {
   const State old = states();
   ubi_detach();
   const Bytes before = flash.data;
+  LinuxCase judged{"ubi_half_written", kRefuse, {"refused\n"}};
 
   for (long cut = 0;; cut++) {
     flash.data = before;
@@ -189,9 +198,39 @@ TEST_F(UbiPowerCut, HalfAnImageIsNotTakenForAWholeOne) {
     if (attach()) {
       const State state = states();
       EXPECT_TRUE(state == programmed || (state == old && cut < 2)) << text(state) << " after " << cut;
+    } else if (cut % 50 == 2) {
+      judged.add(std::to_string(cut), flash.data);
     }
     if (!err) break;
   }
+}
+
+// It has more blocks than the flash, or than are still good.
+TEST_F(UbiPowerCut, AnImageThatIsTooLongIsNotTakenForAWholeOne) {
+  const Bytes erased = flash.data;
+  load_image("[kept]\nmode=ubi\nimage=@kept@\nvol_id=0\nvol_type=dynamic\nvol_name=kept\n", {{"kept", noise(600'000)}});
+  const u32 block = flash.mtd.erasesize;
+  const Bytes image(flash.data.begin(), flash.data.begin() + 7 * block);
+  for (u32 last_bad : {0, 1}) {
+    flash.data = erased;
+    flash.bad_blocks = last_bad ? std::set<u32>{5} : std::set<u32>{};
+    storage::FlashArea area{&flash.mtd, 0, (6 + last_bad) * u64{block}, storage::FlashArea::kUbi};
+    EXPECT_EQ(area.write(0, bytes_at(image.data(), 4 * block)), 0);
+    EXPECT_EQ(area.write(4 * block, bytes_at(image.data() + 4 * block, 3 * block)), -ENOSPC);
+    EXPECT_FALSE(attach());
+  }
+  // A last block that can be erased but not written keeps nobody from writing a short one.
+  flash.data = erased;
+  flash.bad_blocks = {};
+  static int (*write)(mtd_info *, loff_t, size_t, size_t *, const u8 *);
+  write = std::exchange(
+      flash.mtd._write, +[](mtd_info *mtd, loff_t to, size_t length, size_t *done, const u8 *data) {
+        return u64(to) >= mtd->size - mtd->erasesize ? -EIO : write(mtd, to, length, done, data);
+      });
+  storage::FlashArea area{&flash.mtd, 0, flash.mtd.size, storage::FlashArea::kUbi};
+  EXPECT_EQ(area.write_all(bytes_at(image.data(), image.size())), 0);
+  flash.mtd._write = write;
+  EXPECT_TRUE(attach());
 }
 
 // NOR flash is written byte by byte, so headers are cut in two as well.
