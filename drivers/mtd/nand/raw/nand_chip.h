@@ -165,6 +165,7 @@ struct nand_chip {
   ulong buf_align;
   nand_hw_control hwcontrol;
   u8 *bbt;
+  bool bbt_unread;  // there may be a better copy than what `bbt` was made from
   nand_bbt_descr *bbt_td, *bbt_md, *badblock_pattern;
   void *priv;  // the driver's
   struct {

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "common/console/log.h"
-#include "common/heap/heap.h"
+#include "common/heap/owner.h"
 #include "common/panic/bug.h"
 #include "common/time/cyclic.h"
 #include "drivers/core/device.h"
@@ -157,6 +157,7 @@ int load_stored_tables(nand_chip *chip) {
   bool unreadable = false;
   for (nand_bbt_descr *descr : {main, mirror})
     if (descr && !StoredTable{chip, descr}.find()) unreadable = true;
+  chip->bbt_unread = unreadable;
   if (!(main->options & NAND_BBT_OPT_PER_CHIP)) return check_create(chip, -1, unreadable);
   int error = 0;
   for (int die = 0; die < chip->numchips && !error; die++) error = check_create(chip, die, unreadable);
@@ -185,14 +186,19 @@ void keep_blocks_for_table(nand_chip *chip, nand_bbt_descr *descr) {
   }
 }
 
-// At the start no copy could be read. The marks say less than the copies, so what they gave is dropped.
+// At the start some copies could not be read. What the marks or an older copy gave is dropped when they can be now.
 int reload_stored_tables(mtd_info *mtd) {
   nand_chip *chip = mtd_to_nand(mtd);
-  free(std::exchange(chip->bbt, nullptr));
+  const auto former_stats = mtd->ecc_stats;
+  HeapPtr<u8> former{std::exchange(chip->bbt, nullptr)};
   mtd->ecc_stats.badblocks = 0;
   chip->bbt_options |= NAND_BBT_OPT_ON_FLASH;
-  if (int error = nand_default_bbt(mtd)) return error;
-  return chip->bbt_options & NAND_BBT_OPT_ON_FLASH ? 0 : -EIO;
+  int error = nand_default_bbt(mtd);
+  if (!error) return 0;
+  chip->bbt = former.release();
+  chip->bbt_unread = true;
+  mtd->ecc_stats = former_stats;
+  return error;
 }
 
 int block_at(const nand_chip *chip, loff_t offs) { return int(offs >> chip->bbt_erase_shift); }
@@ -232,16 +238,18 @@ int nand_isreserved_bbt(mtd_info *mtd, loff_t offs) {
   return entry_of(chip, block_at(chip, offs)) == BBT_ENTRY_RESERVED;
 }
 
-bool nand_bbt_lasts(const nand_chip *chip) {
-  return !chip->bbt_td || (chip->bbt && chip->bbt_options & NAND_BBT_OPT_ON_FLASH);
-}
+bool nand_bbt_lasts(const nand_chip *chip) { return !chip->bbt_td || (chip->bbt && !chip->bbt_unread); }
 
 int nand_markbad_bbt(mtd_info *mtd, loff_t offs) {
   nand_chip *chip = mtd_to_nand(mtd);
   if (int error = nand_bbt_lasts(chip) ? 0 : reload_stored_tables(mtd)) return error;
   if (!chip->bbt) return 0;
   mark_entry(chip, block_at(chip, offs), BBT_ENTRY_WORN);
-  return chip->bbt_options & NAND_BBT_OPT_ON_FLASH ? nand_update_bbt(mtd, offs) : 0;
+  if (chip->bbt_options & NAND_BBT_OPT_ON_FLASH) return nand_update_bbt(mtd, offs);
+  if (!chip->bbt_td) return 0;
+  // On a chip where it can never be read the marks count at every start, and work must go on.
+  log_err(UCLASS_MTD, "nand_bbt: the table on the flash can't be read, block at %#llx has only its mark\n", offs);
+  return chip->bbt_options & NAND_BBT_OPT_NO_OOB_BBM ? -EIO : 0;
 }
 
 int nand_update_bbt(mtd_info *mtd, loff_t offs) {

@@ -35,8 +35,7 @@ struct nand_bbt_descr {
 [[nodiscard]] int nand_default_bbt(mtd_info *mtd);
 int nand_isbad_bbt(mtd_info *mtd, loff_t offs, int allowbbt);  // 1: bad, 2: holds a table
 int nand_isreserved_bbt(mtd_info *mtd, loff_t offs);
-// False: there should be copies on the flash, but they could not be read. What is bad by its mark only is good again
-// when they can.
+// False: there may be copies on the flash that could not be read. What is not in them is good again when they can.
 bool nand_bbt_lasts(const nand_chip *chip);
 [[nodiscard]] int nand_markbad_bbt(mtd_info *mtd, loff_t offs);  // 0 as well when there is no table
 [[nodiscard]] int nand_update_bbt(mtd_info *mtd, loff_t offs);

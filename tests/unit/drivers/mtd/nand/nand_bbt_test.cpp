@@ -140,9 +140,11 @@ TEST_P(NandBbt, CopiesThatCantBeReadAreReadWhenItMatters) {
     EXPECT_EQ(isbad(10), 1) << "by its mark";
     EXPECT_EQ(isbad(1023), errors == kAllPlaces ? 2 : 0);
     fail_reads(flash.mtd(), errors);
-    EXPECT_EQ(markbad(errors), -EIO) << "nobody would know of it after a restart";
+    // On chips where that lasts, the marks are all there is, and UBI must be able to go on.
+    EXPECT_EQ(markbad(errors), errors == kAllPlaces ? 0 : -EIO);
     EXPECT_EQ(copies(), before);
   }
+  EXPECT_NE(console_output.find("can't be read, block at 0x100000 has only its mark"), std::string::npos);
   for (int block : {kAllPlaces, kAllPlaces + 1}) EXPECT_EQ(markbad(block), 0);
   for (int starts = 0; starts < 2; starts++) {
     EXPECT_EQ(bad_blocks(), (std::set{kAllPlaces, kAllPlaces + 1, 10}));
@@ -162,6 +164,27 @@ TEST_P(NandBbt, ACopyThatCantBeReadIsNotReplacedByAnOlderOne) {
   EXPECT_EQ(isbad(10), 1);
   start();
   EXPECT_EQ(bad_blocks(), (std::set{10, 11}));
+}
+
+TEST_P(NandBbt, ABlockMarkedWithAnOlderTableJoinsTheNewerOne) {
+  start();
+  markbad(10);
+  auto old = flash.raw(1022, 0, 64);
+  markbad(11);
+  flash.die().image().write(flash.die().page_offset(1022, 0), std::as_bytes(std::span(old)));
+  start();
+  fail_reads(flash.mtd(), 1, 1023);
+  EXPECT_EQ(isbad(11), 0);
+  EXPECT_EQ(markbad(12), 0);
+  start();
+  EXPECT_EQ(bad_blocks(), (std::set{10, 11, 12}));
+  // A place that can never be read.
+  start();
+  fail_reads(flash.mtd(), 1'000'000, 1023);
+  EXPECT_EQ(markbad(13), 0);
+  fail_reads(flash.mtd(), 0);
+  start();
+  EXPECT_EQ(bad_blocks(), (std::set{10, 11, 12, 13}));
 }
 
 TEST_P(NandBbt, WornBlocksOfTheTableAreReplaced) {
