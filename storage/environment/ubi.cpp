@@ -10,6 +10,7 @@
 #include "drivers/mtd/ubi/ubi_device.h"
 #include "drivers/soc/soc.h"
 #include "env_private.h"
+#include "fs/ubifs/ubifs.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
@@ -29,28 +30,37 @@ mtd_info *find_own_partition() {
   return nullptr;
 }
 
-// UBI on the partition with the environment, as long as this lives. Then the user has his own again.
+// UBI on the partition with the environment, as long as this lives. Then the user has his own again, and the file
+// system that he has mounted there.
 class AttachedPartition {
  public:
   AttachedPartition() {
-    if (const ubi_device *former = ubi_current_device()) {
-      former_ = former->mtd;
-      former_offset_ = former->vid_hdr_offset;
-    }
     mtd_info *own = find_own_partition();
+    if (own) remember_former(own);
     if (own) mtd_note_default(own);
     attached_ = own ? !ubi_part_on(own) : !ubi_part(kPartition, nullptr);
     if (!attached_) printf("\n** Cannot find mtd partition \"%s\"\n", kPartition);
   }
   AttachedPartition(const AttachedPartition &) = delete;
   ~AttachedPartition() {
-    if (former_) (void)ubi_part_on(former_, former_offset_);  // it says when it fails
+    // They say when they fail.
+    if (former_ && !ubi_part_on(former_, former_offset_) && *mounted_) (void)cmd_ubifs_mount(mounted_);
   }
   explicit operator bool() const { return attached_; }
 
  private:
+  void remember_former(const mtd_info *own) {
+    const ubi_device *former = ubi_current_device();
+    if (!former || former->mtd == own) return;
+    former_ = former->mtd;
+    former_offset_ = former->vid_hdr_offset;
+    for (int id = 0; ubifs_is_mounted() && id < former->vtbl_slots; id++)
+      if (former->volumes[id] && former->volumes[id]->ref_count) snprintf(mounted_, sizeof mounted_, "ubi0_%d", id);
+  }
+
   mtd_info *former_ = nullptr;
   int former_offset_ = 0;
+  char mounted_[12] = "";
   bool attached_;
 };
 

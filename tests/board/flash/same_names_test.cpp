@@ -1,6 +1,6 @@
 // Raw NAND and SPI NAND both have a partition "UBI", and somebody works on one of them.
 #include "simboard/soc/system/tamp.h"
-#include "tests/board/session.h"
+#include "tests/board/flash/ubi_image.h"
 
 namespace tarn {
 namespace {
@@ -63,6 +63,12 @@ TEST_F(TwoFlashes, SavingSettingsLeavesTheSelectedPartition) {
   session.run_ok("mtd erase spi-nand0; ubi part UBI; ubi create system 20000");
   session.run_ok("saveenv; random 90000000 20000 1; ubi write 90000000 system 20000");
   EXPECT_EQ(session.run_command("ubi check qtarn_config; echo $?"), "1\n");
+
+  const std::string volume = ubifs_image({{"greeting", "hello"}});
+  session.write_memory(0x90000000, volume);
+  session.run_ok("ubi create files 800000; ubi write 90000000 files " +
+                 (std::ostringstream{} << std::hex << volume.size()).str());
+  session.run_ok("ubifsmount ubi0:files; saveenv; ubifsload 91000000 greeting");
 }
 
 }  // namespace

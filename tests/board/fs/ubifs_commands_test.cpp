@@ -1,9 +1,6 @@
 // Files on NAND flash: a volume that mkfs.ubifs has made is written, mounted, read and booted from.
-#include <filesystem>
-#include <fstream>
-
 #include "simboard/media/flash/raw_nand.h"
-#include "tests/board/session.h"
+#include "tests/board/flash/ubi_image.h"
 #include "tests/images.h"
 
 namespace tarn {
@@ -15,16 +12,10 @@ struct UbifsCommands : testing::Test {
   UbifsCommands() {
     session.board().connect(std::make_shared<RawNand>(simboard::raw_nand_shape("ONFI-1G-X8")));
     session.boot_to_prompt();
-    char name[] = "/tmp/ubifsXXXXXX";
-    std::string folder = mkdtemp(name);
-    std::filesystem::create_directory(folder + "/files");
-    std::ofstream{folder + "/files/boot.scr", std::ios::binary}
-        << LegacyImage{.type = 6}.with(several_files({"echo The script runs from $devtype $devnum:$distro_bootpart"}));
-    output_of("cd " + folder + " && seq 20000 > files/numbers && PATH=$PATH:/usr/sbin mkfs.ubifs -r files -m 2048 " +
-              "-e 126976 -c 60 -o volume");
-    std::ifstream file{folder + "/volume", std::ios::binary};
-    std::string volume{std::istreambuf_iterator<char>{file}, {}};
-    std::filesystem::remove_all(folder);
+    const std::string volume = ubifs_image(
+        {{"boot.scr",
+          LegacyImage{.type = 6}.with(several_files({"echo The script runs from $devtype $devnum:$distro_bootpart"}))},
+         {"numbers", output_of("seq 20000")}});
     session.write_memory(0x90000000, volume);
     session.run_ok("setenv mtdids nand0=nand0; setenv mtdparts 'mtdparts=nand0:1m(first),16m(UBI)'");
     session.run_ok("ubi part UBI; ubi create boot 700000");
