@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/console/console.h"
+#include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "drivers/mtd/mtd.h"
 #include "drivers/mtd/mtd_partitions.h"
@@ -22,6 +24,9 @@ s64 read_flash(dfu_entity *dfu, u64 offset, ByteSpan buffer) { return area_of(df
 int write_flash(dfu_entity *dfu, u64 offset, ByteView data) { return area_of(dfu).write(offset, data); }
 // What is left of an older UBI behind the image would spoil it.
 int flush_flash(dfu_entity *dfu) {
+  // The image has come: whoever wants to leave by Ctrl-C still gets all of it.
+  const int former = disable_ctrlc(1);
+  ScopeExit restore{[=] { disable_ctrlc(former); }};
   dfu_transfer &transfer = dfu->transfer;
   transfer.flushed = std::max(transfer.flushed, transfer.offset);
   return area_of(dfu).finish_step(&transfer.flushed);

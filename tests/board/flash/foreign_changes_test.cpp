@@ -154,6 +154,43 @@ TEST(DfuOverUbi, TheImageArrivesWhole) {
   EXPECT_TRUE(std::ranges::equal(read, std::as_bytes(std::span(kernel))));
 }
 
+// Behind the image old blocks are still being erased when the host goes on with something else, or goes.
+TEST(DfuOverUbi, TheLastStepsAreNotDisturbed) {
+  const std::string kernel = pattern(150'000, 3), image = ubi_image(kernel, 64 << 10, 1);
+  for (bool stays : {true, false}) {
+    DfuHost board{started_from(0, &BoardOptions::spi_nor)};
+    board.session.run_ok("setenv mtdids nor1=nor1; setenv mtdparts nor1:1m(first),2m(UBI)");
+    board.session.type("setenv dfu_alt_info 'mtd nor1=system partubi 2;other part 1'; dfu 0\r");
+    ASSERT_TRUE(board.host.enumerate()) << board.session.transcript();
+    uint16_t number = 0;
+    for (size_t at = 0; at < image.size(); at += DfuHost::kBlock) {
+      ASSERT_TRUE(board.tell(DfuHost::kDownload, number++, image.substr(at, DfuHost::kBlock)).done());
+      ASSERT_EQ(board.status(), (DfuHost::Status{0, DfuHost::kDownloadIdle}));
+    }
+    ASSERT_TRUE(board.tell(DfuHost::kDownload, number).done());
+    ASSERT_EQ(board.status().state, DfuHost::kManifest);
+    ASSERT_EQ(board.status().state, DfuHost::kManifest);
+    if (stays) {
+      board.select(1);
+      EXPECT_EQ(board.download("too early").state, DfuHost::kError);
+      EXPECT_TRUE(board.tell(DfuHost::kClearStatus).done());
+      while (board.download(kernel).state == DfuHost::kError) board.tell(DfuHost::kClearStatus);
+      board.select(0);
+      EXPECT_EQ(board.download(image), (DfuHost::Status{0, DfuHost::kIdle})) << "once more";
+    } else {
+      board.host.unplug();
+    }
+    board.session.type("\x03");
+    board.session.expect(Session::kPrompt);
+    for (const char *read : {"ubi part UBI; ubi read 98000000 kernel", "mtd read first 98000000 0 30000"}) {
+      board.session.run_ok(read);
+      auto found = board.session.memory(0x98000000, kernel.size());
+      EXPECT_TRUE(std::ranges::equal(found, std::as_bytes(std::span(kernel)))) << read;
+      if (!stays) break;
+    }
+  }
+}
+
 // Memories without pages, which take seconds to erase a few blocks. The host waits five seconds for each answer.
 TEST(DfuOverUbi, SlowMemoriesKeepTheHost) {
   constexpr struct {
