@@ -199,8 +199,10 @@ bool is_protected(spi_nor *nor, loff_t offset, u64 length) {
 // What exactly these bits protect differs between makers, so with any of them the contents must tell what was obeyed.
 bool may_be_protected(spi_nor *nor) {
   constexpr u8 kAnyMaker = SR_BP | SR_TB, kMicron = 1 << 6;
+  const u8 maker = jedec_maker_of(nor->info);
+  const u8 bits = kAnyMaker | (maker == MAKER_MICRON || maker == MAKER_MICRON_OCTAL ? kMicron : 0);
   int status = read_sr(nor);
-  return status < 0 || (status & (kAnyMaker | (jedec_maker_of(nor->info) == MAKER_MICRON ? kMicron : 0)));
+  return status < 0 || (status & bits);
 }
 
 // Whether the chip holds `data`, as far as ones can become zeros; without data, whether it is erased.
