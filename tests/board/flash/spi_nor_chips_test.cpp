@@ -67,6 +67,7 @@ TEST_P(SpiNorChips, HoldWhatWasWritten) {
 INSTANTIATE_TEST_SUITE_P(, SpiNorChips,
                          testing::Values(Place{"W25Q128JV", "0:0"}, Place{"W25Q256FV", "1:0"},
                                          Place{"MX25L25635E", "0:0"}, Place{"MX25L25635E", "1:0"},
+                                         Place{"S25FL128L", "0:0"}, Place{"S25FL128L", "1:0"},
                                          Place{"S25FS512S", "0:0"}, Place{"S25FS512S", "1:0"},
                                          Place{"S25HL512T", "0:0"}, Place{"S25HL512T", "1:0"}),
                          [](auto &info) {
