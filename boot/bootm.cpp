@@ -207,11 +207,6 @@ int find_os(const cmd_tbl *cmdtp, int argc, char *const argv[], bootm_headers *b
   return 0;
 }
 
-// Each of these is used where it lies: none may have been written over another.
-bool overlap(ulong start, ulong end, ulong other_start, ulong other_end) {
-  return start < other_end && other_start < end;
-}
-
 int find_companions(bootm_headers *boot, int flag, int argc, char *const argv[]) {
   if (boot_get_ramdisk(argc, argv, boot, IH_ARCH_ARM64, &boot->rd_start, &boot->rd_end)) {
     puts("Ramdisk image is corrupt or invalid\n");
@@ -222,6 +217,7 @@ int find_companions(bootm_headers *boot, int flag, int argc, char *const argv[])
     return 1;
   }
   const ulong tree = ulong(boot->ft_addr), tree_end = tree + boot->ft_len;
+  // Each is used where it lies: none may have been written over another.
   if (overlap(boot->rd_start, boot->rd_end, tree, tree_end)) {
     printf("ERROR: RD image overlaps FDT image (FDT=0x%lx..0x%lx)\n", tree, tree_end);
     return 1;
@@ -266,7 +262,7 @@ int move_arm64_kernel(bootm_headers *boot) {
   ulong address, size;
   if (os.image_len < kArm64KernelHeader || !is_arm64_kernel(os.load)) return 0;
   (void)booti_setup(os.load, &address, &size, false);  // it is a kernel, as was just seen
-  bool overlaps = address < os.end && address + os.image_len > os.start;
+  const bool overlaps = overlap(address, address + os.image_len, os.start, os.end);
   if (overlaps || std::max(size, os.image_len) > bootm_room_at(boot, address) || !ram_exists(address, os.image_len)) {
     printf("ERROR: no room for the kernel at 0x%lx\n", address);
     return BMERR_RESET;
@@ -298,7 +294,7 @@ int load_os(bootm_headers *boot) {
   flush_cache(os.load, os.image_len);
   bootstage_mark_name(7, "bootm_load_os");
 
-  if (!in_place && os.load < os.end && load_end > os.start) {
+  if (!in_place && overlap(os.load, load_end, os.start, os.end)) {
     if (!boot->legacy_hdr_valid) {
       puts("ERROR: new format image overwritten - must RESET the board to recover\n");
       bootstage_error_name(BOOTSTAGE_ID_OVERWRITTEN, "bootm_load_os");

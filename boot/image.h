@@ -132,6 +132,10 @@ void memmove_wd(void *to, const void *from, size_t len, ulong chunksz = kImageCh
 phys_addr_t env_get_bootm_low();
 phys_size_t env_get_bootm_size();
 phys_size_t env_get_bootm_mapsize();
+// Whether two of them share memory. Each ends before its second address.
+constexpr bool overlap(ulong start, ulong end, ulong other_start, ulong other_end) {
+  return start < other_end && other_start < end;
+}
 
 // An argument names an address, and behind "#" a configuration or behind ":" a sub-image of a FIT image. The names
 // point into the argument. Without an address it means `otherwise`.

@@ -68,8 +68,8 @@ Choice from_legacy_image(const bootm_headers *images, ulong address) {
   // An image to be used where it lies may name either of its two starts.
   ulong load = header->ih_load, size = header->ih_size;
   if (load == ulong(data) || load == address) return tree_at(ulong(data));
-  if (load < image_get_end(header) && load + size > address) return fdt_error("fdt overwritten"), kFailed;
-  const bool over_kernel = load < images->os.end && load + size > images->os.start;
+  if (overlap(load, load + size, address, image_get_end(header))) return fdt_error("fdt overwritten"), kFailed;
+  const bool over_kernel = overlap(load, load + size, images->os.start, images->os.end);
   if (over_kernel || size > bootm_room_at(images, load)) return fdt_error("fdt load address is reserved"), kFailed;
   memmove(reinterpret_cast<void *>(load), data, size);
   return tree_at(load);

@@ -84,7 +84,7 @@ int note_loaded(LoadedFiles &loaded, const char *variable, ulong start, ulong en
       file = {variable, start, end};
       return 1;
     }
-    if (start >= file.end || file.start >= end) continue;
+    if (!overlap(start, end, file.start, file.end)) continue;
     printf("The file at %s was written over the one at %s\n", variable, file.variable);
     loaded.damaged = true;
     return -ENOSPC;

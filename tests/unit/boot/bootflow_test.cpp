@@ -1,7 +1,6 @@
 // The order in which a scan looks for systems, on boot devices that only note who asked.
 #include "boot/standard/bootflow.h"
 
-#include <algorithm>
 #include <functional>
 
 #include <gtest/gtest.h>
