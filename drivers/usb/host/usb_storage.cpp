@@ -138,12 +138,13 @@ int inquire(us_data *us, blk_desc *desc) {
   return answer[0] & kType;
 }
 
-// Gives a disk that becomes ready another moment. False when it has had its time, counted from `start`, or the user
-// doesn't want to wait.
-bool wait_for_start(ulong start) {
-  // Large disks take that long. One that never starts must not hold up a board that does so by itself.
+// Gives a disk that becomes ready another moment. False when it has had its time, or the user doesn't want to wait.
+bool wait_for_start(us_data *us) {
+  // Large disks take that long. One that never starts must not hold up a board that does so by itself, whatever is
+  // looked for on it.
   constexpr ulong kLongestMs = 20'000;
-  if (ctrlc() || get_timer(start) > kLongestMs) return false;
+  if (!us->starts_since) us->starts_since = std::max(get_timer(0), 1ul);
+  if (ctrlc() || get_timer(us->starts_since) > kLongestMs) return false;
   mdelay(100);
   return true;
 }
@@ -151,12 +152,15 @@ bool wait_for_start(ulong start) {
 bool wait_until_ready(us_data *us, const blk_desc *desc) {
   int attempts_left = 11;
   scsi_sense sense{};
-  for (ulong start = get_timer(0); attempts_left && !us->silent;) {
-    if (run(us, make_command(desc, SCSI_TST_U_RDY))) return us->ready = true;
+  while (attempts_left && !us->silent) {
+    if (run(us, make_command(desc, SCSI_TST_U_RDY))) {
+      us->starts_since = 0;
+      return us->ready = true;
+    }
     sense = usb_request_sense(us, desc->lun);
     if (sense.key() == SENSE_NOT_READY && sense.medium_is_gone()) break;
     if (sense.becomes_ready()) {
-      if (!wait_for_start(start)) break;
+      if (!wait_for_start(us)) break;
     } else {
       attempts_left--;
       mdelay(100);
@@ -259,13 +263,16 @@ bool move_chunk(us_data *us, const blk_desc *desc, scsi_opcode opcode, u32 start
   put<be32>(command, 2, start);
   put<be16>(command, 7, count);
   us->silent = false;
-  for (ulong begin = get_timer(0); attempts_left && !us->silent;) {
-    if (run(us, command)) return true;
+  while (attempts_left && !us->silent) {
+    if (run(us, command)) {
+      us->starts_since = 0;
+      return true;
+    }
     us->ready = false;
     scsi_sense sense = usb_request_sense(us, desc->lun);
     if (medium_is_gone(us, desc, sense)) return false;
     if (!sense.becomes_ready()) attempts_left--;
-    else if (!wait_for_start(begin)) return false;  // it had gone to sleep
+    else if (!wait_for_start(us)) return false;  // it had gone to sleep
   }
   return false;
 }

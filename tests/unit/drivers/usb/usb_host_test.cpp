@@ -189,9 +189,13 @@ TEST_F(UsbHost, HardDisksAreGivenTimeToStart) {
   EXPECT_EQ(read(0, 5, 5), part_of(*disk, 5, 5));
   disk->turns_at_us = clock_us + 7 * kSecond;  // after a sleep
   EXPECT_EQ(read(0, 50, 5), part_of(*disk, 50, 5));
+  // One that doesn't wake up is waited for once, not for each file that might lie there.
+  disk->turns_at_us = kNever;
+  const u64 start = clock_us;
+  for (int i = 0; i < 5; i++) EXPECT_TRUE(read(0, 500 * (i + 1), 5).empty());
+  EXPECT_LT((clock_us - start) / kSecond, 25u);
   run({"usb", "stop"});
 
-  disk->turns_at_us = kNever;
   EXPECT_LT(seconds_to_start(), 25u);
   EXPECT_NE(take_output().find("Device NOT ready\n   Request Sense returned 02 04 01\n"), std::string::npos);
   run({"usb", "stop"});
