@@ -186,8 +186,8 @@ int notify_fixup(void *blob, bootm_headers *images) {
 // All that is written before the size of the tree is settled.
 int write_fixups(bootm_headers *images, void *blob) {
   if (fdt_root(blob) < 0) return printf("ERROR: root node setup failed\n"), -1;
-  if (fdt_chosen(blob) < 0) return printf("ERROR: /chosen node create failed\n"), -1;
   fdt_forget_last_start(blob);
+  if (fdt_chosen(blob) < 0) return printf("ERROR: /chosen node create failed\n"), -1;
   if (arch_fixup_fdt(blob) < 0) return printf("ERROR: arch-specific fdt fixup failed\n"), -1;
   if (int error = optee_copy_fdt_nodes(blob)) {
     return printf("ERROR: transfer of optee nodes to new fdt failed: %s\n", fdt_strerror(error)), -1;

@@ -39,18 +39,28 @@ bool delete_reservation(void *fdt, u64 address) {
   return false;
 }
 
-ulong last_ramdisk;  // that was written into a tree since power-on
+// What belongs to a single start of Linux, by the beginnings of the names in "/chosen".
+constexpr std::string_view kOfOneStart[] = {"linux,initrd-",    "linux,uefi-",
+                                            "linux,elfcorehdr", "linux,usable-memory-range",
+                                            "linux,ima-kexec-", "q-tarn,bootconf"};
+bool set_by_user[std::size(kOfOneStart)];  // since power-on
 
-// The first property of "/chosen" that begins in one of these ways, null without one.
-const char *find_chosen(const void *fdt, int chosen, std::span<const std::string_view> beginnings) {
+// The name of the first property of "/chosen" that fits, null without one.
+template <class Fits>
+const char *find_chosen(const void *fdt, Fits fits) {
   int property;
-  fdt_for_each_property_offset(property, fdt, chosen) {
+  fdt_for_each_property_offset(property, fdt, fdt_path_offset(fdt, "/chosen")) {
     const char *name = nullptr;
     (void)fdt_getprop_by_offset(fdt, property, &name, nullptr);  // whatever it holds
-    for (std::string_view beginning : beginnings)
-      if (name && std::string_view{name}.starts_with(beginning)) return name;
+    if (name && fits(std::string_view{name})) return name;
   }
   return nullptr;
+}
+
+bool is_outdated(std::string_view name) {
+  for (size_t i = 0; i < std::size(kOfOneStart); i++)
+    if (name.starts_with(kOfOneStart[i])) return !set_by_user[i];
+  return false;
 }
 
 void fix_mac_address(void *fdt, const char *alias, const char *node_path) {
@@ -154,18 +164,20 @@ int fdt_chosen(void *fdt) {
   return check_property(fdt_setprop_string(fdt, node, "q-tarn,version", Q_TARN_RELEASE), "q-tarn,version");
 }
 
+void fdt_keep_chosen(std::string_view property) {
+  for (size_t i = 0; i < std::size(kOfOneStart); i++) set_by_user[i] |= property.starts_with(kOfOneStart[i]);
+}
+
 void fdt_forget_last_start(void *fdt) {
-  constexpr std::string_view kOutdated[] = {"linux,initrd-",    "linux,uefi-",
-                                            "linux,elfcorehdr", "linux,usable-memory-range",
-                                            "linux,ima-kexec-", "q-tarn,bootconf"};
-  const int chosen = fdt_path_offset(fdt, "/chosen");
+  // Loaders leave their version, and UEFI its tables. Other trees have these properties from who wrote them.
+  auto is_trace = [](std::string_view name) { return name.ends_with(",version") || name.starts_with("linux,uefi-"); };
+  if (!find_chosen(fdt, is_trace)) return;
   int length;
-  auto *cells = static_cast<const be32 *>(fdt_getprop(fdt, chosen, "linux,initrd-start", &length));
-  const u64 ramdisk = cells ? fdtdec_get_number(cells, uint(length) / 4) : 0;
-  const bool is_new = ramdisk && ramdisk == last_ramdisk;
-  if (ramdisk && !is_new) delete_reservation(fdt, ramdisk);
-  while (const char *name = find_chosen(fdt, chosen, std::span{kOutdated}.subspan(is_new)))
-    if (fdt_delprop(fdt, chosen, name)) return;
+  auto *cells =
+      static_cast<const be32 *>(fdt_getprop(fdt, fdt_path_offset(fdt, "/chosen"), "linux,initrd-start", &length));
+  if (cells && is_outdated("linux,initrd-start")) delete_reservation(fdt, fdtdec_get_number(cells, uint(length) / 4));
+  while (const char *name = find_chosen(fdt, is_outdated))
+    if (fdt_delprop(fdt, fdt_path_offset(fdt, "/chosen"), name)) return;
 }
 
 int fdt_initrd(void *fdt, ulong initrd_start, ulong initrd_end) {
@@ -173,7 +185,6 @@ int fdt_initrd(void *fdt, ulong initrd_start, ulong initrd_end) {
   int node = fdt_find_or_add_subnode(fdt, 0, "chosen");
   if (node < 0) return node;
 
-  last_ramdisk = initrd_start;
   delete_reservation(fdt, initrd_start);
   int error = fdt_add_mem_rsv(fdt, initrd_start, initrd_end - initrd_start);
   if (error < 0) {

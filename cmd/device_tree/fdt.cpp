@@ -138,6 +138,7 @@ int do_set(Arguments args) {
     length = parse_property_value(args.subspan(2), scratch);
     if (length < 0) return CMD_RET_FAILURE;
   }
+  fdt_keep_chosen(args[1]);
   int error = fdt_setprop(working_fdt, node, args[1], scratch, length);
   return error < 0 ? report_fdt_error("fdt_setprop", error) : CMD_RET_SUCCESS;
 }
@@ -288,6 +289,7 @@ int do_chosen(Arguments args) {
   Numbers numbers = numbers_in(args);
   ulong start = numbers.hex(0), size = numbers.hex(1), end = args.empty() ? 0 : start + size - 1;
   if (numbers.refused()) return CMD_RET_FAILURE;
+  if (!args.empty()) fdt_keep_chosen("linux,initrd-");
   return fdt_chosen(working_fdt) < 0 || fdt_initrd(working_fdt, start, end) < 0 ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 

@@ -155,10 +155,17 @@ TEST_F(FdtSupport, ForgetsWhatAnEarlierLinuxWasTold) {
   EXPECT_EQ(names(tree), "q-tarn,version " + rest);
   EXPECT_EQ(fdt_num_mem_rsv(tree), 0);
 
-  working_fdt = tree;
+  // What somebody wrote there on purpose stays: the author of the tree, or of an overlay, and the user.
+  tree = load(R"(#address-cells = <2>; #size-cells = <2>; chosen {
+    linux,initrd-start = <0 0x87000000>; linux,initrd-end = <0 0x87001000>; linux,usable-memory-range = <0 0 0 1>; };)");
+  ASSERT_EQ(image_setup_libfdt(&images, tree, 0, nullptr), 0);
+  EXPECT_EQ(names(tree), "q-tarn,version linux,initrd-start linux,initrd-end linux,usable-memory-range ");
+
+  working_fdt = tree = load(kSaved);
+  run("fdt set /chosen linux,usable-memory-range <0 0 0 2>");
   run("fdt chosen 89000000 1000");
   ASSERT_EQ(image_setup_libfdt(&images, tree, 0, nullptr), 0);
-  EXPECT_EQ(names(tree), "linux,initrd-end linux,initrd-start q-tarn,version " + rest);
+  EXPECT_EQ(names(tree), "q-tarn,version linux,initrd-end linux,initrd-start linux,usable-memory-range " + rest);
 }
 
 TEST_F(FdtSupport, FindsTheTreeThatTheUserNames) {
