@@ -304,7 +304,8 @@ int load_os(bootm_headers *boot) {
       puts("WARNING: legacy format multi component image overwritten\n");
     ret = BMERR_OVERLAP;
   }
-  if (bootm_check_os_place(boot, os.load, os.image_len)) return 1;
+  // Where nothing was written, a tree may also be a part of the kernel's file.
+  if (!in_place && bootm_check_os_place(boot, os.load, os.image_len)) return 1;
   bool is_android = !boot->legacy_hdr_valid && !boot->fit_uname_os;
   if (is_android && !in_place && move_arm64_kernel(boot)) return BMERR_RESET;
   // Also an OS that overwrote its container must not be overwritten itself.

@@ -105,9 +105,11 @@ int place_kernel(ulong image, ulong *destination, ulong *size) {
   HeldMemory tree{&images.lmb, ulong(images.ft_addr), images.ft_len};
   const int comp = image_decomp_type(static_cast<u8 *>(at(image)), 2);
   if (comp > 0 && unpack_kernel(comp, &image)) return 1;
-  if (booti_setup(image, destination, size, is_in_mapped_flash(image))) return 1;
+  const bool in_flash = is_in_mapped_flash(image);
+  if (booti_setup(image, destination, size, in_flash)) return 1;
   // What was loaded into the memory behind the file may also have damaged the file.
-  if (*destination == image && bootm_check_os_place(&images, image, *size)) return 1;
+  const bool was_loaded_here = comp <= 0 && !in_flash;
+  if (was_loaded_here && booti_may_lie_anywhere(image) && bootm_check_os_place(&images, image, *size)) return 1;
   if (*size > bootm_room_at(&images, *destination)) find_other_place(image, destination, *size);
   return *destination != image && move_kernel(image, *destination, *size);
 }

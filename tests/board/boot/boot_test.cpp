@@ -176,6 +176,13 @@ const Way ways[] = {
      "bootm 8f800000 95c00000:48000 95800000", kElsewhere},
     {"LegacyInPlace", [] { return legacy_kernel(kernel(), 0, kKernel + kLegacyHeader); }, "bootm 8f800000 - 95800000",
      kKernel + kLegacyHeader, false},
+    {"LegacyInPlaceWithItsTree",
+     [] {
+       std::string payload = kernel();
+       payload.resize(kMiB - kLegacyHeader);
+       return legacy_kernel(payload + tree(), 0, kKernel + kLegacyHeader);
+     },
+     "bootm 8f800000 95c00000:48000 8f900000", kKernel + kLegacyHeader},
     {"LegacyRamdisk", [] { return with_ramdisk_image(legacy_kernel(), 2); }, "bootm 8f800000 8f900000 95800000",
      kElsewhere},
     {"SeveralFiles", several_file_kernel, "setenv loadaddr 8f800000; bootm", kElsewhere},
@@ -649,6 +656,9 @@ const Refusal refusals[] = {
      "ERROR: the Image at 0x8f800000 is damaged, or there is no room to unpack it\n"},
     {"TreeOverRamdisk", kernel, "booti 8f800000 957ff000:48000 95800000",
      "ERROR: RD image overlaps FDT image (FDT=0x95800000..0x95800"},
+    {"TreeOverKernelThatMoves", [] { return std::string(kMiB, '\0') + image_with(16, 8 * kMiB); },
+     "cp.b 95800000 90000000 4000; booti 8f900000 - 90000000",
+     "ERROR: FDT image overlaps OS image (OS=0x8f900000..0x90100000)\n"},
     {"KernelLoadedOverRamdisk", [] { return legacy_kernel(kernel(), 0, 0x95c40000); },
      "bootm 8f800000 95c00000:48000 95800000", "ERROR: RD image overlaps OS image (OS=0x95c40000..0x95c"},
     {"KernelUnpackedOverTree", [] { return legacy_kernel(packed_kernel(), 1, 0x95800000); }, kBoot,
