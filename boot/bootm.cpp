@@ -318,9 +318,10 @@ int load_os(bootm_headers *boot) {
 int relocate_ramdisk(bootm_headers *boot) {
   boot_fdt_add_mem_rsv_regions(&boot->lmb, boot->ft_addr);
   HeldMemory tree{&boot->lmb, ulong(boot->ft_addr), boot->ft_len};
-  int ret = boot_ramdisk_high(&boot->lmb, boot->rd_start, boot->rd_end - boot->rd_start, &boot->initrd_start,
-                              &boot->initrd_end);
-  if (ret) return ret;
+  // Not its result, for which the commands print their help.
+  if (boot_ramdisk_high(&boot->lmb, boot->rd_start, boot->rd_end - boot->rd_start, &boot->initrd_start,
+                        &boot->initrd_end))
+    return 1;
   env_set_hex("initrd_start", boot->initrd_start);
   env_set_hex("initrd_end", boot->initrd_end);
   return 0;

@@ -202,7 +202,8 @@ int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initr
     return 0;
   }
   // The kernel's memory may reach to it.
-  if (limit == kDoNotRelocate && !is_in_mapped_flash(rd_data) && lmb_is_free(lmb, rd_data, rd_len)) {
+  const bool may_stay = !is_in_mapped_flash(rd_data) && lmb_is_free(lmb, rd_data, rd_len);
+  if (limit == kDoNotRelocate && may_stay) {
     *initrd_start = rd_data;
     *initrd_end = rd_data + rd_len;
     lmb_reserve_rest(lmb, rd_data, rd_len);
@@ -215,10 +216,14 @@ int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initr
     puts("Failed using initrd_high value for the ramdisk\n");
     start = lmb_try_alloc(lmb, rd_len, kPage, reachable);
   }
-  // A large one stays where it is, unless somebody has chosen the window.
-  const bool is_usual_window = !env_get("bootm_mapsize") && !env_get("bootm_low");
-  if (!start && is_usual_window && !is_in_mapped_flash(rd_data)) start = lmb_alloc_addr(lmb, rd_data, rd_len);
+  // A large one stays where it is, unless somebody has chosen a smaller window than the usual.
+  if (!start && may_stay && env_get_bootm_mapsize() >= kDefaultMapSize) {
+    start = rd_data;
+    lmb_reserve_rest(lmb, rd_data, rd_len);
+  }
   if (!start) {
+    printf("No room for 0x%lx bytes below 0x%llx: bootm_low, bootm_size and bootm_mapsize set the limit\n", rd_len,
+           reachable);
     puts("ramdisk - allocation error\n");
     return -1;
   }

@@ -157,9 +157,7 @@ Choice from_android_image(ulong image) {
 
 // The highest place that the kernel can reach early on.
 phys_addr_t allocate_low(lmb *lmb, ulong size) {
-  const auto &bank = gd->bd->bi_dram[0];
-  if (bank.start + bank.size < env_get_bootm_low()) return 0;
-  return lmb_alloc_base(lmb, size, kPage, bank.start + std::min(bank.size, env_get_bootm_mapsize()));
+  return lmb_alloc_base(lmb, size, kPage, env_get_bootm_low() + env_get_bootm_mapsize());
 }
 
 // Linux only finds a tree at a multiple of 8, and what lies behind it may be in use: the running loader, or a ramdisk.

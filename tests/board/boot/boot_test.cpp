@@ -227,10 +227,10 @@ TEST_F(Boot, TheTreeTellsTheKernelAboutTheBoard) {
 // Those of distributions don't all fit below the limit for the smallest kernels.
 TEST_F(Boot, ALargeRamdiskStaysWhereItWasLoaded) {
   session.write_memory(kKernel, kernel());
-  session.run_command("setenv bootm_mapsize 10000000");
-  EXPECT_NE(session.run_command("booti 8f800000 95c00000:10000000 95800000").find("ramdisk - allocation error\n"),
-            std::string::npos);
-  session.run_command("setenv bootm_mapsize");
+  session.run_command("setenv bootm_mapsize 8000000");
+  EXPECT_TRUE(
+      session.run_command("booti 8f800000 95c00000:10000000 95800000").ends_with("ramdisk - allocation error\n"));
+  session.run_command("setenv bootm_mapsize 10000000; setenv bootm_size 10000000");  // as many boards have it
   start("booti 8f800000 95c00000:10000000 95800000");
   std::string source = handed_over_tree();
   EXPECT_EQ(tree_number(source, "linux,initrd-start"), kRamdisk);
@@ -378,6 +378,7 @@ const Setting settings[] = {
     {"LimitsOf32Bits", kernel, "setenv fdt_high ffffffff; setenv initrd_high 0xffffffff", kUsual},
     {"LimitsAtOddAddresses", kernel, "setenv fdt_high 8a000123; setenv initrd_high 8a000321", kUsual},
     {"MemoryElsewhere", kernel, "setenv bootm_low 40000000; setenv bootm_size 10000000", kUsual},
+    {"MemoryBeginsLater", kernel, "setenv bootm_low a0000000; setenv bootm_size 10000000", kUsual},
     {"MemoryAbove", kernel, "setenv bootm_low c0000000", kUsual},
     {"UnpackedOverRamdisk", packed_kernel, "cp.b 95c00000 897f0000 48000", "booti 8f800000 897f0000:48000 95800000"},
     {"UnpackedOverTree", packed_kernel, "cp.b 95800000 89800000 4000", "booti 8f800000 95c00000:48000 89800000"},
