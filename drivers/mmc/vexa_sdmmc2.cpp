@@ -108,12 +108,13 @@ ResponseKind response_kind(const mmc_cmd *cmd) {
   return cmd->resp_type & MMC_RSP_CRC ? kShortWithCrc : kShortWithoutCrc;
 }
 
-// In clocks of the card. It may program for long, but what it can't read within two seconds it never will. A
-// dying card is asked for many blocks by those who look for something on it: after the first, half a second must do.
+// In clocks of the card, for each block. It may program for long, unless it is gone, but what it can't read within two
+// seconds it never will. A dying card is asked for many blocks by those who look for something on it: after the first,
+// half a second must do.
 u32 data_timeout(const vexa_sdmmc2_plat *host, const mmc_cmd *cmd, u32 extra) {
   if (extra & Command::data && host->base.get(Data::from_card))
     return host->last_read_timed_out ? host->mmc.clock / 2 : 2 * host->mmc.clock;
-  return extra & Command::data || cmd->resp_type & MMC_RSP_BUSY ? ~0u : 0;
+  return extra & Command::data || cmd->resp_type & MMC_RSP_BUSY ? kBusyTimeoutUs / 1'000'000 * host->mmc.clock : 0;
 }
 
 void vexa_sdmmc2_start_cmd(const vexa_sdmmc2_plat *host, const mmc_cmd *cmd, u32 extra) {

@@ -132,6 +132,15 @@ TEST_F(MmcTest, WhoComesAfterAFailedWriteIsServed) {
   }
 }
 
+TEST_F(MmcTest, ACardThatIsPulledOutIsNotWaitedForLong) {
+  auto card = insert_sd();
+  session.run_ok("mmc dev 0");
+  card->planned_faults() = {.at = 1, .faults = {.withdrawn = true}};
+  const Nanoseconds start = session.board().clock.now();
+  expect_output("mmc write 90000000 1000 4000", "0 blocks written: ERROR");
+  EXPECT_LT(session.board().clock.now() - start, 15 * kSecond);
+}
+
 TEST_F(MmcTest, AnUnreadableSectorCostsSeconds) {
   auto card = insert_sd();
   card->image().damage(100 * 512, 512);
