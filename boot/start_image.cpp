@@ -55,16 +55,12 @@ int unpack_kernel(int comp, ulong *place) {
     puts("kernel_comp_addr_r or kernel_comp_size is not provided!\n");
     return 1;
   }
-  if (address < gd->ram_base || address > gd->ram_top) {
-    puts("kernel_comp_addr_r is outside of DRAM range!\n");
-    return 1;
-  }
   const PackedKernel kernel{comp, image, std::min(size, flash ? flash : bootm_room_at(&images, image))};
   ulong length;
   {
     HeldMemory packed{&images.lmb, image, kernel.size};
     length = unpack_to(address, kernel);
-    if (!length) {  // something may lie there
+    if (!length) {  // something may lie there, or it is the address of a board with its memory elsewhere
       address = largest_free_place();
       length = unpack_to(address, kernel);
     }

@@ -382,6 +382,7 @@ const Setting settings[] = {
     {"MemoryAbove", kernel, "setenv bootm_low c0000000", kUsual},
     {"UnpackedOverRamdisk", packed_kernel, "cp.b 95c00000 897f0000 48000", "booti 8f800000 897f0000:48000 95800000"},
     {"UnpackedOverTree", packed_kernel, "cp.b 95800000 89800000 4000", "booti 8f800000 95c00000:48000 89800000"},
+    {"UnpackedOutsideOfMemory", packed_kernel, "setenv kernel_comp_addr_r 44000000", kUsual},
     {"UnpackedIntoTheLoader", packed_kernel, "setenv kernel_comp_addr_r bff00000", kUsual},
     {"UnpackedOverItself", packed_kernel, "setenv kernel_comp_addr_r 8f800010", kUsual},
     {"UnpackedBehindItself", large_packed_kernel, "setenv kernel_comp_addr_r 8f000000", kUsual},
