@@ -256,22 +256,33 @@ void reserve_os(bootm_headers *boot, ulong load_end) {
   lmb_reserve_rest(&boot->lmb, os.load, std::max(size, length));
 }
 
-// Makers of Android images leave it to others to know how far from a 2 MiB boundary an arm64 kernel runs.
-int move_arm64_kernel(bootm_headers *boot) {
+// Makers of Android images leave it to others to know how far from a 2 MiB boundary an arm64 kernel runs. Any kernel
+// may need more memory behind its file than there is.
+int move_arm64_kernel(bootm_headers *boot, bool is_android) {
   image_info &os = boot->os;
-  ulong address, size;
   if (os.image_len < kArm64KernelHeader || !is_arm64_kernel(os.load)) return 0;
-  (void)booti_setup(os.load, &address, &size, false);  // it is a kernel, as was just seen
-  const bool overlaps = overlap(address, address + os.image_len, os.start, os.end);
-  if (overlaps || std::max(size, os.image_len) > bootm_room_at(boot, address) || !ram_exists(address, os.image_len)) {
-    printf("ERROR: no room for the kernel at 0x%lx\n", address);
-    return BMERR_RESET;
+  ulong address = os.load, size = booti_memory_size(os.load);
+  if (is_android) (void)booti_setup(os.load, &address, &size, false);  // it is a kernel, as was just seen
+  size = std::max(size, os.image_len);
+  const bool overlaps = address != os.load && overlap(address, address + os.image_len, os.start, os.end);
+  if (overlaps || size > bootm_room_at(boot, address)) {
+    HeldMemory container{&boot->lmb, os.start, os.end - os.start}, kernel{&boot->lmb, os.load, os.image_len};
+    HeldMemory ramdisk{&boot->lmb, boot->rd_start, boot->rd_end - boot->rd_start};
+    HeldMemory tree{&boot->lmb, ulong(boot->ft_addr), boot->ft_len};
+    const ulong elsewhere = bootm_other_place(boot, os.load, address, size);
+    if (elsewhere == address && !is_android) return 0;  // what is left of its memory must do
+    if (elsewhere == address) {
+      printf("ERROR: no room for the kernel at 0x%lx\n", address);
+      return BMERR_RESET;
+    }
+    address = elsewhere;
   }
   if (address == os.load) return 0;
   if (bootm_check_os_place(boot, address, os.image_len)) return BMERR_RESET;
   memmove_wd(reinterpret_cast<void *>(address), reinterpret_cast<void *>(os.load), os.image_len);
   flush_cache(address, os.image_len);
-  os.load = boot->ep = address;
+  boot->ep += address - os.load;
+  os.load = address;
   return 0;
 }
 
@@ -307,7 +318,8 @@ int load_os(bootm_headers *boot) {
   // Where nothing was written, a tree may also be a part of the kernel's file.
   if (!in_place && bootm_check_os_place(boot, os.load, os.image_len)) return 1;
   bool is_android = !boot->legacy_hdr_valid && !boot->fit_uname_os;
-  if (is_android && !in_place && move_arm64_kernel(boot)) return BMERR_RESET;
+  const bool may_move = os.os == IH_OS_LINUX && os.arch != IH_ARCH_ARM && !(is_android && in_place);
+  if (may_move && move_arm64_kernel(boot, is_android)) return BMERR_RESET;
   // Also an OS that overwrote its container must not be overwritten itself.
   reserve_os(boot, os.load + os.image_len);
   return ret;
@@ -364,6 +376,14 @@ ulong bootm_room_at(const bootm_headers *boot, ulong address) {
     else if (address - taken.base < taken.size) return 0;
   }
   return room;
+}
+
+ulong bootm_other_place(bootm_headers *boot, ulong kernel, ulong address, ulong size) {
+  if (!booti_may_lie_anywhere(kernel)) return address;
+  constexpr ulong kAlignment = 2 * MiB;
+  const ulong offset = address % kAlignment, place = lmb_try_alloc(&boot->lmb, offset + size, kAlignment, 0);
+  (void)lmb_free(&boot->lmb, place, place ? offset + size : 0);  // it is reserved once the kernel lies there
+  return place ? place + offset : address;
 }
 
 int bootm_find_images(int flag, int argc, char *const argv[]) { return find_companions(&images, flag, argc, argv); }

@@ -82,6 +82,8 @@ using boot_os_fn = int(int state, int argc, char *const argv[], bootm_headers *i
 [[nodiscard]] int bootm_find_images(int flag, int argc, char *const argv[]);
 // Refuses a place where these lie.
 [[nodiscard]] int bootm_check_os_place(const bootm_headers *images, ulong start, ulong size);
+// For an arm64 kernel that doesn't fit where it should go. Most may also lie elsewhere; the others keep their address.
+ulong bootm_other_place(bootm_headers *images, ulong kernel, ulong address, ulong size);
 ulong bootm_disable_interrupts();
 [[nodiscard]] int bootm_process_cmdline_env(int flags);
 [[nodiscard]] int bootm_process_cmdline(char *buf, int maxlen, int flags);

@@ -74,17 +74,6 @@ int unpack_kernel(int comp, ulong *place) {
   return 0;
 }
 
-// Large kernels don't fit below the secure firmware, and others reach into memory that is reserved. Most may also lie
-// elsewhere.
-void find_other_place(ulong image, ulong *destination, ulong size) {
-  if (!booti_may_lie_anywhere(image)) return;
-  const ulong offset = *destination % kKernelAlignment;
-  if (ulong place = lmb_alloc(&images.lmb, offset + size, kKernelAlignment)) {
-    (void)lmb_free(&images.lmb, place, offset + size);  // it is reserved once the kernel lies there
-    *destination = place + offset;
-  }
-}
-
 // The size is what the kernel needs, with the memory behind its file.
 int move_kernel(ulong image, ulong destination, ulong size) {
   printf("Moving Image from 0x%lx to 0x%lx, end=%lx\n", image, destination, destination + size);
@@ -106,7 +95,9 @@ int place_kernel(ulong image, ulong *destination, ulong *size) {
   // What was loaded into the memory behind the file may also have damaged the file.
   const bool was_loaded_here = comp <= 0 && !in_flash;
   if (was_loaded_here && booti_may_lie_anywhere(image) && bootm_check_os_place(&images, image, *size)) return 1;
-  if (*size > bootm_room_at(&images, *destination)) find_other_place(image, destination, *size);
+  // Large kernels don't fit below the secure firmware, and others reach into memory that is reserved.
+  if (*size > bootm_room_at(&images, *destination))
+    *destination = bootm_other_place(&images, image, *destination, *size);
   return *destination != image && move_kernel(image, *destination, *size);
 }
 

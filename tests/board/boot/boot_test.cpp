@@ -436,6 +436,24 @@ TEST_F(KernelThatClearsMemory, IsSparedInAnAndroidImage) {
   expect_sparing(android.bytes(), "bootm 95a00000");
 }
 
+// Below the secure firmware there is less.
+TEST_F(KernelThatClearsMemory, GoesToWhereThereIsEnough) {
+  put_little_endian(image, 16, 40 * kMiB);
+  for (const std::string &container :
+       {legacy_kernel(image, 0, kRam), LegacyImage{.type = 14}.with(image), android_image(image)}) {
+    Session fresh = Session::booted();
+    fresh.write_memory(kKernel, container);
+    fresh.write_memory(kTree, tree());
+    fresh.write_memory(kRamdisk, ramdisk());
+    fresh.type(container[0] == 'A' ? "bootm 8f800000\r" : "bootm 8f800000 95c00000:48000 95800000\r");
+    EXPECT_EQ(fresh.run_to_end(), Session::End::kPowerOff) << fresh.transcript();
+    const std::string &output = fresh.transcript();
+    const size_t started = output.rfind("Starting kernel ...");
+    ASSERT_NE(started, output.npos) << output;
+    EXPECT_GE(std::stoul(output.substr(started + 19), nullptr, 16), 0x84800000u) << output;
+  }
+}
+
 // The kernel's memory reaches into what others own. If it can't go elsewhere, what is left of it is its own.
 struct KernelBesideOthers : Boot {
   KernelBesideOthers()
