@@ -9,6 +9,7 @@
 #include "efi/core/bracket.h"
 #include "efi/fwu/metadata.h"
 #include "efi/runtime/runtime.h"
+#include "efi/variable/file.h"
 #include "efi/variable/variable.h"
 #include "lib/text/text.h"
 
@@ -55,16 +56,20 @@ void set_capsule_result(uint index, const efi_capsule_header &capsule, efi_statu
 // Whether the operating system asked for it. It asks once.
 bool take_request() {
   u64 indications;
+  u32 attributes;
   size_t size = sizeof indications;
   constexpr char16_t kName[] = u"OsIndications";
-  if (efi_get_variable_int(kName, &efi_global_variable_guid, nullptr, &size, &indications, nullptr) != EFI_SUCCESS ||
+  if (efi_get_variable_int(kName, &efi_global_variable_guid, &attributes, &size, &indications, nullptr) !=
+          EFI_SUCCESS ||
       size != sizeof indications || !(indications & EFI_OS_INDICATIONS_FILE_CAPSULE_DELIVERY_SUPPORTED))
     return false;
   indications &= ~EFI_OS_INDICATIONS_FILE_CAPSULE_DELIVERY_SUPPORTED;
-  if (efi_set_variable_int(kName, &efi_global_variable_guid, kLastingVariable, size, &indications, false) !=
-      EFI_SUCCESS)
-    log_err(LOGC_EFI, "Setting %ls failed\n", kName);
-  return true;
+  if (efi_set_variable_int(kName, &efi_global_variable_guid, attributes, size, &indications, false) == EFI_SUCCESS &&
+      !efi_var_change_got_lost())
+    return true;
+  // Each start would update and restart again.
+  log_err(LOGC_EFI, "Setting %ls failed\n", kName);
+  return false;
 }
 
 struct Outcome {

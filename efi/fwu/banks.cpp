@@ -53,7 +53,11 @@ int fwu_set_active_index(uint active_idx) {
 }
 
 int fwu_revert_boot_index() {
+  // Too many starts and the operating system may ask for it in the same start. The bank must not come back by that.
+  if (fwu_get_data()->active_index != fwu_get_data()->boot_index) return 0;
   return change_metadata([](fwu_mdata &mdata) {
+    const u32 previous = mdata.previous_active_index;
+    if (previous >= kFwuBanks || mdata.bank_state[previous] == FWU_BANK_INVALID) return -ENOENT;
     std::swap(mdata.active_index, mdata.previous_active_index);
     return 0;
   });

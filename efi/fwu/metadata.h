@@ -11,7 +11,7 @@ namespace tarn {
 struct udevice;
 
 constexpr uint kFwuBanks = 2, kFwuImages = 1;
-constexpr u8 FWU_BANK_ACCEPTED = 0xfc, FWU_BANK_VALID = 0xfe;  // valid: on trial
+constexpr u8 FWU_BANK_ACCEPTED = 0xfc, FWU_BANK_VALID = 0xfe, FWU_BANK_INVALID = 0xff;  // valid: on trial
 
 struct fwu_image_bank_info {
   efi_guid_t image_guid;

@@ -146,6 +146,20 @@ TEST_F(Capsules, FilesOnTheDiskAreAppliedAndProveThemselves) {
   has("fwu_mdata_read", "\nactive_index: 0x0\n");
 }
 
+// A worn-out card that can only be read: the board would update and restart for ever.
+TEST_F(Capsules, AreNotAppliedWhenTheRequestStays) {
+  put("new.cap", firmware_capsule(with_version(5, make_package())));
+  medium.insert_into(*session);
+  session->run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi; efidebug boot order 1");
+  session->run_ok("env set -e -nv -bs -rt OsIndications =0x0000000000000004");
+  medium.card->faults().write_protected = true;
+  for (int start = 0; start < 2; start++) {
+    restart();
+    EXPECT_NE(session->transcript().find("Setting OsIndications failed"), std::string::npos) << session->transcript();
+  }
+  has("fwu_mdata_read", "\nactive_index: 0x0\n");
+}
+
 TEST_F(Capsules, AcceptedFirmwareStays) {
   put("new.cap", firmware_capsule(with_version(5, make_package()), kOnTrial));
   medium.insert_into(*session);

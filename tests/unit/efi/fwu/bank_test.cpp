@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "driver_model.h"
+#include "efi/capsule/capsule.h"
 #include "efi/disk/disk.h"
 #include "efi/fwu/fake_banks.h"
 #include "efi/uefi_memory.h"
@@ -166,6 +167,74 @@ TEST_F(Banks, ATrialThatCannotBeCountedEndsAtOnce) {
   card.disk.error = -EIO;
   EXPECT_EQ(active_after_restart(), 0);
   card.disk.error = 0;
+  efi_system_partition.uclass_id = UCLASS_INVALID;
+}
+
+// The answer comes with the start that is one too many.
+TEST_F(Banks, TheSystemsAnswerCountsInTheLastStartToo) {
+  struct {
+    efi_guid_t answer;
+    uint active;
+    u8 state;
+  } cases[] = {{fwu_guid_os_request_fw_accept, 1, FWU_BANK_ACCEPTED},
+               {fwu_guid_os_request_fw_revert, 0, FWU_BANK_VALID}};
+  for (const auto &row : cases) {
+    fake_banks.fill();
+    ASSERT_TRUE(FakeBanks::restart());
+    EXPECT_EQ(fwu_state_machine_updates(true, 1), 0);
+    EXPECT_EQ(fwu_set_active_index(1), 0);
+    fake_banks.started = 1;
+    for (int start = 1; start <= 4; start++) EXPECT_TRUE(FakeBanks::restart());
+    EXPECT_EQ(fake_banks.mdata(0).active_index, 0);
+    struct {
+      efi_capsule_header header;
+      efi_guid_t image = kBankImage;
+    } capsule{{row.answer, sizeof(efi_capsule_header), 0, sizeof capsule}};
+    for (int i = 0; i < 2; i++) EXPECT_EQ(efi_capsule_update_firmware(&capsule.header), EFI_SUCCESS);
+    EXPECT_EQ(fake_banks.mdata(0).active_index, row.active);
+    EXPECT_EQ(fake_banks.mdata(0).bank_state[1], row.state);
+  }
+}
+
+TEST_F(Banks, NothingLeadsToABankThatCannotStart) {
+  for (u32 previous : {~0u, 1u}) {
+    fake_banks.fill();
+    for (int copy = 0; copy < 2; copy++) {
+      fake_banks.mdata(copy).previous_active_index = previous;
+      fake_banks.mdata(copy).bank_state[0] = FWU_BANK_VALID;
+      fake_banks.mdata(copy).bank_state[1] = FWU_BANK_INVALID;
+      FakeBanks::seal(fake_banks.copies[copy]);
+    }
+    for (int start = 1; start <= 9; start++) {
+      FakeBanks::restart();
+      EXPECT_EQ(fake_banks.mdata(0).active_index, 0);
+    }
+  }
+}
+
+// Only one that lasts ends a trial before its time.
+TEST_F(Banks, ASingleReadErrorEndsNoTrial) {
+  FatCard card{"-F 16 -s 1", 5000};
+  efi_system_partition = {.uclass_id = card.disk.device.uclass_id, .devnum = card.disk.device.devnum, .part = 1};
+  ASSERT_EQ(efi_init_variables(), EFI_SUCCESS);
+  ASSERT_TRUE(FakeBanks::restart());
+  ASSERT_EQ(fwu_state_machine_updates(true, 1), 0);
+  ASSERT_EQ(fwu_set_active_index(1), 0);
+  fake_banks.started = 1;
+  const std::vector<u8> saved = card.disk.data;
+  bool done = false;
+  for (ulong reads = 0; !done; reads++) {
+    card.restore(saved);
+    efi_system_partition.variables = SystemPartition::NOT_READ;
+    card.disk.reads_until_error = reads;
+    card.disk.errors = 1;
+    EXPECT_EQ(efi_init_variables(), EFI_SUCCESS);
+    EXPECT_TRUE(FakeBanks::restart());
+    done = card.disk.reads_until_error > 0;
+    card.disk.reads_until_error = ~0ul;
+    card.disk.errors = 0;
+    ASSERT_EQ(fake_banks.mdata(0).active_index, 1) << reads;
+  }
   efi_system_partition.uclass_id = UCLASS_INVALID;
 }
 
