@@ -39,13 +39,13 @@ int distro_efi_check(udevice *, bootflow_iter *iter) {
   return iter->method_flags & BOOTFLOW_METHF_PXE_ONLY ? -EPROTONOSUPPORT : 0;
 }
 
-// The usual place, unless the program is so large that it needs that as well. 0 when there is none.
+// The usual place, unless the program is so large that it needs that as well, or the setting is another board's. 0 when
+// there is none.
 ulong place_for_tree(ulong program, int program_size) {
   constexpr ulong kAlignment = 64 * KiB;
   const ulong usual = env_get_hex("fdt_addr_r", 0), end = program + ulong(program_size);
-  if (usual && (end <= usual || usual + kLargestTree <= program)) return usual;
-  for (ulong place : {align_up(end, kAlignment), align_down(program - kLargestTree, kAlignment)})
-    if (ram_is_free(place, kLargestTree)) return place;
+  for (ulong place : {usual, align_up(end, kAlignment), align_down(program - kLargestTree, kAlignment)})
+    if ((end <= place || place + kLargestTree <= program) && ram_is_free(place, kLargestTree)) return place;
   log_err(LOGC_BOOT, "** No memory for a device tree beside the program **\n");
   return 0;
 }

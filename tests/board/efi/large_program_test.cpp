@@ -33,7 +33,10 @@ TEST_F(LargeProgram, GetsItsTreeFromTheCard) {
   card_.put("tree", "/dtb/board.dtb");
   session_.board().sd_slot().insert(std::make_shared<simboard::SdCard>(
       simboard::Image(card_.folder + "/card", simboard::Image::Changes::kKeptInMemory)));
-  EXPECT_EQ(model_after_scan("mmc0"), "model = \"from the same place\"\n");
+  for (const char *place : {"90010000", "0", "200000000"}) {
+    session_.run_ok(std::string{"setenv fdt_addr_r "} + place);
+    EXPECT_EQ(model_after_scan("mmc0"), "model = \"from the same place\"\n") << place;
+  }
 }
 
 TEST_F(LargeProgram, GetsItsTreeFromTheNetworkOrTheBoardsOwn) {
