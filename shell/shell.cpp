@@ -15,9 +15,6 @@
 namespace tarn {
 namespace {
 
-// Scripts and values may come from files with the line ends of other systems.
-constexpr char kSeparators[] = " \t\r\n";
-
 // What Enter on an empty line runs again: the last command with all its lines.
 char repeat_text[CLI_BUFFER_SIZE];
 char continuation_line[CLI_BUFFER_SIZE];
@@ -247,10 +244,10 @@ int run_for(const Clause *clause) {
   int status = 0;
   std::string_view rest = list.view();
   for (;;) {
-    rest.remove_prefix(std::min(rest.find_first_not_of(kSeparators), rest.size()));
+    rest.remove_prefix(std::min(rest.find_first_not_of(kBetweenWords), rest.size()));
     if (rest.empty()) return status;
     if (interrupted()) return 1;
-    size_t length = std::min(rest.find_first_of(kSeparators), rest.size());
+    size_t length = std::min(rest.find_first_of(kBetweenWords), rest.size());
     Text assignment;
     assignment.append(variable->words->text);
     assignment.append('=');
@@ -293,7 +290,7 @@ int run_input(ShellInput &input, int flags) {
     Pool pool;
     input.first_line = true;
     const char *separators = env_get("IFS");
-    ShellParser parser{input, flags, separators ? separators : kSeparators, pool};
+    ShellParser parser{input, flags, separators ? separators : kBetweenWords, pool};
     ShellParser::Result result = parser.parse();
     if (result == ShellParser::Result::syntax_error || result == ShellParser::Result::interrupted) {
       if (result == ShellParser::Result::interrupted) puts("<INTERRUPT>\n");

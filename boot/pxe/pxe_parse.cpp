@@ -6,6 +6,7 @@
 #include "common/heap/heap.h"
 #include "common/text/format.h"
 #include "lib/error_codes.h"
+#include "lib/text/text.h"
 #include "pxe_menu.h"
 
 namespace tarn {
@@ -251,7 +252,7 @@ class Parser {
     const char *initrd = label->initrd ? nullptr : strstr(label->append, kInitrd);
     if (!initrd) return 0;
     initrd += strlen(kInitrd);
-    label->initrd = copy({initrd, strcspn(initrd, " \t")});
+    label->initrd = copy({initrd, strcspn(initrd, kBetweenWords)});
     return label->initrd ? 0 : -ENOMEM;
   }
 

@@ -10,6 +10,7 @@
 #include "drivers/core/device.h"
 #include "drivers/rng/rng.h"
 #include "env/env.h"
+#include "lib/text/text.h"
 #include "memory_map/fdt_check.h"
 #include "pxe_menu.h"
 
@@ -96,7 +97,7 @@ void apply_overlays(pxe_context *ctx, const char *names) {
   }
   HeapPtr<char> copy{strdup(names)};
   char *rest = copy.get();
-  while (char *name = strsep(&rest, " \t"))
+  while (char *name = strsep(&rest, kBetweenWords))
     if (*name) apply_overlay(ctx, tree, name);
 }
 

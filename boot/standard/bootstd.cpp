@@ -12,6 +12,7 @@
 #include "drivers/core/device.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
+#include "lib/text/text.h"
 
 namespace tarn {
 namespace {
@@ -25,7 +26,7 @@ char **split_at_blanks(const char *text) {
   if (!list) return nullptr;
   char *rest = static_cast<char *>(memcpy(list + most + 1, text, length));
   size_t count = 0;
-  while (char *word = strsep(&rest, " \t\r\n"))
+  while (char *word = strsep(&rest, kBetweenWords))
     if (*word) list[count++] = word;
   list[count] = nullptr;
   return list;

@@ -11,6 +11,8 @@ size_t strlcat(char *destination, const char *source, size_t size);
 // Cuts trailing white space off and returns the first character behind leading white space.
 char *strim(char *text);
 
+// What stands between words. They may come from files with the line ends of other systems.
+constexpr char kBetweenWords[] = " \t\r\n";
 constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
 constexpr bool is_letter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
 // The value of a hexadecimal digit in either case, -1 for any other character.

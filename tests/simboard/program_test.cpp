@@ -155,10 +155,11 @@ TEST(TerminalTest, IsLeftAndRestored) {
       execl(BUILD_DIRECTORY "/simboard", "simboard", nullptr);
       _exit(127);
     }
-    ASSERT_TRUE(read_until(terminal, "autoboot:  1 ").ends_with("autoboot:  1 "));
+    ASSERT_TRUE(read_until(terminal, "\n").ends_with("\n"));
     tcgetattr(own_end, &during);
     EXPECT_EQ(during.c_lflag & (ICANON | ECHO | ISIG), 0u);
-    EXPECT_EQ(write(terminal, " ", 1), 1);
+    EXPECT_EQ(write(terminal, " ", 1), 1);  // early: a busy machine may miss the countdown's second
+    ASSERT_TRUE(read_until(terminal, "autoboot:  1 ").ends_with("autoboot:  1 "));
     read_until(terminal, "VEXOR> ");
     EXPECT_EQ(write(terminal, "loop 90000000 5\r", 16), 16);
     read_until(terminal, "5\r\n");
