@@ -47,8 +47,8 @@ enum usb_storage_result : int {
 struct us_data {
   usb_device *pusb_dev;
   bool ready;
-  bool silent;         // it has not even answered a reset: no use in trying again
-  ulong starts_since;  // in ms, while it isn't turning yet; 0: it is
+  bool silent;             // it has not even answered a reset: no use in trying again
+  ulong starts_since[16];  // for each unit, in ms, while it isn't turning yet; 0: it is
   u8 ifnum;
   u8 ep_in, ep_out, ep_int;  // numbers; 0: none
   u8 subclass, protocol;

@@ -139,12 +139,13 @@ int inquire(us_data *us, blk_desc *desc) {
 }
 
 // Gives a disk that becomes ready another moment. False when it has had its time, or the user doesn't want to wait.
-bool wait_for_start(us_data *us) {
+bool wait_for_start(us_data *us, u8 lun) {
   // Large disks take that long. One that never starts must not hold up a board that does so by itself, whatever is
   // looked for on it.
   constexpr ulong kLongestMs = 20'000;
-  if (!us->starts_since) us->starts_since = std::max(get_timer(0), 1ul);
-  if (ctrlc() || get_timer(us->starts_since) > kLongestMs) return false;
+  ulong &since = us->starts_since[lun];
+  if (!since) since = std::max(get_timer(0), 1ul);
+  if (ctrlc() || get_timer(since) > kLongestMs) return false;
   mdelay(100);
   return true;
 }
@@ -154,13 +155,13 @@ bool wait_until_ready(us_data *us, const blk_desc *desc) {
   scsi_sense sense{};
   while (attempts_left && !us->silent) {
     if (run(us, make_command(desc, SCSI_TST_U_RDY))) {
-      us->starts_since = 0;
+      us->starts_since[desc->lun] = 0;
       return us->ready = true;
     }
     sense = usb_request_sense(us, desc->lun);
     if (sense.key() == SENSE_NOT_READY && sense.medium_is_gone()) break;
     if (sense.becomes_ready()) {
-      if (!wait_for_start(us)) break;
+      if (!wait_for_start(us, desc->lun)) break;
     } else {
       attempts_left--;
       mdelay(100);
@@ -265,14 +266,14 @@ bool move_chunk(us_data *us, const blk_desc *desc, scsi_opcode opcode, u32 start
   us->silent = false;
   while (attempts_left && !us->silent) {
     if (run(us, command)) {
-      us->starts_since = 0;
+      us->starts_since[desc->lun] = 0;
       return true;
     }
     us->ready = false;
     scsi_sense sense = usb_request_sense(us, desc->lun);
     if (medium_is_gone(us, desc, sense)) return false;
     if (!sense.becomes_ready()) attempts_left--;
-    else if (!wait_for_start(us)) return false;  // it had gone to sleep
+    else if (!wait_for_start(us, desc->lun)) return false;  // it had gone to sleep
   }
   return false;
 }

@@ -168,7 +168,7 @@ void PlayedDisk::run(const umass_bbb_cbw &command) {
   const bool present = unit ? unit <= more.size() : medium;
   const bool about_medium = cdb[0] != SCSI_INQUIRY && cdb[0] != SCSI_REQ_SENSE;
   if (about_medium && !present) return fail(SENSE_NOT_READY, 0x3a);
-  if (about_medium && clock_us < turns_at_us) return fail(SENSE_NOT_READY, 0x04, 0x01);
+  if (about_medium && clock_us < (unit ? others_turn_at_us : turns_at_us)) return fail(SENSE_NOT_READY, 0x04, 0x01);
   if (about_medium && !unit && std::exchange(exchanged_, false)) return fail(SENSE_UNIT_ATTENTION, 0x28);
   bool inside =
       u64{start} + count <= last_block + 1 && present && (u64{start} + count) * block_size <= contents(unit).size();

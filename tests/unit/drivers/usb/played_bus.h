@@ -65,7 +65,8 @@ class PlayedDisk : public PlayedDevice {
   u32 block_size;
   Bytes data;
   bool medium = true;
-  u64 turns_at_us = 0;  // until then it is a hard disk that starts
+  u64 turns_at_us = 0;        // until then it is a hard disk that starts
+  u64 others_turn_at_us = 0;  // the units behind the first
   int units = 1;
   std::vector<Bytes> more;           // contents of the units behind the first; the others are empty
   void exchange(const Bytes &card);  // somebody puts another one into the first unit

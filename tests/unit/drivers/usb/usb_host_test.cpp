@@ -205,6 +205,18 @@ TEST_F(UsbHost, HardDisksAreGivenTimeToStart) {
   EXPECT_TRUE(had_ctrlc());
 }
 
+// A bay starts its disks one after another, to spare its power supply.
+TEST_F(UsbHost, ADeadDiskTakesNoTimeFromItsNeighbour) {
+  constexpr u64 kSecond = 1'000'000;
+  auto bay = plug_disk(1);
+  bay->units = 2;
+  bay->more = {Bytes(bay->data.size(), 0xee)};
+  bay->turns_at_us = ~u64{0};
+  bay->others_turn_at_us = clock_us + 30 * kSecond;
+  run({"usb", "start"});
+  EXPECT_EQ(read(0, 5, 1), Bytes(512, 0xee));
+}
+
 TEST_F(UsbHost, EachUnitHasItsOwnBlocks) {
   auto bay = plug_disk(1);
   bay->units = 12;
