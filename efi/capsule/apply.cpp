@@ -45,16 +45,15 @@ efi_status_t accept_firmware(ByteView image_type) {
     log_err(LOGC_EFI, "Unable to get the active_index from the FWU metadata\n");
     return fwu_to_efi_error(error);
   }
-  // It was accepted in time, even if this start was one too many.
-  if (const uint running = fwu_get_data()->boot_index; active != running) {
-    if (int error = fwu_set_active_index(running)) return fwu_to_efi_error(error);
-    active = running;
-  }
-  if (int error = fwu_accept_image(&*type, active)) {
+  const uint running = fwu_get_data()->boot_index;
+  if (int error = fwu_accept_image(&*type, running)) {
     log_err(LOGC_EFI, "Unable to set the Accept bit for the image %pUs\n", &*type);
     return fwu_to_efi_error(error);
   }
-  return fwu_state_machine_updates(false, active) ? EFI_DEVICE_ERROR : EFI_SUCCESS;
+  // It was accepted in time, even if this start was one too many.
+  if (active != running)
+    if (int error = fwu_set_active_index(running)) return fwu_to_efi_error(error);
+  return fwu_state_machine_updates(false, running) ? EFI_DEVICE_ERROR : EFI_SUCCESS;
 }
 
 bool is_for(const efi_firmware_image_descriptor &image, const ItemHeader &item) {

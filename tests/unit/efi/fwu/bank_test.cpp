@@ -190,6 +190,12 @@ TEST_F(Banks, TheSystemsAnswerCountsInTheLastStartToo) {
       efi_capsule_header header;
       efi_guid_t image = kBankImage;
     } capsule{{row.answer, sizeof(efi_capsule_header), 0, sizeof capsule}};
+    if (row.answer == fwu_guid_os_request_fw_accept) {  // an answer about other firmware is none
+      auto other = capsule;
+      other.image = efi_global_variable_guid;
+      EXPECT_NE(efi_capsule_update_firmware(&other.header), EFI_SUCCESS);
+      EXPECT_EQ(fake_banks.mdata(0).active_index, 0);
+    }
     for (int i = 0; i < 2; i++) EXPECT_EQ(efi_capsule_update_firmware(&capsule.header), EFI_SUCCESS);
     EXPECT_EQ(fake_banks.mdata(0).active_index, row.active);
     EXPECT_EQ(fake_banks.mdata(0).bank_state[1], row.state);
