@@ -139,7 +139,10 @@ int replace_on_full_partition(fs::Volume &volume, ByteView contents) {
     if (!volume.replace(kFileName, contents)) return 0;
   }
   int error = volume.write(kFileName, contents);
-  if (error) saved_as = 0;  // the old file is gone, too
+  if (!error) return 0;
+  // This may have cost the old file, too.
+  const auto left = volume.size(kFileName);
+  if (left ? !*left : left.error() == -ENOENT) saved_as = 0;
   return error;
 }
 

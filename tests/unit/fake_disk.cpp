@@ -77,6 +77,7 @@ ulong read(udevice *dev, lbaint_t start, lbaint_t count, void *buffer) {
 }
 
 ulong write(udevice *dev, lbaint_t start, lbaint_t count, const void *buffer) {
+  if (disks.at(dev)->write_protected) return 0;
   return transfer(dev, start, count, disks.at(dev)->blocks_written,
                   [&](u8 *blocks, size_t size) { memcpy(blocks, buffer, size); });
 }

@@ -23,6 +23,7 @@ class FakeDisk {
   ulong reads_until_error = std::numeric_limits<ulong>::max(), errors = 0;  // then so many reads fail
   ulong blocks_read = 0, blocks_written = 0;
   ulong power_lasts = std::numeric_limits<ulong>::max();  // for so many blocks written; then nothing works any more
+  bool write_protected = false;
   // Where the blocks really lie: called before some are read from `data`, and after some were written there.
   std::function<void(bool writes, lbaint_t start, lbaint_t count)> backing;
   int hwpart = 0;  // selected now; transfers only know the first

@@ -366,6 +366,20 @@ TEST_F(StoredVariables, CardsDontInheritFromEachOther) {
   }
 }
 
+// That the firmware couldn't change a write-protected card makes its variables nobody else's.
+TEST_F(StoredVariables, AWriteProtectedCardKeepsItsOwn) {
+  const std::vector<u8> blank = card.disk.data;
+  set(u"first", "x", kLasting);
+  set(u"BootNext", "\1", kLasting, efi_global_variable_guid);
+  card.disk.write_protected = true;
+  EXPECT_EQ(efi_set_variable_int(u"BootNext", &efi_global_variable_guid, 0, 0, nullptr, false), EFI_SUCCESS);
+  EXPECT_TRUE(efi_var_change_got_lost());
+  card.disk.write_protected = false;
+  card.restore(blank);
+  insert();
+  EXPECT_EQ(names(), u"");
+}
+
 // Nor does a card whose own file is damaged or empty inherit anything.
 TEST_F(StoredVariables, ADamagedFileMakesNoRoomForAnotherCards) {
   set(u"first", "x", kLasting);
