@@ -139,7 +139,10 @@ phys_size_t env_get_bootm_size() {
   return std::min(gd->ram_base + gd->ram_size, gd->ram_top) - env_get_bootm_low();
 }
 
-phys_size_t env_get_bootm_mapsize() { return env_number("bootm_mapsize", kDefaultMapSize); }
+// Of an endless window the end would be a small address.
+phys_size_t env_get_bootm_mapsize() {
+  return std::min(env_number("bootm_mapsize", kDefaultMapSize), std::max<u64>(gd->ram_size, kDefaultMapSize));
+}
 
 ulong parse_image_argument(const char *text, ulong otherwise, const char **conf_name, const char **image_name) {
   if (!text) return otherwise;

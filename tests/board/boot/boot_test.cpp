@@ -380,6 +380,7 @@ const Setting settings[] = {
     {"MemoryElsewhere", kernel, "setenv bootm_low 40000000; setenv bootm_size 10000000", kUsual},
     {"MemoryBeginsLater", kernel, "setenv bootm_low a0000000; setenv bootm_size 10000000", kUsual},
     {"MemoryAbove", kernel, "setenv bootm_low c0000000", kUsual},
+    {"MemoryWithoutEnd", kernel, "setenv bootm_mapsize ffffffffffffffff", kUsual},
     {"UnpackedOverRamdisk", packed_kernel, "cp.b 95c00000 897f0000 48000", "booti 8f800000 897f0000:48000 95800000"},
     {"UnpackedOverTree", packed_kernel, "cp.b 95800000 89800000 4000", "booti 8f800000 95c00000:48000 89800000"},
     {"UnpackedOutsideOfMemory", packed_kernel, "setenv kernel_comp_addr_r 44000000", kUsual},
