@@ -6,6 +6,8 @@
 #include <cstring>
 #include <span>
 
+#include <libfdt.h>
+
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/global_data.h"
 #include "boot/android/android_image.h"
@@ -325,10 +327,21 @@ int load_os(bootm_headers *boot) {
   return ret;
 }
 
+bool is_reserved_for_ramdisk(const void *tree, ulong ramdisk) {
+  u64 start, size;
+  for (int i = 0; tree && !fdt_get_mem_rsv(tree, i, &start, &size) && size; i++)
+    if (start == ramdisk) return true;
+  return false;
+}
+
 // The device tree was found before the ramdisk moves: it must survive the move, and Linux takes no ramdisk from where
-// the tree reserves memory.
+// the tree reserves memory, unless that is for the ramdisk itself.
 int relocate_ramdisk(bootm_headers *boot) {
-  boot_fdt_add_mem_rsv_regions(&boot->lmb, boot->ft_addr);
+  {
+    const bool is_own = is_reserved_for_ramdisk(boot->ft_addr, boot->rd_start);
+    HeldMemory ramdisk{&boot->lmb, boot->rd_start, is_own ? boot->rd_end - boot->rd_start : 0};
+    boot_fdt_add_mem_rsv_regions(&boot->lmb, boot->ft_addr);
+  }
   HeldMemory tree{&boot->lmb, ulong(boot->ft_addr), boot->ft_len};
   // Not its result, for which the commands print their help.
   if (boot_ramdisk_high(&boot->lmb, boot->rd_start, boot->rd_end - boot->rd_start, &boot->initrd_start,

@@ -231,6 +231,7 @@ TEST_F(Boot, ALargeRamdiskStaysWhereItWasLoaded) {
   EXPECT_TRUE(
       session.run_command("booti 8f800000 95c00000:10000000 95800000").ends_with("ramdisk - allocation error\n"));
   session.run_command("setenv bootm_mapsize 10000000; setenv bootm_size 10000000");  // as many boards have it
+  session.run_ok("fdt addr 95800000; fdt resize; fdt chosen 95c00000 10000000");     // which reserves its memory
   start("booti 8f800000 95c00000:10000000 95800000");
   std::string source = handed_over_tree();
   EXPECT_EQ(tree_number(source, "linux,initrd-start"), kRamdisk);
