@@ -393,6 +393,7 @@ ulong bootm_room_at(const bootm_headers *boot, ulong address) {
 
 ulong bootm_other_place(bootm_headers *boot, ulong kernel, ulong address, ulong size) {
   if (!booti_may_lie_anywhere(kernel)) return address;
+  boot_fdt_add_mem_rsv_regions(&boot->lmb, boot->ft_addr);  // the kernel won't touch these
   constexpr ulong kAlignment = 2 * MiB;
   const ulong offset = address % kAlignment, place = lmb_try_alloc(&boot->lmb, offset + size, kAlignment, 0);
   (void)lmb_free(&boot->lmb, place, place ? offset + size : 0);  // it is reserved once the kernel lies there

@@ -38,7 +38,9 @@ ulong unpack_to(ulong address, const PackedKernel &kernel) {
   return failed ? 0 : length;
 }
 
+// Where a kernel may also stay.
 ulong largest_free_place() {
+  boot_fdt_add_mem_rsv_regions(&images.lmb, images.ft_addr);
   const ulong end = gd->ram_base + gd->ram_size;
   lmb_property largest{};
   ulong start = gd->ram_base;

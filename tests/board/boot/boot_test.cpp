@@ -456,6 +456,35 @@ TEST_F(KernelThatClearsMemory, GoesToWhereThereIsEnough) {
   }
 }
 
+// A packed one may stay where it was unpacked, which is here left to the loader.
+TEST_F(KernelThatClearsMemory, SparesWhatTheTreeReserves) {
+  put_little_endian(image, 16, 40 * kMiB);
+  const struct {
+    std::string file;
+    const char *command;
+  } cases[] = {
+      {legacy_kernel(image, 0, kRam), "bootm 8f800000 - 95800000"},
+      {image, "cp.b 8f800000 80200000 10000; booti 80200000 - 95800000"},
+      {through("gzip -c", image),
+       "cp.b 8f800000 80200000 10000; setenv kernel_comp_addr_r 44000000; "
+       "booti 80200000 - 95800000"},
+  };
+  for (auto &[file, command] : cases) {
+    Session fresh = Session::booted();
+    fresh.write_memory(kKernel, file);
+    fresh.write_memory(kTree, tree());
+    fresh.run_ok("fdt addr 95800000; fdt resize; fdt rsvmem add 96000000 29000000");
+    fresh.type(std::string(command) + "\r");
+    EXPECT_EQ(fresh.run_to_end(), Session::End::kPowerOff) << fresh.transcript();
+    const std::string &output = fresh.transcript();
+    const size_t started = output.rfind("Starting kernel ...");
+    ASSERT_NE(started, output.npos) << output;
+    const uint64_t address = std::stoul(output.substr(started + 19), nullptr, 16);
+    EXPECT_GE(address, 0x84800000u) << output;
+    EXPECT_LE(address + 40 * kMiB, 0x96000000u) << output;
+  }
+}
+
 // The kernel's memory reaches into what others own. If it can't go elsewhere, what is left of it is its own.
 struct KernelBesideOthers : Boot {
   KernelBesideOthers()
