@@ -15,8 +15,6 @@
 namespace tarn {
 namespace {
 
-constexpr u64 kKernelAlignment = 2 * MiB;
-
 // The first 64 bytes of an arm64 kernel.
 struct Image_header {
   le32 code0, code1;
@@ -99,7 +97,7 @@ int booti_setup(ulong image, ulong *relocated_addr, ulong *size, bool force_relo
   }
   bool may_stay = !force_reloc && flags & kMayLieAnywhere;
   u64 base = may_stay ? image - text_offset : gd->bd->bi_dram[0].start;
-  *relocated_addr = align_up(base, kKernelAlignment) + text_offset;
+  *relocated_addr = align_up(base, kArm64KernelAlignment) + text_offset;
   *size = image_size;
   return 0;
 }

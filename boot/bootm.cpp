@@ -6,8 +6,6 @@
 #include <cstring>
 #include <span>
 
-#include <libfdt.h>
-
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/global_data.h"
 #include "boot/android/android_image.h"
@@ -327,18 +325,11 @@ int load_os(bootm_headers *boot) {
   return ret;
 }
 
-bool is_reserved_for_ramdisk(const void *tree, ulong ramdisk) {
-  u64 start, size;
-  for (int i = 0; tree && !fdt_get_mem_rsv(tree, i, &start, &size) && size; i++)
-    if (start == ramdisk) return true;
-  return false;
-}
-
 // The device tree was found before the ramdisk moves: it must survive the move, and Linux takes no ramdisk from where
 // the tree reserves memory, unless that is for the ramdisk itself.
 int relocate_ramdisk(bootm_headers *boot) {
   {
-    const bool is_own = is_reserved_for_ramdisk(boot->ft_addr, boot->rd_start);
+    const bool is_own = boot->ft_addr && fdt_find_reservation(boot->ft_addr, boot->rd_start) >= 0;
     HeldMemory ramdisk{&boot->lmb, boot->rd_start, is_own ? boot->rd_end - boot->rd_start : 0};
     boot_fdt_add_mem_rsv_regions(&boot->lmb, boot->ft_addr);
   }
@@ -394,8 +385,8 @@ ulong bootm_room_at(const bootm_headers *boot, ulong address) {
 ulong bootm_other_place(bootm_headers *boot, ulong kernel, ulong address, ulong size) {
   if (!booti_may_lie_anywhere(kernel)) return address;
   boot_fdt_add_mem_rsv_regions(&boot->lmb, boot->ft_addr);  // the kernel won't touch these
-  constexpr ulong kAlignment = 2 * MiB;
-  const ulong offset = address % kAlignment, place = lmb_try_alloc(&boot->lmb, offset + size, kAlignment, 0);
+  const ulong offset = address % kArm64KernelAlignment;
+  const ulong place = lmb_try_alloc(&boot->lmb, offset + size, kArm64KernelAlignment, 0);
   (void)lmb_free(&boot->lmb, place, place ? offset + size : 0);  // it is reserved once the kernel lies there
   return place ? place + offset : address;
 }

@@ -113,7 +113,7 @@ boot_os_fn do_bootm_linux;
 // The memory that an arm64 kernel takes, with the part that it clears behind its file; 0 for anything else.
 ulong booti_memory_size(ulong image);
 bool booti_may_lie_anywhere(ulong image);  // rather than at the start of RAM
-constexpr ulong kArm64KernelHeader = 64;
+constexpr ulong kArm64KernelHeader = 64, kArm64KernelAlignment = 2 * MiB;
 bool is_arm64_kernel(ulong image);  // an "Image"
 bool is_arm_kernel(ulong image);    // a "zImage"
 [[nodiscard]] int bootz_setup(ulong image, ulong *start, ulong *end);

@@ -14,7 +14,6 @@ namespace {
 
 constexpr int kTail = BMST_RAMDISK | BMST_PREP | BMST_FAKE | BMST_GO;
 constexpr ulong kLargestExpansion = 10;
-constexpr ulong kKernelAlignment = 2 * MiB;
 
 void *at(ulong address) { return reinterpret_cast<void *>(address); }
 
@@ -46,7 +45,7 @@ ulong largest_free_place() {
   ulong start = gd->ram_base;
   for (lmb_property gap; (gap = lmb_next_gap(&images.lmb, start, end)).size; start = gap.base + gap.size)
     if (gap.size > largest.size) largest = gap;
-  return align_up(largest.base, kKernelAlignment);
+  return align_up(largest.base, kArm64KernelAlignment);
 }
 
 // Unpacks the kernel beside itself and moves it back to where it was loaded, if that is RAM with enough room.

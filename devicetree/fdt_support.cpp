@@ -29,14 +29,9 @@ int check_property(int error, const char *name) {
 }
 
 bool delete_reservation(void *fdt, u64 address) {
-  int count = fdt_num_mem_rsv(fdt);
-  for (int i = 0; i < count; i++) {
-    uint64_t start, size;
-    if (fdt_get_mem_rsv(fdt, i, &start, &size) || start != address) continue;
-    fdt_del_mem_rsv(fdt, i);
-    return true;
-  }
-  return false;
+  const int index = fdt_find_reservation(fdt, address);
+  if (index >= 0) fdt_del_mem_rsv(fdt, index);
+  return index >= 0;
 }
 
 // What belongs to a single start of Linux, by the beginnings of the names in "/chosen".
@@ -162,6 +157,15 @@ int fdt_chosen(void *fdt) {
     if (error < 0) return error;
   }
   return check_property(fdt_setprop_string(fdt, node, "q-tarn,version", Q_TARN_RELEASE), "q-tarn,version");
+}
+
+int fdt_find_reservation(const void *fdt, u64 address) {
+  const int count = fdt_num_mem_rsv(fdt);
+  for (int i = 0; i < count; i++) {
+    uint64_t start, size;
+    if (!fdt_get_mem_rsv(fdt, i, &start, &size) && start == address) return i;
+  }
+  return -1;
 }
 
 void fdt_keep_chosen(std::string_view property) {

@@ -17,7 +17,8 @@ const char *board_fdt_chosen_bootargs();
 // A tree that was saved from a running Linux tells of memory that only that one could use. Comes before fdt_chosen,
 // which makes a tree look like one of these.
 void fdt_forget_last_start(void *fdt);
-void fdt_keep_chosen(std::string_view property);  // the user has set it
+void fdt_keep_chosen(std::string_view property);         // the user has set it
+int fdt_find_reservation(const void *fdt, u64 address);  // its index by where it begins; -1: there is none
 [[nodiscard]] int fdt_initrd(void *fdt, ulong initrd_start, ulong initrd_end);
 [[nodiscard]] int fdt_fixup_memory_banks(void *blob, const u64 start[], const u64 size[], int banks);
 [[nodiscard]] int fdt_fixup_memory(void *blob, u64 start, u64 size);

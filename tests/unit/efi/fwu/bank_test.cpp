@@ -30,6 +30,14 @@ class Banks : public DriverModelTest {
     UefiMemory::forget_everything();
     DriverModelTest::TearDown();
   }
+  // The bank that was updated runs for the first time.
+  static void begin_trial() {
+    ASSERT_TRUE(FakeBanks::restart());
+    ASSERT_TRUE(fwu_update_checks_pass());
+    ASSERT_EQ(fwu_state_machine_updates(true, 1), 0);
+    ASSERT_EQ(fwu_set_active_index(1), 0);
+    fake_banks.started = 1;
+  }
   static int trials() {
     u16 count = 0;
     size_t size = sizeof count;
@@ -86,11 +94,7 @@ TEST_F(Banks, OtherMetadataIsRefused) {
 }
 
 TEST_F(Banks, AnUpdateOnTrialProvesItselfOrGoes) {
-  ASSERT_TRUE(FakeBanks::restart());
-  ASSERT_TRUE(fwu_update_checks_pass());
-  EXPECT_EQ(fwu_state_machine_updates(true, 1), 0);
-  EXPECT_EQ(fwu_set_active_index(1), 0);
-  fake_banks.started = 1;
+  begin_trial();
   for (int start = 1; start <= 3; start++) {
     EXPECT_TRUE(FakeBanks::restart());
     EXPECT_EQ(trials(), start);
@@ -108,10 +112,7 @@ TEST_F(Banks, AnUpdateOnTrialProvesItselfOrGoes) {
 }
 
 TEST_F(Banks, ALostCounterBeginsAnewAndAnUnreadableOneIsAnError) {
-  ASSERT_TRUE(FakeBanks::restart());
-  EXPECT_EQ(fwu_state_machine_updates(true, 1), 0);
-  EXPECT_EQ(fwu_set_active_index(1), 0);
-  fake_banks.started = 1;
+  begin_trial();
   EXPECT_TRUE(FakeBanks::restart());
   EXPECT_TRUE(FakeBanks::restart());
   auto set_counter = [](size_t size) {
@@ -134,36 +135,33 @@ TEST_F(Banks, ALostCounterBeginsAnewAndAnUnreadableOneIsAnError) {
 
 TEST_F(Banks, ATrialThatCannotBeCountedEndsAtOnce) {
   FatCard card{"-F 16 -s 1", 5000};
-  auto begin_trial = [&] {
+  auto begin_counted_trial = [&] {
     fake_banks.fill();
     efi_system_partition = {.uclass_id = card.disk.device.uclass_id, .devnum = card.disk.device.devnum, .part = 1};
     ASSERT_EQ(efi_init_variables(), EFI_SUCCESS);
-    ASSERT_TRUE(FakeBanks::restart());
-    ASSERT_EQ(fwu_state_machine_updates(true, 1), 0);
-    ASSERT_EQ(fwu_set_active_index(1), 0);
-    fake_banks.started = 1;
+    begin_trial();
   };
   auto active_after_restart = [&] {
     EXPECT_EQ(efi_init_variables(), EFI_SUCCESS);
     FakeBanks::restart();
     return fake_banks.mdata(0).active_index;
   };
-  begin_trial();
+  begin_counted_trial();
   for (int start = 1; start <= 3; start++) EXPECT_EQ(active_after_restart(), 1);
   EXPECT_EQ(active_after_restart(), 0);
 
-  begin_trial();
+  begin_counted_trial();
   card.disk.power_lasts = 1;  // it can be read, but hardly written
   EXPECT_EQ(active_after_restart(), 0);
   card.disk.power_lasts = ~0ul;
 
-  begin_trial();
+  begin_counted_trial();
   for (u32 attributes : {0, 7})  // somebody else's, which the firmware can't change
     EXPECT_EQ(efi_set_variable_int(u"TrialStateCtr", &efi_global_variable_guid, attributes, 2, "\1", false),
               EFI_SUCCESS);
   EXPECT_EQ(active_after_restart(), 0);
 
-  begin_trial();
+  begin_counted_trial();
   card.disk.error = -EIO;
   EXPECT_EQ(active_after_restart(), 0);
   card.disk.error = 0;
@@ -180,10 +178,7 @@ TEST_F(Banks, TheSystemsAnswerCountsInTheLastStartToo) {
                {fwu_guid_os_request_fw_revert, 0, FWU_BANK_VALID}};
   for (const auto &row : cases) {
     fake_banks.fill();
-    ASSERT_TRUE(FakeBanks::restart());
-    EXPECT_EQ(fwu_state_machine_updates(true, 1), 0);
-    EXPECT_EQ(fwu_set_active_index(1), 0);
-    fake_banks.started = 1;
+    begin_trial();
     for (int start = 1; start <= 4; start++) EXPECT_TRUE(FakeBanks::restart());
     EXPECT_EQ(fake_banks.mdata(0).active_index, 0);
     struct {
@@ -223,10 +218,7 @@ TEST_F(Banks, ASingleReadErrorEndsNoTrial) {
   FatCard card{"-F 16 -s 1", 5000};
   efi_system_partition = {.uclass_id = card.disk.device.uclass_id, .devnum = card.disk.device.devnum, .part = 1};
   ASSERT_EQ(efi_init_variables(), EFI_SUCCESS);
-  ASSERT_TRUE(FakeBanks::restart());
-  ASSERT_EQ(fwu_state_machine_updates(true, 1), 0);
-  ASSERT_EQ(fwu_set_active_index(1), 0);
-  fake_banks.started = 1;
+  begin_trial();
   const std::vector<u8> saved = card.disk.data;
   bool done = false;
   for (ulong reads = 0; !done; reads++) {

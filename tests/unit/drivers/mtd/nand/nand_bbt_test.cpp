@@ -41,6 +41,15 @@ class NandBbt : public testing::TestWithParam<u32> {
     }
     return text;
   }
+  // Only one copy knows of block 11, as if the power had failed between the two.
+  void start_with_older_copy() {
+    start();
+    markbad(10);
+    auto old = flash.raw(1022, 0, 64);
+    markbad(11);
+    flash.die().image().write(flash.die().page_offset(1022, 0), std::as_bytes(std::span(old)));
+    start();
+  }
   std::set<int> bad_blocks() {
     std::set<int> blocks;
     for (int block = 0; block < kBlocks; block++)
@@ -153,13 +162,7 @@ TEST_P(NandBbt, CopiesThatCantBeReadAreReadWhenItMatters) {
 }
 
 TEST_P(NandBbt, ACopyThatCantBeReadIsNotReplacedByAnOlderOne) {
-  start();
-  markbad(10);
-  auto old = flash.raw(1022, 0, 64);
-  markbad(11);
-  // As if the power had failed between the two.
-  flash.die().image().write(flash.die().page_offset(1022, 0), std::as_bytes(std::span(old)));
-  start();
+  start_with_older_copy();
   fail_reads(flash.mtd(), 1, 1023);
   EXPECT_EQ(isbad(10), 1);
   start();
@@ -167,12 +170,7 @@ TEST_P(NandBbt, ACopyThatCantBeReadIsNotReplacedByAnOlderOne) {
 }
 
 TEST_P(NandBbt, ABlockMarkedWithAnOlderTableJoinsTheNewerOne) {
-  start();
-  markbad(10);
-  auto old = flash.raw(1022, 0, 64);
-  markbad(11);
-  flash.die().image().write(flash.die().page_offset(1022, 0), std::as_bytes(std::span(old)));
-  start();
+  start_with_older_copy();
   fail_reads(flash.mtd(), 1, 1023);
   EXPECT_EQ(isbad(11), 0);
   EXPECT_EQ(markbad(12), 0);
