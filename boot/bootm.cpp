@@ -31,7 +31,6 @@ constinit bootm_headers images{};
 
 namespace {
 
-constexpr ulong kLargestOs = 0x2000000;
 constexpr int kStageMustReset = 6;
 constexpr int kNeedsBootFunction = BMST_CMDLINE | BMST_BDT | BMST_PREP | BMST_FAKE | BMST_GO;
 
@@ -207,6 +206,15 @@ int find_os(const cmd_tbl *cmdtp, int argc, char *const argv[], bootm_headers *b
   return 0;
 }
 
+// Scripts often give a ramdisk more room than it has, and load something else into the rest.
+bool ramdisk_lacks(const bootm_headers *boot, ulong start, ulong end, const char *what) {
+  if (!overlap(start, end, boot->rd_start, boot->rd_end)) return false;
+  const bool is_damaged = boot->rd_is_whole || start <= boot->rd_start;
+  printf("%s: RD image overlaps %s image (%s=0x%lx..0x%lx)\n", is_damaged ? "ERROR" : "WARNING", what, what, start,
+         end);
+  return is_damaged;
+}
+
 int find_companions(bootm_headers *boot, int flag, int argc, char *const argv[]) {
   if (boot_get_ramdisk(argc, argv, boot, IH_ARCH_ARM64, &boot->rd_start, &boot->rd_end)) {
     puts("Ramdisk image is corrupt or invalid\n");
@@ -216,12 +224,10 @@ int find_companions(bootm_headers *boot, int flag, int argc, char *const argv[])
     puts("Could not find a valid device tree\n");
     return 1;
   }
-  const ulong tree = ulong(boot->ft_addr), tree_end = tree + boot->ft_len;
   // Each is used where it lies: none may have been written over another.
-  if (overlap(boot->rd_start, boot->rd_end, tree, tree_end)) {
-    printf("ERROR: RD image overlaps FDT image (FDT=0x%lx..0x%lx)\n", tree, tree_end);
-    return 1;
-  }
+  const ulong tree = ulong(boot->ft_addr);
+  boot->ft_content_len = tree ? fdt_length_without_room(boot->ft_addr) : 0;
+  if (ramdisk_lacks(boot, tree, tree + boot->ft_content_len, "FDT")) return 1;
   set_working_fdt_addr(tree);
   if (boot_get_loadable(argc, argv, boot, IH_ARCH_ARM64, nullptr, nullptr)) {
     puts("Loadable(s) is corrupt or invalid\n");
@@ -239,9 +245,9 @@ int find_other(int flag, int argc, char *const argv[], bootm_headers *boot) {
 
 // Loading the OS.
 
-int report_decompression_failure(const image_info &os, ulong load_end, int error) {
+int report_decompression_failure(const image_info &os, ulong loaded, ulong room, int error) {
   if (error == -ENOSYS) return BMERR_UNIMPLEMENTED;
-  if (load_end - os.load >= kLargestOs) puts("Image too large: increase CONFIG_SYS_BOOTM_LEN\n");
+  if (loaded && loaded >= room) puts("Image too large: increase CONFIG_SYS_BOOTM_LEN\n");
   else printf("%s: uncompress error %d\n", genimg_get_comp_name(os.comp), error);
   puts("Must RESET board to recover\n");
   bootstage_error_name(kStageMustReset, "handle_decomp_error");
@@ -265,10 +271,9 @@ int move_arm64_kernel(bootm_headers *boot, bool is_android) {
   if (is_android) (void)booti_setup(os.load, &address, &size, false);  // it is a kernel, as was just seen
   size = std::max(size, os.image_len);
   const bool overlaps = address != os.load && overlap(address, address + os.image_len, os.start, os.end);
-  if (overlaps || size > bootm_room_at(boot, address)) {
+  if (overlaps || !bootm_kernel_fits(boot, address, size)) {
     HeldMemory container{&boot->lmb, os.start, os.end - os.start}, kernel{&boot->lmb, os.load, os.image_len};
-    HeldMemory ramdisk{&boot->lmb, boot->rd_start, boot->rd_end - boot->rd_start};
-    HeldMemory tree{&boot->lmb, ulong(boot->ft_addr), boot->ft_len};
+    HeldCompanions companions{boot};
     const ulong elsewhere = bootm_other_place(boot, os.load, address, size);
     if (elsewhere == address && !is_android) return 0;  // what is left of its memory must do
     if (elsewhere == address) {
@@ -286,18 +291,22 @@ int move_arm64_kernel(bootm_headers *boot, bool is_android) {
   return 0;
 }
 
+// How much may be written to where the OS goes.
+uint room_for_os(const bootm_headers *boot) {
+  const image_info &os = boot->os;
+  const ulong room = std::min<ulong>(bootm_room_at(boot, os.load), ~0u);
+  return ram_exists(os.load, os.comp ? room : std::min(room, os.image_len)) ? uint(room) : 0;
+}
+
 int load_os(bootm_headers *boot) {
   image_info &os = boot->os;
-  ulong load_end, room = kLargestOs;
+  ulong load_end;
   bool in_place = os.comp == IH_COMP_NONE && os.load == os.image_start;
-  if (!in_place) {
-    room = std::min(room, bootm_room_at(boot, os.load));
-    if (!ram_exists(os.load, os.comp ? room : std::min(room, os.image_len))) room = 0;
-  }
+  const uint room = in_place ? 0 : room_for_os(boot);
   int ret = image_decomp(os.comp, os.load, os.image_start, os.type, reinterpret_cast<void *>(os.load),
                          reinterpret_cast<void *>(os.image_start), os.image_len, room, &load_end);
   if (ret) {
-    ret = report_decompression_failure(os, load_end, ret);
+    ret = report_decompression_failure(os, load_end - os.load, room, ret);
     bootstage_error_name(kStageMustReset, "bootm_load_os");
     return ret;
   }
@@ -333,7 +342,7 @@ int relocate_ramdisk(bootm_headers *boot) {
     HeldMemory ramdisk{&boot->lmb, boot->rd_start, is_own ? boot->rd_end - boot->rd_start : 0};
     boot_fdt_add_mem_rsv_regions(&boot->lmb, boot->ft_addr);
   }
-  HeldMemory tree{&boot->lmb, ulong(boot->ft_addr), boot->ft_len};
+  HeldMemory tree{&boot->lmb, ulong(boot->ft_addr), boot->ft_content_len};
   // Not its result, for which the commands print their help.
   if (boot_ramdisk_high(&boot->lmb, boot->rd_start, boot->rd_end - boot->rd_start, &boot->initrd_start,
                         &boot->initrd_end))
@@ -382,6 +391,14 @@ ulong bootm_room_at(const bootm_headers *boot, ulong address) {
   return room;
 }
 
+// What its own device tree reserves is there to be copied to, but others write there while the system runs.
+bool bootm_kernel_fits(const bootm_headers *boot, ulong address, ulong size) {
+  lmb of_others;
+  lmb_init(&of_others);
+  boot_fdt_add_mem_rsv_regions(&of_others, boot->ft_addr);
+  return size <= bootm_room_at(boot, address) && lmb_is_free(&of_others, address, size);
+}
+
 ulong bootm_other_place(bootm_headers *boot, ulong kernel, ulong address, ulong size) {
   if (!booti_may_lie_anywhere(kernel)) return address;
   boot_fdt_add_mem_rsv_regions(&boot->lmb, boot->ft_addr);  // the kernel won't touch these
@@ -393,11 +410,16 @@ ulong bootm_other_place(bootm_headers *boot, ulong kernel, ulong address, ulong 
 
 int bootm_find_images(int flag, int argc, char *const argv[]) { return find_companions(&images, flag, argc, argv); }
 
-int bootm_check_os_place(const bootm_headers *boot, ulong start, ulong size) {
+HeldCompanions::HeldCompanions(bootm_headers *boot)
+    : ramdisk{&boot->lmb, boot->rd_start, boot->rd_end - boot->rd_start},
+      tree{&boot->lmb, ulong(boot->ft_addr), boot->ft_content_len} {}
+
+int bootm_check_os_place(bootm_headers *boot, ulong start, ulong size) {
   const ulong end = start + size, tree = ulong(boot->ft_addr);
-  const bool over_ramdisk = overlap(start, end, boot->rd_start, boot->rd_end);
-  if (!over_ramdisk && !overlap(start, end, tree, tree + boot->ft_len)) return 0;
-  printf("ERROR: %s image overlaps OS image (OS=0x%lx..0x%lx)\n", over_ramdisk ? "RD" : "FDT", start, end);
+  if (ramdisk_lacks(boot, start, end, "OS")) return 1;
+  if (overlap(start, end, boot->rd_start, boot->rd_end)) boot->rd_end = start;  // the kernel will clear the rest
+  if (!overlap(start, end, tree, tree + boot->ft_content_len)) return 0;
+  printf("ERROR: FDT image overlaps OS image (OS=0x%lx..0x%lx)\n", start, end);
   return 1;
 }
 

@@ -40,8 +40,10 @@ struct bootm_headers {
   image_info os;
   ulong ep;
   ulong rd_start, rd_end;
+  bool rd_is_whole;  // the size is that of a file, rather than of the room for one
   char *ft_addr;
   ulong ft_len;
+  ulong ft_content_len;  // without its room to grow, where something else may lie
   ulong initrd_start, initrd_end;
   ulong cmdline_start, cmdline_end;
   bd_info *kbd;
@@ -81,7 +83,14 @@ using boot_os_fn = int(int state, int argc, char *const argv[], bootm_headers *i
 // Ramdisk, device tree and what else belongs to an OS.
 [[nodiscard]] int bootm_find_images(int flag, int argc, char *const argv[]);
 // Refuses a place where these lie.
-[[nodiscard]] int bootm_check_os_place(const bootm_headers *images, ulong start, ulong size);
+[[nodiscard]] int bootm_check_os_place(bootm_headers *images, ulong start, ulong size);
+// Keeps them from being written over while places are looked for.
+struct HeldCompanions {
+  explicit HeldCompanions(bootm_headers *images);
+  HeldMemory ramdisk, tree;
+};
+// Whether all of an arm64 kernel's memory would be its own.
+[[nodiscard]] bool bootm_kernel_fits(const bootm_headers *images, ulong address, ulong size);
 // For an arm64 kernel that doesn't fit where it should go. Most may also lie elsewhere; the others keep their address.
 ulong bootm_other_place(bootm_headers *images, ulong kernel, ulong address, ulong size);
 ulong bootm_disable_interrupts();

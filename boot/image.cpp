@@ -315,9 +315,8 @@ int image_decomp(int comp, ulong load, ulong image_start, int type, void *load_b
   ulong length = unc_len;
   int ret = decompress(comp, load_buf, &length, image_buf, image_len);
   if (ret == -ENOSYS) printf("Unimplemented compression type %d\n", comp);
-  if (ret) return ret;
-  *load_end = load + length;
-  return 0;
+  else *load_end = load + length;  // also of a part
+  return ret;
 }
 
 void memmove_wd(void *to, const void *from, size_t len, ulong chunksz) {

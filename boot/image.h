@@ -128,6 +128,8 @@ void memmove_wd(void *to, const void *from, size_t len, ulong chunksz = kImageCh
 // Runs it. Null names select the defaults.
 [[nodiscard]] int cmd_source_script(ulong addr, const char *fit_uname, const char *confname);
 
+bool is_loaded_file(ulong start, ulong size);
+
 // Where images are.
 phys_addr_t env_get_bootm_low();
 phys_size_t env_get_bootm_size();

@@ -34,8 +34,22 @@ u64 env_number(const char *name, u64 otherwise) {
   return text ? simple_strtoull(text, nullptr, 16) : otherwise;
 }
 
+// A size without room for a device tree is none, but 0 or a mistyped one, as "256M".
+u64 env_window(const char *name, u64 otherwise) {
+  const u64 size = env_number(name, 0);
+  return size < MiB ? otherwise : size;
+}
+
+// Without a look at the window for starting systems; 0 without a place.
+ulong place_in_largest_gap(const lmb *lmb, ulong size, ulong align) {
+  const lmb_property gap = lmb_largest_gap(lmb, gd->ram_base, gd->ram_base + gd->ram_size);
+  const ulong place = gap.size < size ? 0 : align_down(gap.base + gap.size - size, align);
+  return place < gap.base ? 0 : place;
+}
+
 struct Ramdisk {
   ulong start = 0, length = 0;
+  bool is_whole = true;
 };
 
 int legacy_ramdisk(const legacy_img_hdr *hdr, int verify, u8 arch, Ramdisk &ramdisk) {
@@ -79,7 +93,8 @@ int ramdisk_at(bootm_headers *images, ulong address, const char *selection, cons
         puts("Wrong Ramdisk Image Format\n");
         return -EINVAL;
       }
-      ramdisk = {address, hextoul(size + 1, nullptr)};
+      const ulong length = hextoul(size + 1, nullptr);
+      ramdisk = {address, length, is_loaded_file(address, length)};
       if (!image_memory_exists(ramdisk.start, ramdisk.length)) {
         puts("The ramdisk reaches beyond the memory\n");
         return -EINVAL;
@@ -135,13 +150,12 @@ phys_addr_t env_get_bootm_low() {
 }
 
 phys_size_t env_get_bootm_size() {
-  if (env_get("bootm_size")) return env_number("bootm_size", 0);
-  return std::min(gd->ram_base + gd->ram_size, gd->ram_top) - env_get_bootm_low();
+  return env_window("bootm_size", std::min(gd->ram_base + gd->ram_size, gd->ram_top) - env_get_bootm_low());
 }
 
 // Of an endless window the end would be a small address.
 phys_size_t env_get_bootm_mapsize() {
-  return std::min(env_number("bootm_mapsize", kDefaultMapSize), std::max<u64>(gd->ram_size, kDefaultMapSize));
+  return std::min(env_window("bootm_mapsize", kDefaultMapSize), std::max<u64>(gd->ram_size, kDefaultMapSize));
 }
 
 ulong parse_image_argument(const char *text, ulong otherwise, const char **conf_name, const char **image_name) {
@@ -194,6 +208,7 @@ int boot_get_ramdisk(int argc, char *const argv[], bootm_headers *images, u8 arc
   if (ramdisk.start) {
     *rd_start = ramdisk.start;
     *rd_end = ramdisk.start + ramdisk.length;
+    images->rd_is_whole = ramdisk.is_whole;
   }
   return 0;
 }
@@ -219,10 +234,10 @@ int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initr
     puts("Failed using initrd_high value for the ramdisk\n");
     start = lmb_try_alloc(lmb, rd_len, kPage, reachable);
   }
-  // A large one stays where it is, unless somebody has chosen a smaller window than the usual.
-  if (!start && may_stay && env_get_bootm_mapsize() >= kDefaultMapSize) {
-    start = rd_data;
-    lmb_reserve_rest(lmb, rd_data, rd_len);
+  // A large one stays where it is, or goes anywhere, unless somebody has chosen a smaller window than the usual.
+  if (!start && env_get_bootm_mapsize() >= kDefaultMapSize) {
+    start = may_stay ? rd_data : place_in_largest_gap(lmb, rd_len, kPage);
+    if (start) lmb_reserve_rest(lmb, start, rd_len);
   }
   if (!start) {
     printf("No room for 0x%lx bytes below 0x%llx: bootm_low, bootm_size and bootm_mapsize set the limit\n", rd_len,

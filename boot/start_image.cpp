@@ -40,12 +40,7 @@ ulong unpack_to(ulong address, const PackedKernel &kernel) {
 // Where a kernel may also stay.
 ulong largest_free_place() {
   boot_fdt_add_mem_rsv_regions(&images.lmb, images.ft_addr);
-  const ulong end = gd->ram_base + gd->ram_size;
-  lmb_property largest{};
-  ulong start = gd->ram_base;
-  for (lmb_property gap; (gap = lmb_next_gap(&images.lmb, start, end)).size; start = gap.base + gap.size)
-    if (gap.size > largest.size) largest = gap;
-  return align_up(largest.base, kArm64KernelAlignment);
+  return align_up(lmb_largest_gap(&images.lmb, gd->ram_base, gd->ram_base + gd->ram_size).base, kArm64KernelAlignment);
 }
 
 // Unpacks the kernel beside itself and moves it back to where it was loaded, if that is RAM with enough room.
@@ -75,31 +70,35 @@ int unpack_kernel(int comp, ulong *place) {
   return 0;
 }
 
-// The size is what the kernel needs, with the memory behind its file.
-int move_kernel(ulong image, ulong destination, ulong size) {
-  printf("Moving Image from 0x%lx to 0x%lx, end=%lx\n", image, destination, destination + size);
-  const ulong flash = mapped_flash_at(image), there = flash ? flash : bootm_room_at(&images, image);
-  if (!there) return does_not_fit(image);
-  if (size > bootm_room_at(&images, destination)) return does_not_fit(destination);
-  memmove_wd(at(destination), at(image), std::min(size, there));
-  return 0;
+// What was loaded into the memory behind the kernel's file may also have damaged the file.
+int check_loaded_kernel(ulong image) {
+  const bool is_loaded = !is_in_mapped_flash(image) && is_arm64_kernel(image) && booti_may_lie_anywhere(image);
+  return is_loaded && bootm_check_os_place(&images, image, booti_memory_size(image));
 }
 
-// Brings the kernel to where it can run, and spares what belongs to it.
+// Brings the kernel to where it can run, and spares what belongs to it. The size is what it needs, with the memory
+// behind its file.
 int place_kernel(ulong image, ulong *destination, ulong *size) {
-  HeldMemory ramdisk{&images.lmb, images.rd_start, images.rd_end - images.rd_start};
-  HeldMemory tree{&images.lmb, ulong(images.ft_addr), images.ft_len};
   const int comp = image_decomp_type(static_cast<u8 *>(at(image)), 2);
+  if (comp <= 0 && check_loaded_kernel(image)) return 1;
+  HeldCompanions companions{&images};
   if (comp > 0 && unpack_kernel(comp, &image)) return 1;
-  const bool in_flash = is_in_mapped_flash(image);
-  if (booti_setup(image, destination, size, in_flash)) return 1;
-  // What was loaded into the memory behind the file may also have damaged the file.
-  const bool was_loaded_here = comp <= 0 && !in_flash;
-  if (was_loaded_here && booti_may_lie_anywhere(image) && bootm_check_os_place(&images, image, *size)) return 1;
+  const ulong flash = mapped_flash_at(image), there = flash ? flash : bootm_room_at(&images, image);
+  if (booti_setup(image, destination, size, flash)) return 1;
+  ulong room = bootm_room_at(&images, *destination);
   // Large kernels don't fit below the secure firmware, and others reach into memory that is reserved.
-  if (*size > bootm_room_at(&images, *destination))
-    *destination = bootm_other_place(&images, image, *destination, *size);
-  return *destination != image && move_kernel(image, *destination, *size);
+  if (!bootm_kernel_fits(&images, *destination, *size)) {
+    const ulong elsewhere = bootm_other_place(&images, image, *destination, *size);
+    if (elsewhere != *destination) room = *size;
+    *destination = elsewhere;
+  }
+  if (*destination == image) return 0;
+
+  printf("Moving Image from 0x%lx to 0x%lx, end=%lx\n", image, *destination, *destination + *size);
+  if (!there) return does_not_fit(image);
+  if (*size > room) return does_not_fit(*destination);
+  memmove_wd(at(*destination), at(image), std::min(*size, there));
+  return 0;
 }
 
 // The steps of a boot, and some systems, take these texts in a row.

@@ -1,6 +1,7 @@
 // Writing into the operating system's device tree what the loader knows about the machine.
 #include "devicetree/fdt_support.h"
 
+#include <algorithm>
 #include <span>
 #include <string_view>
 
@@ -251,6 +252,12 @@ void fdt_fixup_ethernet(void *fdt) {
     auto *path = static_cast<const char *>(fdt_getprop_by_offset(fdt, prop, &alias, &length));
     if (path && length > 0 && memchr(path, 0, size_t(length))) fix_mac_address(fdt, alias, path);
   }
+}
+
+ulong fdt_length_without_room(const void *fdt) {
+  constexpr int kTellsItsSizes = 17;  // the version
+  if (fdt_version(fdt) < kTellsItsSizes) return fdt_totalsize(fdt);
+  return std::max(fdt_off_dt_struct(fdt) + fdt_size_dt_struct(fdt), fdt_off_dt_strings(fdt) + fdt_size_dt_strings(fdt));
 }
 
 int fdt_shrink_to_minimum(void *blob, uint extrasize) {

@@ -35,6 +35,7 @@ void fdt_fixup_ethernet(void *fdt);
                                        int create);
 void do_fixup_by_path(void *fdt, const char *path, const char *prop, const void *val, int len, int create);
 [[nodiscard]] int fdt_find_or_add_subnode(void *fdt, int parentoffset, const char *name);
+ulong fdt_length_without_room(const void *fdt);  // behind it may lie something else, where a tree could grow
 [[nodiscard]] int fdt_shrink_to_minimum(void *blob, uint extrasize);
 [[nodiscard]] int fdt_increase_size(void *fdt, int add_len);
 [[nodiscard]] int fdt_overlay_apply_verbose(void *fdt, void *fdto);

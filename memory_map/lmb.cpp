@@ -172,6 +172,13 @@ lmb_property lmb_next_gap(const lmb *lmb, phys_addr_t start, phys_addr_t end) {
   return start < end ? lmb_property{start, end - start, LMB_NONE} : lmb_property{};
 }
 
+lmb_property lmb_largest_gap(const lmb *lmb, phys_addr_t start, phys_addr_t end) {
+  lmb_property largest{};
+  for (lmb_property gap; (gap = lmb_next_gap(lmb, start, end)).size; start = gap.base + gap.size)
+    if (gap.size > largest.size) largest = gap;
+  return largest;
+}
+
 phys_size_t lmb_get_free_size(const lmb *lmb, phys_addr_t addr) {
   const lmb_property *ram = find_overlap(lmb->memory, addr, 1);
   if (!ram) return 0;

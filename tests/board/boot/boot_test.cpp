@@ -62,7 +62,7 @@ const std::string &ramdisk() {
 
 // What the kernel found.
 struct Entry {
-  uint64_t address = 0, level = 0, x0 = 0, x1 = 1, x2 = 1, x3 = 1, system_control = ~0ull, first_word = 0;
+  uint64_t address = 0, level = 0, x0 = 0, x1 = 1, x2 = 1, x3 = 1, system_control = ~0ull, first_word = 0, masked = 0;
 };
 
 class Boot : public testing::Test {
@@ -84,7 +84,7 @@ class Boot : public testing::Test {
     if (started == std::string::npos) return output;
     std::istringstream line(output.substr(started + 22));
     line >> std::hex >> entry.address >> entry.level >> entry.x0 >> entry.x1 >> entry.x2 >> entry.x3 >>
-        entry.system_control >> entry.first_word;
+        entry.system_control >> entry.first_word >> entry.masked;
     EXPECT_TRUE(line) << output;
     return output;
   }
@@ -98,6 +98,7 @@ class Boot : public testing::Test {
     EXPECT_EQ(entry.system_control & kMmuAndCaches, 0u);
     EXPECT_EQ(entry.x0 % 8, 0u);
     EXPECT_EQ(entry.first_word, 0xd00dfeed);
+    EXPECT_EQ(entry.masked, 0x3c0u);
   }
 
   std::string handed_over_tree() {
@@ -238,6 +239,16 @@ TEST_F(Boot, ALargeRamdiskStaysWhereItWasLoaded) {
   EXPECT_EQ(tree_number(source, "linux,initrd-end"), kRamdisk + 0x10000000);
 }
 
+// It may neither stay nor go to where it usually goes.
+TEST_F(Boot, ALargeRamdiskLeavesWhatTheTreeReserves) {
+  session.write_memory(kKernel, kernel());
+  session.run_ok("setenv bootm_size 10000000; fdt addr 95800000; fdt resize; fdt rsvmem add 98000000 1000");
+  start("booti 8f800000 95c00000:10000000 95800000");
+  const uint64_t address = tree_number(handed_over_tree(), "linux,initrd-start");
+  EXPECT_TRUE(address > 0x98000000 || address + 0x10000000 <= 0x98000000) << address;
+  expect_memory(address, ramdisk(), "ramdisk");
+}
+
 TEST_F(Boot, StepByStep) {
   session.write_memory(kKernel, legacy_kernel());
   EXPECT_NE(session.run_command("bootm loados").find("Trying to execute a command out of order\n"), std::string::npos);
@@ -362,6 +373,7 @@ struct Setting {
   uint64_t entered_at = kKernel;
 };
 constexpr char kStay[] = "setenv fdt_high ffffffffffffffff; setenv initrd_high ffffffffffffffff";
+constexpr char kBoot[] = "bootm 8f800000 - 95800000";
 constexpr char kUsual[] = "booti 8f800000 95c00000:48000 95800000";
 std::string packed_kernel() { return through("gzip -c", kernel()); }
 std::string large_packed_kernel() { return through("lzop -c", kernel() + std::string(9 * kMiB, 'x')); }
@@ -381,6 +393,8 @@ const Setting settings[] = {
     {"MemoryElsewhere", kernel, "setenv bootm_low 40000000; setenv bootm_size 10000000", kUsual},
     {"MemoryBeginsLater", kernel, "setenv bootm_low a0000000; setenv bootm_size 10000000", kUsual},
     {"MemoryAbove", kernel, "setenv bootm_low c0000000", kUsual},
+    {"MemoryWithoutSize", kernel, "setenv bootm_size 0; setenv bootm_mapsize 0", kUsual},
+    {"MemoryOfMistypedSize", kernel, "setenv bootm_size 256M; setenv bootm_mapsize 256M", kUsual},
     {"MemoryWithoutEnd", kernel, "setenv bootm_mapsize ffffffffffffffff", kUsual},
     {"UnpackedOverRamdisk", packed_kernel, "cp.b 95c00000 897f0000 48000", "booti 8f800000 897f0000:48000 95800000"},
     {"UnpackedOverTree", packed_kernel, "cp.b 95800000 89800000 4000", "booti 8f800000 95c00000:48000 89800000"},
@@ -455,6 +469,22 @@ TEST_F(KernelThatClearsMemory, GoesToWhereThereIsEnough) {
     EXPECT_GE(std::stoul(output.substr(started + 19), nullptr, 16), 0x84800000u) << output;
   }
 }
+
+// Others write there while the system runs. The file, which lies there as well, arrives whole.
+struct KernelOnReservedMemory : KernelThatClearsMemory {
+  void expect_leaving(const std::string &command) {
+    put_little_endian(image, 16, 40 * kMiB);
+    image.resize(8 * kMiB, 'k');
+    session.write_memory(kKernel, image);
+    session.write_memory(kElsewhere, legacy_kernel(image, 0, kKernel));
+    session.run_ok("fdt addr 95800000; fdt resize; fdt rsvmem add 8fa00000 1000");
+    start(command);
+    EXPECT_TRUE(entry.address + 40 * kMiB <= 0x8fa00000 || entry.address > 0x8fa00000) << entry.address;
+    expect_memory(entry.address, image, "kernel");
+  }
+};
+TEST_F(KernelOnReservedMemory, Leaves) { expect_leaving("booti 8f800000 - 95800000"); }
+TEST_F(KernelOnReservedMemory, LeavesWhenItCameInAnImage) { expect_leaving("bootm a0000000 - 95800000"); }
 
 // A packed one may stay where it was unpacked, which is here left to the loader.
 TEST_F(KernelThatClearsMemory, SparesWhatTheTreeReserves) {
@@ -602,6 +632,42 @@ TEST_F(Boot, TheRamdiskSparesTheTree) {
   expect_ramdisk(source, large);
 }
 
+TEST_F(Boot, KernelsMayBeOfAnySize) {
+  std::string large = kernel();
+  large.resize(150 * kMiB);
+  session.write_memory(kKernel, legacy_kernel(through("gzip -1 -c", large), 1));
+  start(kBoot);
+  expect_proper_entry(kElsewhere);
+}
+
+// Scripts give a ramdisk more room than it has, and use the rest for something else.
+struct Roomy {
+  const char *name, *preparation, *command;
+  bool is_legacy = false;
+};
+const Roomy roomy[] = {
+    {"OverTheTree", "", "booti 8f800000 95000000:2000000 95800000"},
+    {"OverTheTreeOfBootm", "", "bootm 8f800000 95000000:2000000 95800000", true},
+    {"OverTheKernel", "", "booti 8f800000 8f000000:2000000 95800000"},
+    {"OverTheKernelsPlace", "", "bootm 8f800000 9f000000:2000000 95800000", true},
+    {"InTheRoomOfTheTree", "fdt addr 95800000; fdt resize 100000", "booti 8f800000 95880000:48000 95800000"},
+    {"StayingOverTheTree", "setenv initrd_high ffffffffffffffff; setenv fdt_high ffffffffffffffff",
+     "booti 8f800000 95000000:2000000 95800000"},
+};
+class RamdiskWithRoom : public Boot, public testing::WithParamInterface<Roomy> {};
+INSTANTIATE_TEST_SUITE_P(Board, RamdiskWithRoom, testing::ValuesIn(roomy), [](auto &info) { return info.param.name; });
+
+TEST_P(RamdiskWithRoom, Starts) {
+  session.write_memory(kKernel, GetParam().is_legacy ? legacy_kernel() : kernel());
+  session.run_ok(std::string("true; ") + GetParam().preparation);
+  const std::string command = GetParam().command;
+  session.write_memory(std::stoul(command.substr(15), nullptr, 16), ramdisk());
+  start(command);
+  const std::string source = handed_over_tree();
+  EXPECT_NE(source.find("a board for tests"), std::string::npos);
+  expect_memory(tree_number(source, "linux,initrd-start"), ramdisk(), "ramdisk");
+}
+
 TEST_F(Boot, TheRamdiskSparesWhatTheTreeReserves) {
   session.write_memory(kElsewhere, kernel());
   session.run_ok("fdt addr 95800000; fdt resize; fdt rsvmem add 8f000000 1000000");
@@ -644,7 +710,6 @@ std::string image_with(size_t offset, uint32_t value) {
   return image;
 }
 
-const char kBoot[] = "bootm 8f800000 - 95800000";
 const Refusal refusals[] = {
     {"HeaderCrc", [] { return damaged(legacy_kernel(), 40); }, kBoot,
      "Bad Header Checksum\nERROR: can't get kernel image!\n"},
@@ -705,13 +770,13 @@ const Refusal refusals[] = {
      "kernel_comp_addr_r or kernel_comp_size is not provided!\n"},
     {"PackedImageDamaged", [] { return packed_kernel().replace(10, 100, 100, '\xff'); }, kUsual,
      "ERROR: the Image at 0x8f800000 is damaged, or there is no room to unpack it\n"},
-    {"TreeOverRamdisk", kernel, "booti 8f800000 957ff000:48000 95800000",
+    {"TreeOverRamdisk", kernel, "booti 8f800000 95800010:48000 95800000",
      "ERROR: RD image overlaps FDT image (FDT=0x95800000..0x95800"},
     {"TreeOverKernelThatMoves", [] { return std::string(kMiB, '\0') + image_with(16, 8 * kMiB); },
      "cp.b 95800000 90000000 4000; booti 8f900000 - 90000000",
      "ERROR: FDT image overlaps OS image (OS=0x8f900000..0x90100000)\n"},
     {"KernelLoadedOverRamdisk", [] { return legacy_kernel(kernel(), 0, 0x95c40000); },
-     "bootm 8f800000 95c00000:48000 95800000", "ERROR: RD image overlaps OS image (OS=0x95c40000..0x95c"},
+     "bootm 8f800000 95c40000:48000 95800000", "ERROR: RD image overlaps OS image (OS=0x95c40000..0x95c"},
     {"KernelUnpackedOverTree", [] { return legacy_kernel(packed_kernel(), 1, 0x95800000); }, kBoot,
      "ERROR: FDT image overlaps OS image (OS=0x95800000..0x95"},
     {"TreeIntoTheLoader",
@@ -721,8 +786,8 @@ const Refusal refusals[] = {
        return image + LegacyImage{.type = 8, .load = 0xbf800000}.with(tree());
      },
      "booti 8f800000 - 8f900000", "ERROR: fdt load address is reserved"},
-    {"NoReachableMemory", [] { return kernel(); }, "setenv bootm_mapsize 0; booti 8f800000 95c00000:48000 95800000",
-     "ramdisk - allocation error\n"},
+    {"NoReachableMemory", [] { return kernel(); },
+     "setenv bootm_mapsize 100000; booti 8f800000 95c00000:200000 95800000", "ramdisk - allocation error\n"},
 };
 
 class BootRefuses : public Boot, public testing::WithParamInterface<Refusal> {};

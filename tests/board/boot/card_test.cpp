@@ -81,6 +81,18 @@ TEST_F(CardBoot, StartsWithoutAnyKey) {
   }
 }
 
+// With its exact size, a ramdisk is not one in a larger room, of which the end may hold something else.
+TEST_F(CardBoot, AFileWhoseEndWasOverwrittenIsNoRamdisk) {
+  Session session = Session::booted();
+  session.board().sd_slot().insert(std::make_shared<SdCard>(image(), 1));
+  session.run_ok("load mmc 0 90000000 /boot/Image; load mmc 0 95000000 /boot/initrd; setenv size $filesize");
+  session.run_ok("load mmc 0 95010000 /boot/board.dtb");
+  EXPECT_NE(session.run_command("booti 90000000 95000000:$size 95010000").find("ERROR: RD image overlaps FDT image"),
+            std::string::npos);
+  session.type("booti 90000000 95000000:100000 95010000\r");
+  EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff) << session.transcript();
+}
+
 // One that answers, but whose blocks can't be read any more: each attempt takes seconds.
 std::shared_ptr<SdCard> dying_card() {
   Image worn{64 << 20};

@@ -42,6 +42,8 @@ entered:
         ldr     w0, [x19]
         rev     w0, w0
         bl      print
+        mrs     x0, daif
+        bl      print
         mov     w1, #'\n'
         bl      put
         ldr     x0, =0x84000008         // switch off

@@ -1,5 +1,6 @@
 /* The way down to a lower exception level, which is how an operating system is entered. x0 to x3 reach the entered code
-   untouched; x4 is its entry point, x5 is 1 for AArch64 and 0 for AArch32. At or below the wanted level: a plain jump. */
+   untouched; x4 is its entry point, x5 is 1 for AArch64 and 0 for AArch32. At or below the wanted level: a plain jump.
+   Either way all exceptions are masked: nobody has vectors for them yet. */
 
 .macro load reg, value
 	movz	\reg, #((\value) & 0xffff)
@@ -12,6 +13,7 @@ armv8_switch_to_el2:
 	mrs	x6, CurrentEL
 	cmp	x6, #(3 << 2)
 	b.eq	1f
+	msr	daifset, #15
 	br	x4
 1:	msr	cptr_el3, xzr
 	mov	x6, #0x33ff
@@ -39,6 +41,7 @@ armv8_switch_to_el1:
 	mrs	x6, CurrentEL
 	cmp	x6, #(2 << 2)
 	b.eq	1f
+	msr	daifset, #15
 	br	x4
 1:	mrs	x6, cnthctl_el2
 	orr	x6, x6, #3

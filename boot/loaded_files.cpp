@@ -1,0 +1,29 @@
+// Who gives the exact size of a file means all of it; other sizes are often those of the room for one. The last files
+// that were loaded tell which it is.
+#include <algorithm>
+
+#include "boot/image.h"
+#include "common/events/event.h"
+
+namespace tarn {
+namespace {
+
+struct LoadedFile {
+  ulong start, size;
+  bool operator==(const LoadedFile &) const = default;
+};
+constinit LoadedFile files[16];
+constinit uint next;
+
+int remember_file(void *, event *event) {
+  const event_file_loaded &file = event->data.file_loaded;
+  files[next++ % std::size(files)] = {ulong(file.buffer), file.size};
+  return 0;
+}
+EVENT_LISTENER(EVT_FILE_LOADED, remember_file);
+
+}  // namespace
+
+bool is_loaded_file(ulong start, ulong size) { return std::ranges::count(files, LoadedFile{start, size}); }
+
+}  // namespace tarn
