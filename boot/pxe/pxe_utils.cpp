@@ -18,14 +18,17 @@
 namespace tarn {
 namespace {
 
+// The picture lies where the chosen label's kernel goes anyway, so that it costs nobody a file: neither the menu, which
+// may be started again, nor what a script has loaded.
 void show_background(pxe_context *ctx, const char *picture) {
-  if (get_relfile(ctx, picture, image_load_addr, nullptr) < 0) {
+  constexpr char kPlace[] = "kernel_addr_r";
+  if (get_relfile_envaddr(ctx, picture, kPlace, nullptr) < 0) {
     printf("Skipping background bmp %s for failure\n", picture);
     return;
   }
   udevice *display;
   if (!uclass_first_device_err(UCLASS_VIDEO, &display)) video_clear(display);
-  (void)bmp_display(image_load_addr, BMP_ALIGN_CENTER, BMP_ALIGN_CENTER);  // the menu does without
+  (void)bmp_display(env_get_hex(kPlace, 0), BMP_ALIGN_CENTER, BMP_ALIGN_CENTER);  // the menu does without
 }
 
 const pxe_label *find_label(const pxe_menu &menu, const char *name) {

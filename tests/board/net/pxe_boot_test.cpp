@@ -90,5 +90,20 @@ TEST_F(PxeBoot, AfterTheSearchForUefiProgramsTheBoardIsItselfAgain) {
   EXPECT_NE(session.run_command("printenv bootp_arch").find("not defined"), std::string::npos);
 }
 
+// Neither the menu, which lies where the network put it, nor what a script has loaded.
+TEST_F(PxeBoot, ThePictureOfAMenuCostsNobodyAFile) {
+  folder_.put("picture.bmp", "BM" + random_bytes(10'000));
+  folder_.put("pxelinux.cfg/default", "menu background picture.bmp\ntimeout 10\ndefault a\nlabel a\n  linux missing\n");
+  Session session = Session::booted();
+  session.board().ethernet.plug_into(folder_.network());
+  session.run_ok("mw.b $loadaddr 5a 3000; cp.b $loadaddr 90000000 3000; dhcp; pxe get");
+  for (int start = 0; start < 2; start++) {
+    std::string output = session.run_command("pxe boot");
+    EXPECT_NE(output.find("Bytes transferred = 10002 "), output.npos) << output;
+    EXPECT_NE(output.find("Retrieving file: missing\n"), output.npos) << output;
+  }
+  session.run_ok("cmp.b $loadaddr 90000000 3000");
+}
+
 }  // namespace
 }  // namespace tarn
