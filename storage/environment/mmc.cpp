@@ -12,6 +12,7 @@
 #include "common/text/format.h"
 #include "devicetree/ofnode.h"
 #include "drivers/block/blk.h"
+#include "drivers/block/partitions/gpt.h"
 #include "drivers/block/partitions/part.h"
 #include "drivers/core/device.h"
 #include "env_private.h"
@@ -86,18 +87,6 @@ struct Places {
   bool reserved;  // for the environment, by the card's partition table or by the device tree
 };
 
-// A card without a partition table. When it can't be read, nobody knows.
-bool may_hold_file_system(blk_desc *desc) {
-  auto volume = fs::open(desc, 0);
-  return volume || volume.error() != -ENODATA;
-}
-
-bool is_free(blk_desc *desc, lbaint_t start, lbaint_t count) {
-  auto overlaps = [&](auto &part) { return start < part.start + part.size && part.start < start + count; };
-  auto neighbour = find_partition(desc, overlaps);
-  return !neighbour && neighbour.error() == -ENOENT;
-}
-
 // The first block of a copy, or a negative number when there is no such place on the card.
 s64 place_in_partition(const EnvironmentCard &device, const disk_partition &part, int copy) {
   lbaint_t from_end = lbaint_t(copy + 1) * device.blocks();
@@ -142,10 +131,10 @@ struct Target : EnvironmentCard {
   EnvironmentCopies copies;
 };
 
-bool is_blank(const environment_s &block) {
-  auto *bytes = reinterpret_cast<const u8 *>(&block);
-  u8 first = bytes[0];
-  return (first == 0x00 || first == 0xff) && !memcmp(bytes, bytes + 1, sizeof block - 1);
+bool is_blank(ByteView bytes) {
+  const std::byte first = bytes[0];
+  return (first == std::byte{0x00} || first == std::byte{0xff}) &&
+         std::ranges::count(bytes, first) == ssize_t(bytes.size());
 }
 
 // Also when a power cut has left the first blocks of a new copy and the last ones of an old one.
@@ -156,13 +145,57 @@ bool are_settings(const environment_s &block) {
   return text.find('=') < text.find('\0') && text.contains(kEnd) && std::ranges::none_of(text, unusual);
 }
 
+enum class Owner { kNobody, kSomebody, kUnknown };
+
+// Nobody can tell without a table, or with a damaged one, as on a card that is smaller than its image.
+Owner owner_by_table(blk_desc *desc, lbaint_t start, lbaint_t count) {
+  const part_driver *table = part_driver_lookup_type(desc);
+  const int type = table ? table->part_type : PART_TYPE_UNKNOWN;
+  char guid[UUID_STR_LEN + 1];
+  if ((type != PART_TYPE_EFI && type != PART_TYPE_DOS) || (type == PART_TYPE_EFI && get_disk_guid(desc, guid)))
+    return Owner::kUnknown;
+  bool has_partitions = false, is_taken = false;
+  const int error = for_each_partition(desc, [&](int, const disk_partition &part) {
+    has_partitions = true;
+    is_taken = start < part.start + part.size && part.start < start + count;
+    return !is_taken;
+  });
+  if (is_taken) return Owner::kSomebody;
+  // Boot sectors of some file systems look like empty DOS tables, and those of ISO images may list only a part of them.
+  const bool counts = type == PART_TYPE_EFI || (has_partitions && part_driver_get_type(PART_TYPE_ISO)->test(desc));
+  return counts && !error ? Owner::kNobody : Owner::kUnknown;
+}
+
+// Whatever fills a card, known to the loader or not, has its marks near the beginning or the end.
+bool is_blank_card(blk_desc *desc) {
+  constexpr size_t kReach = 128 * KiB;
+  const lbaint_t blocks = std::min<lbaint_t>(kReach / desc->blksz, desc->lba);
+  auto is_blank_at = [&](lbaint_t start) {
+    const size_t size = blocks * desc->blksz;
+    HeapPtr<u8> bytes{static_cast<u8 *>(malloc(size))};
+    return bytes && storage::DiskArea{desc, start, blocks}.read(0, bytes_at(bytes.get(), size)) == s64(size) &&
+           is_blank(bytes_at(bytes.get(), size));
+  };
+  return is_blank_at(0) && is_blank_at(desc->lba - blocks);
+}
+
+// When the card can't be read, nobody knows.
+bool may_hold_file_system(blk_desc *desc) {
+  auto volume = fs::open(desc, 0);
+  return volume || volume.error() != -ENODATA;
+}
+
 // The usual places may lie in a partition or file system of a card that knows nothing of us. What was an environment
 // once may hold somebody's file by now, so each place has to prove that it still is one, or nobody's.
 bool may_change(const Target &target, int copy) {
-  const environment_s *content = target.copies.readable[copy] ? target.copies.block[copy].get() : nullptr;
-  if (target.places.reserved || (content && are_settings(*content))) return true;
-  if (part_driver_lookup_type(target.desc)) return is_free(target.desc, target.places.start[copy], target.blocks());
-  return content && is_blank(*content) && !may_hold_file_system(target.desc);
+  auto is_own = [&](int i) { return target.copies.readable[i] && are_settings(*target.copies.block[i]); };
+  if (target.places.reserved || is_own(copy)) return true;
+  const Owner owner = owner_by_table(target.desc, target.places.start[copy], target.blocks());
+  if (owner != Owner::kUnknown) return owner == Owner::kNobody;
+  const bool blank =
+      target.copies.readable[copy] && is_blank(bytes_at(target.copies.block[copy].get(), kEnvironmentSize));
+  // Settings that were saved there before go on being saved.
+  return blank && (is_blank_card(target.desc) || (is_own(!copy) && !may_hold_file_system(target.desc)));
 }
 
 bool prepare_change(Target *target) {
@@ -175,7 +208,7 @@ bool prepare_change(Target *target) {
   if (!target->copies || mmc_get_env_addr(*target, &target->places)) return false;
   read_copies(*target, target->places, &target->copies);
   if (may_change(*target, 0) && may_change(*target, 1)) return true;
-  printf("No partition for the environment, and its usual place belongs to somebody else\n");
+  printf("No partition for the environment, and its usual place may belong to somebody else\n");
   return false;
 }
 

@@ -1,6 +1,8 @@
 // The environment on cards: where its copies lie, what a power cut leaves of them, and that nobody else's data are
 // hurt.
 #include <algorithm>
+#include <filesystem>
+#include <unistd.h>
 
 #include "simboard/media/cards/emmc.h"
 #include "simboard/media/cards/sd_card.h"
@@ -188,7 +190,7 @@ TEST(EnvironmentOnCard, FileSystemsWithoutAPartitionAreLeftAlone) {
   auto refuses = [&] {
     Bytes before = blocks_of(*card, 0, 32768);
     for (const char *command : {"saveenv", "env erase"})
-      EXPECT_NE(session.run_command(command).find("belongs to somebody else\nFailed (1)"), std::string::npos);
+      EXPECT_NE(session.run_command(command).find("belong to somebody else\nFailed (1)"), std::string::npos);
     EXPECT_EQ(blocks_of(*card, 0, 32768), before);
   };
   refuses();
@@ -212,6 +214,76 @@ TEST(EnvironmentOnCard, OldSettingsDontOpenTheWayToFiles) {
     EXPECT_NE(session.run_command("saveenv").find("Failed (1)"), std::string::npos);
     EXPECT_EQ(blocks_of(*card, 0, 32768), before);
     session.board().restore(*state);
+  }
+}
+
+// A card after the host's tools have worked on it, which find it as "card".
+std::shared_ptr<SdCard> changed_card(const Image &image, const std::string &commands) {
+  const std::filesystem::path folder = testing::TempDir() + "changed-card-" + std::to_string(getpid());
+  std::filesystem::create_directories(folder);
+  image.save_as(folder / "card");
+  output_of("cd " + folder.string() + " && PATH=$PATH:/usr/sbin && { " + commands + "; } >/dev/null 2>&1");
+  auto card = std::make_shared<SdCard>(Image(folder / "card", Image::Changes::kKeptInMemory));
+  std::filesystem::remove_all(folder);
+  return card;
+}
+
+// The first start saves the variables. Nobody may lose anything by that where the usual places are blank or not.
+TEST(EnvironmentOnCard, TheFirstStartOnlyTakesWhatIsNobodys) {
+  const std::string image = "truncate -s 32M card; sgdisk -n 1:2048:0 card; truncate -s 16M card",
+                    covering = "sgdisk -n 1:2048:0 card", behind = "sgdisk -n 1:20480:0 card",
+                    without_mbr = "; dd if=/dev/zero of=card count=1 conv=notrunc",
+                    without_first = "; dd if=/dev/zero of=card seek=1 count=1 conv=notrunc",
+                    without_last = "; dd if=/dev/zero of=card seek=32767 count=1 conv=notrunc";
+  struct {
+    const char *what;
+    std::string commands;
+    bool saves;
+  } cases[] = {
+      {"free room", behind, true},
+      {"free room, first copy lost", behind + without_first, true},
+      {"first block lost", covering + without_mbr, false},
+      {"first copy lost", covering + without_first, false},
+      {"both copies lost", covering + without_first + without_last, false},
+      {"image larger than the card", image, false},
+      {"DOS table", "echo start=20480 | sfdisk -X dos card", true},
+      {"DOS table beyond the card", "truncate -s 32M card; echo start=2048 | sfdisk -X dos card; truncate -s 16M card",
+       false},
+      {"swap", "mkswap card", false},
+      {"RAID", "printf '\\374\\116\\053\\251' | dd of=card bs=1k seek=16376 conv=notrunc", false},
+      {"a file system like an empty table",
+       "printf '\\353\\166\\220EXFAT   ' | dd of=card conv=notrunc; printf '\\125\\252' | dd of=card bs=1 seek=510 "
+       "conv=notrunc",
+       false},
+      {"ISO image",
+       "mkdir f; truncate -s 2K f/b; truncate -s 12M f/f; xorriso -as mkisofs -b b -no-emul-boot -o iso f; dd if=iso "
+       "of=card "
+       "conv=notrunc",
+       false},
+  };
+  const Image blank(16 * kMiB);
+  for (auto &c : cases) {
+    SCOPED_TRACE(c.what);
+    auto card = changed_card(blank, c.commands);
+    const Bytes before = blocks_of(*card, 0, 32768);
+    CardSession session{kFromSd, card};
+    std::string output = session.run_command("run env_check");
+    EXPECT_EQ(blocks_of(*card, 0, 32768) != before, c.saves) << output;
+    EXPECT_EQ(holds_settings(*card, 9216), c.saves) << output;
+  }
+}
+
+// Older loaders saved there without asking.
+TEST(EnvironmentOnCard, SettingsThatLieThereGoOnBeingSaved) {
+  auto saved_once = std::make_shared<SdCard>(Image(16 * kMiB));
+  CardSession{kFromSd, saved_once}.run_ok("setenv version old; saveenv");
+  for (const char *commands : {"truncate -s 32M card; sgdisk -n 1:2048:0 card; truncate -s 16M card", "mkswap card"}) {
+    SCOPED_TRACE(commands);
+    auto card = changed_card(saved_once->image(), commands);
+    CardSession session{kFromSd, card};
+    EXPECT_EQ(session.run_command("echo $version"), "old\n");
+    session.run_ok("setenv version new; saveenv; saveenv; saveenv");
+    EXPECT_TRUE(holds_settings(*card, 9216) && holds_settings(*card, 9728));
   }
 }
 
