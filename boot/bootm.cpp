@@ -10,6 +10,7 @@
 #include "arch/global_data.h"
 #include "boot/android/android_image.h"
 #include "boot/fit/fit.h"
+#include "boot/fit/only_signed.h"
 #include "boot/image.h"
 #include "boot/start_image.h"
 #include "common/console/console.h"
@@ -36,7 +37,7 @@ constexpr int kNeedsBootFunction = BMST_CMDLINE | BMST_BDT | BMST_PREP | BMST_FA
 
 int start(bootm_headers *boot) {
   *boot = {};
-  boot->verify = env_get_yesno("verify");
+  boot->verify = images_are_verified();
   lmb_init_and_reserve_range(&boot->lmb, env_get_bootm_low(), env_get_bootm_size(), gd->fdt_blob);
   bootstage_mark_name(BOOTSTAGE_ID_BOOTM_START, "bootm_start");
   boot->state = BMST_START;
@@ -181,6 +182,10 @@ int find_os(const cmd_tbl *cmdtp, int argc, char *const argv[], bootm_headers *b
   boot->os.image_start = boot->os.image_len = 0;
 
   image_format format = genimg_get_format(container);
+  if (format != IMAGE_FORMAT_FIT && only_signed_images()) {
+    puts("This board starts only signed FIT images\n");
+    return 1;
+  }
   bool failed = true;
   switch (format) {
     case IMAGE_FORMAT_LEGACY:

@@ -3,10 +3,10 @@
 
 #include "boot/fit/fit.h"
 #include "boot/fit/image_signature.h"
+#include "boot/fit/only_signed.h"
 #include "boot/image.h"
 #include "common/console/console.h"
 #include "common/text/format.h"
-#include "env/env.h"
 #include "shell/cli.h"
 
 namespace tarn {
@@ -64,6 +64,7 @@ int configured_script(const void *fit, const char *confname, bool verify, int *n
 int fit_script(const void *fit, const char *fit_uname, const char *confname, bool verify, Script &script) {
   if (fit_check_format(fit, ~0ul)) return refuse("Bad FIT image format\n");
   int node = -1;
+  if (fit_uname && !fit_image_may_stand_alone()) return refuse("No configuration vouches for this script alone\n");
   if (!fit_uname && configured_script(fit, confname, verify, &node)) return 1;
   if (node < 0) {
     if ((!fit_uname || !*fit_uname) && default_subimage(fit, &fit_uname)) return 1;
@@ -85,7 +86,7 @@ int fit_script(const void *fit, const char *fit_uname, const char *confname, boo
 }  // namespace
 
 int image_locate_script(void *buf, int, const char *fit_uname, const char *confname, char **datap, uint *lenp) {
-  bool verify = env_get_yesno("verify") != 0;
+  bool verify = images_are_verified();
   Script script;
   int ret;
   switch (genimg_get_format(buf)) {
@@ -99,9 +100,12 @@ int image_locate_script(void *buf, int, const char *fit_uname, const char *confn
 }
 
 int cmd_source_script(ulong addr, const char *fit_uname, const char *confname) {
+  void *image = reinterpret_cast<void *>(addr);
+  if (only_signed_images() && genimg_get_format(image) != IMAGE_FORMAT_FIT)
+    return refuse("This board runs only scripts from signed FIT images\n");
   char *data;
   uint len;
-  if (image_locate_script(reinterpret_cast<void *>(addr), 0, fit_uname, confname, &data, &len)) return 1;
+  if (image_locate_script(image, 0, fit_uname, confname, &data, &len)) return 1;
   return run_command_list(data, int(len), 0);
 }
 

@@ -8,6 +8,7 @@
 #include "boot/bootm.h"
 #include "boot/fit/fit.h"
 #include "boot/fit/image_signature.h"
+#include "boot/fit/only_signed.h"
 #include "common/console/console.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
@@ -31,6 +32,7 @@ struct Request {
   int stage;
   fit_load_op load_op;
   const char *role;  // the property of a configuration that names such an image
+  bool is_listed;    // by a configuration that has been checked
 
   void reached(int step) const { bootstage_mark_name(stage + step, "fit_image_load"); }
   int fail(int step, int error) const {
@@ -222,6 +224,10 @@ int load_image(const Request &request, const char *&uname, const char *&config, 
   request.reached(1);
   if (uname) {
     request.reached(3);
+    if (!request.is_listed && !fit_image_may_stand_alone()) {
+      printf("No configuration vouches for '%s' alone\n", uname);
+      return request.fail(3, -EACCES);
+    }
     image.node = fit_image_get_node(request.fit, uname);
   } else {
     int chosen;
@@ -315,6 +321,7 @@ class GrowingTree {
 // Applies the trees that a checked configuration lists from `first` on. Those that cannot be loaded are left out.
 int apply_overlays(Request request, GrowingTree &tree, int config, int first) {
   request.load_op = FIT_LOAD_IGNORED;
+  request.is_listed = true;
   for (int i = first; const char *name = fdt_stringlist_get(request.fit, config, "fdt", i, nullptr); i++) {
     const char *found = name, *no_config = nullptr;
     Loaded overlay;
@@ -336,7 +343,8 @@ Request request_for(bootm_headers *images, ulong addr, int arch, int ph_type, in
           .arch = arch,
           .stage = stage,
           .load_op = load_op,
-          .role = role_of(type)};
+          .role = role_of(type),
+          .is_listed = type == IH_TYPE_LOADABLE};
 }
 
 }  // namespace

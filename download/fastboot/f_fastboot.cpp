@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "boot/fit/only_signed.h"
 #include "common/console/console.h"
 #include "common/console/log.h"
 #include "common/dma/dma.h"
@@ -251,6 +252,7 @@ G_DNL_BIND_CALLBACK(usb_dnl_fastboot, fastboot_add);
 }  // namespace
 
 int run_fastboot(int controller) {
+  HostToolDecides host_tool;
   DownloadGadget gadget{controller};
   if (int error = gadget.initialize()) {
     log_err(LOGC_NONE, "USB init failed: %d\n", error);

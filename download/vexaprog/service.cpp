@@ -5,6 +5,7 @@
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/foreign_call.h"
 #include "boot/bootm.h"
+#include "boot/fit/only_signed.h"
 #include "boot/image.h"
 #include "boot/start_image.h"
 #include "common/console/console.h"
@@ -224,6 +225,7 @@ bool vexaprog_start_application(ulong address) {
 }
 
 int run_vexaprog(VexaprogLink link, int dev, ulong addr, ulong size) {
+  HostToolDecides host_tool;
   add_display("stdout");
   add_display("stderr");
   auto data = ObjectPtr<vexaprog_data>::create();

@@ -5,7 +5,10 @@
 #include <filesystem>
 #include <fstream>
 
+#include "simboard/media/cards/sd_card.h"
+#include "simboard/soc/system/tamp.h"
 #include "tests/board/session.h"
+#include "tests/images.h"
 
 namespace tarn {
 namespace {
@@ -32,36 +35,47 @@ class SignedScript : public testing::Test {
   }
   void write(const std::string &name, const std::string &text) { std::ofstream{folder_ / name} << text; }
 
-  Bytes control_tree(const std::string &required = "conf") {
+  Bytes control_tree(const std::string &required = "conf", const std::string &nodes = "") {
     tool("dtc -q -I dtb -O dts -o tree.dts " BUILD_DIRECTORY "/vexor-board.dtb");
     std::ofstream(folder_ / "tree.dts", std::ios::app)
-        << "/ { signature { " << signer("key key key sha256,rsa2048 'required = \"" + required + "\";'") << " }; };";
+        << "/ { " << nodes << " signature { " << signer("key key key sha256,rsa2048 'required = \"" + required + "\";'")
+        << " }; };";
     tool("dtc -q -O dtb -o tree.dtb tree.dts");
     return simboard::read_file(folder_ / "tree.dtb");
   }
 
-  Bytes image(const std::string &script) {
-    write("script", script);
-    auto hash = [&](const std::string &algo) {
-      return "hash-" + algo + " { algo = \"" + algo + "\"; value = [" +
-             tool("openssl dgst -r -" + algo + " script | cut -d' ' -f1") + "]; };";
+  struct Part {
+    std::string name, properties, file;
+  };
+  // With one configuration "c" that lists them.
+  Bytes image(const std::vector<Part> &parts, const std::string &list) {
+    std::string images, hashed = "\"/\", \"/configurations/c\"", signed_nodes = " / /configurations/c";
+    auto add_node = [&](const std::string &path) {
+      hashed += ", \"" + path + "\"";
+      signed_nodes += " " + path;
     };
-    const std::string nodes[] = {"/", "/configurations/c", "/images/s", "/images/s/hash-sha1", "/images/s/hash-sha256"};
-    std::string hashed, signed_nodes;
-    for (const std::string &node : nodes) {
-      hashed += (hashed.empty() ? "\"" : ", \"") + node + "\"";
-      signed_nodes += " " + node;
+    for (const Part &part : parts) {
+      const std::string path = "/images/" + part.name;
+      add_node(path);
+      images += part.name + " { data = /incbin/(\"" + part.file + "\"); " + part.properties;
+      for (const std::string algo : {"sha1", "sha256"}) {
+        add_node(path + "/hash-" + algo);
+        images += " hash-" + algo + " { algo = \"" + algo + "\"; value = [" +
+                  tool("openssl dgst -r -" + algo + " " + part.file + " | cut -d' ' -f1") + "]; };";
+      }
+      images += " }; ";
     }
-    write("image.dts",
-          "/dts-v1/; / { description = \"\"; timestamp = <1>; images { s { type = \"script\"; data = "
-          "/incbin/(\"script\"); " +
-              hash("sha1") + hash("sha256") +
-              " }; }; configurations { default = \"c\"; c { script = \"s\"; "
-              "signature-1 { algo = \"sha256,rsa2048\"; key-name-hint = \"key\"; hashed-nodes = " +
-              hashed + "; hashed-strings = <0 0>; value = [" + std::string(512, '0') + "]; }; }; }; };");
+    write("image.dts", "/dts-v1/; / { description = \"\"; timestamp = <1>; images { " + images +
+                           "}; configurations { default = \"c\"; c { " + list +
+                           " signature-1 { algo = \"sha256,rsa2048\"; key-name-hint = \"key\"; hashed-nodes = " +
+                           hashed + "; hashed-strings = <0 0>; value = [" + std::string(512, '0') + "]; }; }; }; };");
     tool("dtc -q -O dtb -o image image.dts");
     signer("sign image key sha256 /configurations/c/signature-1" + signed_nodes);
     return simboard::read_file(folder_ / "image");
+  }
+  Bytes image(const std::string &script) {
+    write("script", script);
+    return image({{"s", "type = \"script\";", "script"}}, "script = \"s\";");
   }
 
   fs::path folder_ = fs::temp_directory_path() / ("q-tarn-fit-" + std::to_string(getpid()));
@@ -136,6 +150,118 @@ TEST_F(SignedScript, UpdatesReachTheFlashOnlyWhenSigned) {
   EXPECT_NE(output.find("result 1\n"), output.npos) << output;
   flash.read(0, now);
   EXPECT_TRUE(now == expected) << output << std::ranges::mismatch(now, expected).in1 - now.begin();
+}
+
+// A board that runs nothing but its secure boot command, "bootm". Its variable "preboot" may have loaded anything.
+class OnlySigned : public SignedScript {
+ protected:
+  static constexpr uint32_t kFit = 0x90000000, kUefiFit = 0x91000000, kKernel = 0x92000000, kRamdisk = 0x93000000,
+                            kTree = 0x94000000, kScript = 0x95000000, kCommands = 0xa0000000;
+  static constexpr char kSecured[] = "config { bootsecure = <1>; bootcmd = \"bootm\"; };";
+
+  OnlySigned() {
+    fs::copy_file(GUEST_PROGRAMS "/kernel.bin", folder_ / "kernel");
+    fs::copy_file(BUILD_DIRECTORY "/vexor-board.dtb", folder_ / "board");
+    write("script", "echo the script runs");
+    const std::string kernel =
+                          "type = \"kernel\"; arch = \"arm64\"; os = \"linux\"; compression = \"none\"; "
+                          "load = <0xa8000000>; entry = <0xa8000000>;",
+                      tree = "type = \"flat_dt\"; arch = \"arm64\"; compression = \"none\";";
+    fit_ = image({{"k", kernel, "kernel"}, {"t", tree, "board"}, {"s", "type = \"script\";", "script"}},
+                 "kernel = \"k\"; fdt = \"t\"; script = \"s\";");
+    fs::copy_file(GUEST_PROGRAMS "/program.bin", folder_ / "program");
+    uefi_fit_ = image({{"p",
+                        "type = \"kernel\"; arch = \"arm64\"; os = \"efi\"; compression = \"none\"; "
+                        "load = <0xa8000000>; entry = <0xa8000000>;",
+                        "program"}},
+                      "kernel = \"p\";");
+  }
+
+  // A card whose settings take their commands from memory.
+  static const simboard::Image &settings() {
+    static const simboard::Image image = [] {
+      Session session = Session::booted(options({}));
+      auto card = std::make_shared<simboard::SdCard>(simboard::Image(16 << 20));
+      session.board().sd_slot().insert(card);
+      session.run_ok("setenv preboot 'env import -t a0000000 1000 commands; run commands'; saveenv");
+      return card->image();
+    }();
+    return image;
+  }
+  static BoardOptions options(const Bytes &tree) {
+    constexpr uint32_t kFromSdCard = 0x1100;
+    return {.tree = tree, .presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, kFromSdCard}}};
+  }
+
+  // What the board prints until it starts a system or stops for good.
+  std::string start(const Bytes &tree, const std::string &commands) {
+    Session session{options(tree),
+                    [&](Board &board) { board.sd_slot().insert(std::make_shared<simboard::SdCard>(settings())); }};
+    auto text_of = [&](const char *name) {
+      const Bytes bytes = simboard::read_file(folder_ / name);
+      return std::string{reinterpret_cast<const char *>(bytes.data()), bytes.size()};
+    };
+    session.write_memory(kFit, fit_);
+    session.write_memory(kUefiFit, uefi_fit_);
+    session.write_memory(kKernel, LegacyImage{.load = 0xa8000000, .entry = 0xa8000000}.with(text_of("kernel")));
+    session.write_memory(kRamdisk, LegacyImage{.type = 3}.with("a ramdisk"));
+    session.write_memory(kTree, text_of("board"));
+    session.write_memory(kScript, LegacyImage{.type = 6}.with(several_files({text_of("script")})));
+    session.write_memory(kCommands, "commands=" + commands + "\n" + '\0');
+    std::string output;
+    while (session.run_to_end(kSecond / 10) == Session::End::kStillRunning &&
+           session.transcript().find("Please RESET") == std::string::npos && session.board().clock.now() < 60 * kSecond)
+      continue;
+    output = session.transcript();
+    std::erase(output, '\r');
+    return output;
+  }
+
+  Bytes fit_, uefi_fit_;
+};
+
+constexpr char kStarts[] = "Starting kernel ...\n", kRefuses[] = "This board starts only signed FIT images",
+               kScriptRuns[] = "the script runs\n";
+
+TEST_F(OnlySigned, NothingElseStarts) {
+  const Bytes tree = control_tree("conf", kSecured);
+  const struct {
+    const char *commands, *expected;
+  } cases[] = {
+      {"setenv loadaddr 90000000", kStarts},  // by the secure boot command
+      {"bootm 90000000 - $fdtcontroladdr", kStarts},
+      {"source 90000000", kScriptRuns},
+      {"setenv loadaddr 92000000", kRefuses},
+      {"setenv autostart yes; bootm 92000000 - $fdtcontroladdr", kRefuses},
+      {"bootm 90000000 93000000 94000000", kStarts},  // as the board's own settings may have it
+      {"booti 92000040 - $fdtcontroladdr", kStarts},
+      {"bootm 91000000", "## Transferring control to EFI"},
+      {"bootm 90000000:k - $fdtcontroladdr", "No configuration vouches for 'k' alone\n"},
+      {"source 95000000", "This board runs only scripts from signed FIT images\n"},
+      {"source 90000000:s", "No configuration vouches for this script alone\n"},
+  };
+  for (auto [commands, expected] : cases) {
+    SCOPED_TRACE(commands);
+    const std::string output = start(tree, commands);
+    EXPECT_NE(output.find(expected), output.npos) << output;
+    EXPECT_EQ(output.find(kStarts) != output.npos, expected == kStarts) << output;
+    EXPECT_EQ(output.find(kScriptRuns) != output.npos, expected == kScriptRuns) << output;
+  }
+  // Nor does it help to switch the checks off.
+  std::string_view text{reinterpret_cast<char *>(fit_.data()), fit_.size()};
+  fit_[text.find("the script")] = std::byte{'T'};
+  const std::string output = start(tree, "setenv verify no; source 90000000");
+  EXPECT_NE(output.find("Bad Data Hash\n"), output.npos) << output;
+}
+
+// Without a required key, or with a prompt, people start what they like.
+TEST_F(OnlySigned, OtherBoardsStartEverything) {
+  const Bytes trees[] = {control_tree("none", kSecured), control_tree("conf")};
+  for (const Bytes &tree : trees) {
+    const std::string output = start(tree, "source 95000000; source 90000000:s; bootm 92000000 93000000 94000000");
+    EXPECT_NE(output.find(kStarts), output.npos) << output;
+    EXPECT_NE(output.find(kScriptRuns), output.rfind(kScriptRuns)) << output;
+  }
 }
 
 }  // namespace

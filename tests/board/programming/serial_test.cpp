@@ -5,6 +5,7 @@
 #include "simboard/soc/system/tamp.h"
 #include "tests/board/programming/product.h"
 #include "tests/board/usb/dfu_host.h"
+#include "tests/images.h"
 
 namespace tarn {
 namespace {
@@ -204,6 +205,21 @@ TEST_F(SerialProgramming, FillsAnEmptyBoard) {
   EXPECT_EQ(host.read_partition(0x06, kSize, 100), "aborted");
   host.finish();
   expect_programmed(emmc);
+}
+
+// Also on a board that otherwise runs only signed ones.
+TEST(SerialProgrammingOfASecuredBoard, RunsTheScriptOfTheHost) {
+  BoardOptions options = started_by_host();
+  options.tree =
+      board_tree_with("config { bootsecure = <1>; bootcmd = \"boot\"; }; signature { key { required = \"conf\"; }; };");
+  Session session{options};
+  Flasher host{session};
+  EXPECT_EQ(host.answer(10 * kSecond), kNack);
+  EXPECT_TRUE(host.connect());
+  ASSERT_EQ(host.download(LegacyImage{.type = 6}.with(several_files({"mw a0000000 12345678"}))), kAck);
+  ASSERT_EQ(host.start(), kAck);
+  host.finish();
+  EXPECT_EQ(session.word(0xa0000000), 0x12345678u);
 }
 
 TEST_F(SerialProgramming, GoesOnAfterABrokenConnection) {
