@@ -1,4 +1,6 @@
 // Changes of the metadata: which bank is active, and which images are accepted.
+#include <algorithm>
+
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "efi/fwu/bank_state.h"
@@ -22,6 +24,13 @@ int change_metadata(Change change) {
   if (fwu_sync_mdata(mdata, BOTH_PARTS)) return -EIO;
   fwu_remember(*mdata);
   return 0;
+}
+
+// A factory may leave the state of a bank that it has filled as it was erased, and only accept the images.
+bool is_known_to_start(const fwu_mdata &mdata, u32 bank) {
+  return mdata.bank_state[bank] != FWU_BANK_INVALID ||
+         std::ranges::all_of(mdata.fw_desc.img_entry,
+                             [bank](const fwu_image_entry &image) { return image.img_bank_info[bank].accepted & 1; });
 }
 
 int fwu_clrset_image_accept(const efi_guid_t *img_type_id, u32 bank, bool accept) {
@@ -57,7 +66,7 @@ int fwu_revert_boot_index() {
   if (fwu_get_data()->active_index != fwu_get_data()->boot_index) return 0;
   return change_metadata([](fwu_mdata &mdata) {
     const u32 previous = mdata.previous_active_index;
-    if (previous >= kFwuBanks || mdata.bank_state[previous] == FWU_BANK_INVALID) return -ENOENT;
+    if (previous >= kFwuBanks || !is_known_to_start(mdata, previous)) return -ENOENT;
     std::swap(mdata.active_index, mdata.previous_active_index);
     return 0;
   });

@@ -213,6 +213,19 @@ TEST_F(Banks, NothingLeadsToABankThatCannotStart) {
   }
 }
 
+// A factory that leaves the state as it was erased has accepted the images all the same.
+TEST_F(Banks, ABankWithoutAStateComesBack) {
+  for (int copy = 0; copy < 2; copy++) {
+    fake_banks.mdata(copy).bank_state[0] = FWU_BANK_INVALID;
+    fake_banks.mdata(copy).fw_desc.img_entry[0].img_bank_info[0].accepted = 1;
+    FakeBanks::seal(fake_banks.copies[copy]);
+  }
+  begin_trial();
+  for (int start = 1; start <= 4; start++) EXPECT_TRUE(FakeBanks::restart());
+  EXPECT_EQ(fake_banks.mdata(0).active_index, 0);
+  EXPECT_EQ(fake_banks.mdata(0).bank_state[0], FWU_BANK_INVALID);
+}
+
 // Only one that lasts ends a trial before its time.
 TEST_F(Banks, ASingleReadErrorEndsNoTrial) {
   FatCard card{"-F 16 -s 1", 5000};
