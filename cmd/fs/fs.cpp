@@ -86,7 +86,7 @@ int do_load(int argc, char *const argv[], int fstype) {
   }
   ulong time = get_timer(start);
   announce_file_loaded(
-      {argv[1], argc > 2 ? argv[2] : "", argc > 4 ? argv[4] : "", reinterpret_cast<void *>(load.address), *done});
+      {argv[1], argc > 2 ? argv[2] : "", load.filename, reinterpret_cast<void *>(load.address), *done});
   print_transfer(*done, "read", time);
   env_set_hex("fileaddr", load.address);
   env_set_hex("filesize", *done);

@@ -124,7 +124,6 @@ int distro_efi_read_bootflow_net(bootflow *bflow) {
   if (!size) return -ENOENT;
   if (!*size) return -EINVAL;
   bflow->size = int(*size);
-  announce_file_loaded({"Net", "", bflow->fname ? bflow->fname : "", reinterpret_cast<void *>(address), *size});
   bflow->state = BOOTFLOWST_READY;
   return fetch_tree(bflow, address);
 }

@@ -22,7 +22,7 @@ efi_status_t device_by_name(const char *dev, const char *devnr, efi_device_path 
   } else {
     blk_desc *desc;
     disk_partition info;
-    int part = blk_get_device_part_str(dev, devnr, &desc, &info, 1);
+    int part = part_get_info_by_dev_and_name_or_num(dev, devnr, &desc, &info, 1);
     if (part < 0 || !desc) return EFI_INVALID_PARAMETER;
     *path = efi_dp_from_part(desc, part);
   }

@@ -28,16 +28,28 @@ TEST(Bootefi, TheExampleTellsWhereItIs) {
     EXPECT_NE(output.find(line), output.npos) << output;
 }
 
+// Boot loaders look there for their own files.
 TEST(Bootefi, AProgramKnowsTheFileThatItCameFrom) {
-  SystemPartition medium;
+  SystemPartition medium{"--change-name=1:system"};
   std::ofstream{medium.folder + "/hello.efi", std::ios::binary} << read_program("hello_world.efi");
   medium.put("hello.efi", "hello.efi");
+  medium.put("hello.efi", "efi/boot/bootaa64.efi");
   Session session = Session::booted();
   medium.insert_into(session);
-  session.run_ok("load mmc 0:1 90000000 /hello.efi");
-  std::string output = session.run_ok("bootefi 90000000");
-  EXPECT_NE(output.find("File path: /\\hello.efi\n"), output.npos) << output;
-  EXPECT_NE(output.find("/SD(0)/SD(0)/HD(1,GPT,"), output.npos) << output;
+  const std::pair<const char *, const char *> ways[] = {
+      {"load mmc 0:1 90000000 /hello.efi; bootefi 90000000", "/\\hello.efi"},
+      {"load mmc 0#system 90000000 /hello.efi; bootefi 90000000", "/\\hello.efi"},
+      {"setenv bootfile hello.efi; load mmc 0:1 90000000; bootefi 90000000", "/hello.efi"},
+      {"setenv boot_targets mmc0; bootflow scan", "/efi\\boot\\bootaa64.efi"},
+      {"setenv devtype mmc; setenv devnum 0; setenv distro_bootpart 1; run boot_efi_binary",
+       "/efi\\boot\\bootaa64.efi"},
+      {"efidebug boot add -b 1 hello mmc 0:1 /hello.efi; efidebug boot order 1; bootefi bootmgr", "/\\hello.efi"},
+  };
+  for (auto [command, file] : ways) {
+    std::string output = session.run_command(command);
+    EXPECT_NE(output.find("File path: " + std::string{file} + "\n"), output.npos) << command << "\n" << output;
+    EXPECT_NE(output.find("/SD(0)/SD(0)/HD(1,GPT,"), output.npos) << command << "\n" << output;
+  }
   EXPECT_EQ(session.run_command("bootefi 90001000"), "No UEFI binary known at 90001000\n");
   session.run_ok("load mmc 0:1 90000000 /hello.efi");  // over the program that was known
   session.run_ok("bootefi 90000000:1800");

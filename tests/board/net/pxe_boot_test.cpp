@@ -105,5 +105,21 @@ TEST_F(PxeBoot, ThePictureOfAMenuCostsNobodyAFile) {
   session.run_ok("cmp.b $loadaddr 90000000 3000");
 }
 
+// Boot loaders look for their own files at the server that they came from.
+TEST_F(PxeBoot, AUefiProgramKnowsWhereItCameFrom) {
+  create_directories(folder_.path() / "boot");
+  std::filesystem::copy_file(std::filesystem::path{BUILD_DIRECTORY "/firmware/efi_applications/hello_world.efi"},
+                             folder_.path() / "boot/hello.efi");
+  Session session = Session::booted();
+  session.board().ethernet.plug_into(folder_.network("boot/hello.efi"));
+  for (const char *command :
+       {"setenv boot_targets dhcp; bootflow scan", "setenv autoload yes; dhcp 90000000; bootefi 90000000",
+        "tftpboot 90000000 boot/hello.efi; bootefi 90000000"}) {
+    std::string output = session.run_command(command, 600 * kSecond);
+    EXPECT_NE(output.find("File path: /boot\\hello.efi\n"), output.npos) << command << "\n" << output;
+    EXPECT_NE(output.find("/MAC("), output.npos) << command << "\n" << output;
+  }
+}
+
 }  // namespace
 }  // namespace tarn
