@@ -191,11 +191,13 @@ bool is_loaders_disk(const efi_object &handle) {
   return id == UCLASS_PARTITION || (id == UCLASS_BLK && !belongs_to_application(handle.dev));
 }
 
-bool is_system_partition(const udevice *dev) {
-  if (device_get_uclass_id(dev) != UCLASS_PARTITION) return false;
-  const auto *desc = uclass_plat<blk_desc>(dev_get_parent(dev));
-  return desc->uclass_id == efi_system_partition.uclass_id && desc->devnum == efi_system_partition.devnum &&
-         plat<disk_part>(dev)->partnum == efi_system_partition.part;
+SystemPartition named(const udevice *partition) {
+  const auto *desc = uclass_plat<blk_desc>(dev_get_parent(partition));
+  return {.uclass_id = desc->uclass_id, .devnum = desc->devnum, .part = u8(plat<disk_part>(partition)->partnum)};
+}
+
+bool keeps_variables(const udevice *dev) {
+  return device_get_uclass_id(dev) == UCLASS_PARTITION && named(dev).is(efi_system_partition);
 }
 
 // What a program left open would keep the devices at work while a system already owns the memory. The program isn't
@@ -216,7 +218,7 @@ int remove_handle(udevice *dev) {
   if (device_get_uclass_id(dev) == UCLASS_BLK && belongs_to_application(dev)) return efi_unlink_dev(handle);
   const efi_status_t status = delete_disk(reinterpret_cast<efi_disk_obj *>(handle));
   // Where somebody keeps the partition, there may be another medium all the same.
-  if (is_system_partition(dev)) {
+  if (keeps_variables(dev)) {
     efi_system_partition.variables = SystemPartition::NOT_READ;
     if (status == EFI_SUCCESS) efi_system_partition = {.uclass_id = UCLASS_INVALID};
   }
@@ -253,6 +255,15 @@ int efi_disk_remove(void *, event *event) {
   if (!error) error = remove_handle(dev);
   if (error && id == UCLASS_BLK) add_partitions(dev);
   return error;
+}
+
+std::optional<SystemPartition> efi_system_partition_at(uint index) {
+  for (efi_object &handle : all_handles()) {
+    if (is_loaders_disk(handle) && efi_search_protocol(&handle, &efi_system_partition_guid, nullptr) == EFI_SUCCESS &&
+        !index--)
+      return named(handle.dev);
+  }
+  return std::nullopt;
 }
 
 void efi_disks_try_again() {

@@ -1,6 +1,8 @@
 // Block devices and partitions as UEFI handles.
 #pragma once
 
+#include <optional>
+
 #include "drivers/core/uclass.h"
 #include "efi/api/block_io.h"
 #include "efi/api/device_path.h"
@@ -21,8 +23,8 @@ struct efi_disk_obj {
   efi_simple_file_system_protocol *volume;
 };
 
-// The first EFI system partition that was found: where the variables and capsules are. When it goes, the next one that
-// comes takes its place.
+// An EFI system partition. The one where the variables are is the first that was found, until their file is read, which
+// decides between several. When it goes, the next one that comes takes its place.
 struct SystemPartition {
   enum uclass_id uclass_id;  // UCLASS_INVALID: none
   int devnum;
@@ -31,8 +33,14 @@ struct SystemPartition {
   // Whether the store of variables has what is in the file there.
   enum { NOT_READ, UNREADABLE, READ } variables = NOT_READ;
   bool room_was_kept = false;  // for the variables of the firmware; or at least it was tried
+
+  bool is(const SystemPartition &other) const {
+    return uclass_id == other.uclass_id && devnum == other.devnum && part == other.part;
+  }
 };
 extern SystemPartition efi_system_partition;
+// Those that are there, in the order in which they came; none behind the last. Reading one can take others away.
+std::optional<SystemPartition> efi_system_partition_at(uint index);
 
 [[nodiscard]] efi_status_t efi_disks_register();
 // Looks again for the partitions of disks that couldn't be read: a single error must not hide a system.

@@ -8,6 +8,7 @@
 #include <optional>
 #include <utility>
 
+#include "board/board.h"
 #include "board/firmware_images.h"
 #include "common/console/log.h"
 #include "common/hash/checksum.h"
@@ -16,6 +17,7 @@
 #include "common/text/format.h"
 #include "drivers/block/blk.h"
 #include "drivers/core/device.h"
+#include "drivers/soc/soc.h"
 #include "efi/api/capsule.h"
 #include "efi/disk/disk.h"
 #include "efi/security/auth_variable.h"
@@ -109,16 +111,20 @@ bool restore(const efi_var_entry &entry) {
                                        nullptr, entry.time, kOwnVariablesEnd) == EFI_SUCCESS;
 }
 
+std::expected<fs::Volume, int> open_partition(const SystemPartition &partition) {
+  char name[32];
+  snprintf(name, sizeof name, "%x:%x", partition.devnum, partition.part);
+  const char *interface = blk_get_uclass_name(partition.uclass_id);
+  if (auto volume = fs::open(interface, name)) return volume;
+  return fs::open(interface, name);  // a single error need not cost anything
+}
+
 std::expected<fs::Volume, int> open_system_partition() {
   if (efi_system_partition.uclass_id == UCLASS_INVALID) {
     log_err(LOGC_EFI, "No EFI system partition\n");
     return std::unexpected{-ENODEV};
   }
-  char name[32];
-  snprintf(name, sizeof name, "%x:%x", efi_system_partition.devnum, efi_system_partition.part);
-  const char *interface = blk_get_uclass_name(efi_system_partition.uclass_id);
-  if (auto volume = fs::open(interface, name)) return volume;
-  auto volume = fs::open(interface, name);  // a single error need not cost anything
+  auto volume = open_partition(efi_system_partition);
   if (!volume) log_err(LOGC_EFI, "Cannot read EFI system partition\n");
   return volume;
 }
@@ -161,10 +167,15 @@ efi_status_t write_file(ByteView contents, bool must_last) {
   return EFI_SUCCESS;
 }
 
-std::expected<size_t, int> read_file(fs::Volume &volume, ByteSpan buffer) {
+std::expected<size_t, int> try_to_read_file(fs::Volume &volume, ByteSpan buffer) {
   auto size = volume.size(kFileName);
   if (!size) return std::unexpected{size.error()};
   return *size ? volume.read(kFileName, buffer) : 0;
+}
+
+std::expected<size_t, int> read_file(fs::Volume &volume, ByteSpan buffer) {
+  auto length = try_to_read_file(volume, buffer);
+  return length || length.error() == -ENOENT ? length : try_to_read_file(volume, buffer);
 }
 
 // There always is a language.
@@ -205,20 +216,57 @@ bool take_over(ByteView image) {
   return true;
 }
 
+// A language alone says nothing: earlier versions of the loader left it on each card that they met.
+bool has_variables(ByteView image) {
+  Reader in{image};
+  if (!is_whole(image) || !in.skip(sizeof(efi_var_file))) return false;
+  while (const efi_var_entry *entry = take_entry(in).value_or(nullptr)) {
+    if (may_come_from_file(*entry) && !is_needed(*entry)) return true;
+  }
+  return false;
+}
+
+// Where nobody can tell, too: what is saved elsewhere instead would hide them from then on.
+bool may_have_variables(const SystemPartition &partition, ByteSpan buffer) {
+  auto volume = open_partition(partition);
+  if (!volume) return volume.error() != -ENODATA;
+  auto length = read_file(*volume, buffer);
+  return length ? has_variables(buffer.first(*length)) : length.error() != -ENOENT;
+}
+
+bool loader_came_from(const SystemPartition &partition) {
+  const u32 origin = get_boot_device();
+  return (origin == BOOT_FLASH_SD || origin == BOOT_FLASH_EMMC) && partition.uclass_id == UCLASS_MMC &&
+         partition.devnum == mmc_get_boot();
+}
+
+// Of several system partitions the first that has variables counts, else the first: a card that is in the slot by
+// chance must not hide the boot entries on the board's own medium. But who starts the board from a card wants the
+// system there.
+void choose_system_partition(ByteSpan buffer) {
+  const SystemPartition first = efi_system_partition;
+  if (!efi_system_partition_at(1) || loader_came_from(first) || may_have_variables(first, buffer)) return;
+  for (uint i = 0; auto other = efi_system_partition_at(i); i++) {
+    if (other->is(first) || !may_have_variables(*other, buffer)) continue;
+    efi_system_partition = *other;
+    return;
+  }
+}
+
 efi_status_t read_system_partition() {
   if (efi_system_partition.uclass_id == UCLASS_INVALID) return EFI_SUCCESS;
-  // A file that can't be read is not none: nobody may write over it.
-  efi_system_partition.variables = SystemPartition::UNREADABLE;
-  auto volume = open_system_partition();
-  if (!volume) return EFI_SUCCESS;
   auto image = HeapPtr<u8>::zeroed(EFI_VAR_BUF_SIZE);
   if (!image) {
     log_err(LOGC_EFI, "Out of memory\n");
     return EFI_OUT_OF_RESOURCES;
   }
   const ByteSpan buffer = bytes_at(image.get(), EFI_VAR_BUF_SIZE);
+  choose_system_partition(buffer);
+  // A file that can't be read is not none: nobody may write over it.
+  efi_system_partition.variables = SystemPartition::UNREADABLE;
+  auto volume = open_system_partition();
+  if (!volume) return EFI_SUCCESS;
   auto length = read_file(*volume, buffer);
-  if (!length && length.error() != -ENOENT) length = read_file(*volume, buffer);
   const bool missing = !length && length.error() == -ENOENT;
   const size_t size = length.value_or(0);
   const bool known = (length || missing) && take_over(buffer.first(size));

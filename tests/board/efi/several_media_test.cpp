@@ -1,0 +1,145 @@
+// Boards with an EFI system partition on the eMMC and another one on a card in the slot: which variables count.
+#include "simboard/media/cards/emmc.h"
+#include "simboard/soc/system/tamp.h"
+#include "tests/board/efi/system_partition.h"
+
+namespace tarn {
+namespace {
+
+using simboard::Emmc;
+using simboard::Image;
+using simboard::SdCard;
+
+constexpr uint32_t kFromSdCard = 0x1100, kFromNor = 0x4100;
+
+class SeveralMedia : public testing::Test {
+ protected:
+  // A board whose eMMC holds the variable "Owner", which tells of whom it is.
+  struct Started : Session {
+    explicit Started(uint32_t context, std::shared_ptr<Emmc> emmc)
+        : Session({.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, context}}},
+                  [&](Board &board) { board.emmc_slot().insert(emmc); }) {
+      boot_to_prompt();
+      set("Owner", "emmc");
+    }
+    void set(const std::string &name, const std::string &value) {
+      run_ok("env set -e -nv -bs -rt " + name + " " + value);
+    }
+    void restart_with(std::shared_ptr<SdCard> card) {
+      board().sd_slot().insert(std::move(card));
+      cycle_power();
+      boot_to_prompt();
+    }
+    std::string owner() {
+      const std::string text = run_command("env print -e Owner");
+      for (const char *name : {"emmc", "card"})
+        if (text.find(name) != text.npos) return name;
+      return text.find("not defined") != text.npos ? "nobody" : text;
+    }
+    bool knows(const std::string &name) {
+      return run_command("env print -e " + name).find("not defined") == std::string::npos;
+    }
+  };
+  template <class Card>
+  static std::shared_ptr<Card> insertable(const SystemPartition &medium) {
+    return std::make_shared<Card>(Image(medium.folder + "/card", Image::Changes::kKeptInMemory));
+  }
+
+  SystemPartition soldered_, medium_;
+  std::shared_ptr<Emmc> emmc_ = insertable<Emmc>(soldered_);
+};
+
+TEST_F(SeveralMedia, ACardHidesTheBoardsVariablesOnlyWithItsOwn) {
+  struct {
+    const char *made_by, *owner;  // commands, at a board that has only the card
+  } cases[] = {
+      {"true", "emmc"},
+      {"env set -e -nv -bs -rt Gone x; env set -e Gone", "emmc"},  // what stays is the language
+      {"env set -e -nv -bs -rt Gone x; mw.b 90000000 0 100; fatwrite mmc 0:1 90000000 qtarnefi.var 100", "emmc"},
+      {"mw.b 90000000 0 100000; mmc dev 0; mmc write 90000000 800 800", "emmc"},  // no file system
+      {"env set -e -nv -bs -rt Owner card", "card"},
+  };
+  Started session{kFromNor, emmc_};
+  for (const auto &row : cases) {
+    SCOPED_TRACE(row.made_by);
+    auto card = insertable<SdCard>(medium_);
+    session.board().emmc_slot().insert(nullptr);
+    session.restart_with(card);
+    session.run_ok(row.made_by);
+    session.board().emmc_slot().insert(emmc_);
+    session.restart_with(card);
+    EXPECT_EQ(session.owner(), row.owner);
+    // A change goes to where the others are, and each medium keeps its own.
+    session.set("Changed", "x");
+    session.restart_with(card);
+    EXPECT_EQ(session.owner(), row.owner);
+    EXPECT_TRUE(session.knows("Changed"));
+    session.restart_with(nullptr);
+    EXPECT_EQ(session.owner(), "emmc");
+    EXPECT_EQ(session.knows("Changed"), row.owner == std::string("emmc"));
+    if (session.knows("Changed")) session.run_ok("env set -e Changed");
+  }
+}
+
+// Nobody has saved anything yet.
+TEST_F(SeveralMedia, TheFirstIsTakenWhereNoneHasVariables) {
+  Started session{kFromNor, emmc_};
+  session.run_ok("env set -e Owner");
+  auto card = insertable<SdCard>(medium_);
+  session.restart_with(card);
+  session.set("Owner", "card");
+  session.restart_with(nullptr);
+  EXPECT_EQ(session.owner(), "nobody");
+  session.restart_with(card);
+  EXPECT_EQ(session.owner(), "card");
+}
+
+// Who starts the board from a card wants the system there, not one that the eMMC's variables name.
+TEST_F(SeveralMedia, ABoardThatStartsFromTheCardUsesTheCard) {
+  Started session{kFromSdCard, emmc_};
+  auto card = insertable<SdCard>(medium_);
+  session.restart_with(card);
+  EXPECT_EQ(session.owner(), "nobody");
+  session.set("Owner", "card");
+  session.restart_with(nullptr);
+  EXPECT_EQ(session.owner(), "emmc");
+}
+
+// Variables saved on the card instead would hide those of the eMMC for good.
+TEST_F(SeveralMedia, AnUnreadableFileIsNotNone) {
+  Started session{kFromNor, emmc_};
+  const Image whole = emmc_->image();
+  auto card = insertable<SdCard>(medium_);
+  emmc_->image().damage(1 << 20, 40 << 20);  // the partition's contents
+  session.restart_with(card);
+  EXPECT_EQ(session.owner(), "nobody");
+  EXPECT_NE(session.run_command("env set -e -nv -bs -rt Owner card").find("Failed to persist EFI variables\n"),
+            std::string::npos);
+  emmc_->image() = whole;
+  session.restart_with(card);
+  EXPECT_EQ(session.owner(), "emmc");
+}
+
+// What counts changes while the board runs only when its medium goes.
+TEST_F(SeveralMedia, AnExchangeLeadsToTheVariablesThatAreLeft) {
+  Started session{kFromNor, emmc_};
+  auto with_variables = insertable<SdCard>(medium_), without = insertable<SdCard>(medium_);
+  session.board().emmc_slot().insert(nullptr);
+  session.restart_with(with_variables);
+  session.set("Owner", "card");
+  session.board().emmc_slot().insert(emmc_);
+  session.restart_with(with_variables);
+  EXPECT_EQ(session.owner(), "card");
+  for (auto [card, owner] : {std::pair{without, "emmc"}, {with_variables, "emmc"}}) {
+    session.board().sd_slot().insert(card);
+    session.run_ok("mmc dev 0; mmc rescan");
+    EXPECT_EQ(session.owner(), owner);
+  }
+  session.set("Changed", "x");
+  session.restart_with(with_variables);
+  EXPECT_EQ(session.owner(), "card");
+  EXPECT_FALSE(session.knows("Changed"));
+}
+
+}  // namespace
+}  // namespace tarn
