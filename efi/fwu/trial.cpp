@@ -32,9 +32,13 @@ int fwu_trial_state_ctr_start() {
   return error;
 }
 
-int revert(const char *reason) {
+void revert_bank(const char *reason) {
   log_info(LOGC_NONE, "%s. Revert back to previous_active_index\n", reason);
   if (fwu_revert_boot_index()) log_err(LOGC_NONE, "Unable to revert active_index\n");
+}
+
+int revert(const char *reason) {
+  revert_bank(reason);
   return trial_counter_update(nullptr);
 }
 
@@ -87,8 +91,12 @@ int fwu_boottime_checks(void *, event *) {
   if (int error = uclass_first_device_err(UCLASS_FWU_MDATA, &dev)) return error;
   if (int error = fwu_init(dev)) return error;
   if (int error = follow_boot_index()) return error;
-  if (efi_init_obj_list() != EFI_SUCCESS) return 0;
   in_trial = fwu_get_data()->trial_state;
+  if (efi_init_obj_list() != EFI_SUCCESS) {
+    // There are no variables to count in, and no system could ever accept such firmware.
+    if (in_trial) revert_bank("UEFI doesn't start");
+    return 0;
+  }
   boottime_check = !(in_trial ? fwu_trial_count_update() : trial_counter_update(nullptr));
   return 0;
 }

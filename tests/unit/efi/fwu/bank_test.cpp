@@ -226,6 +226,18 @@ TEST_F(Banks, ABankWithoutAStateComesBack) {
   EXPECT_EQ(fake_banks.mdata(0).bank_state[0], FWU_BANK_INVALID);
 }
 
+TEST_F(Banks, FirmwareWithoutUefiIsTakenBack) {
+  begin_trial();
+  fake_banks.uefi = EFI_OUT_OF_RESOURCES;
+  EXPECT_FALSE(FakeBanks::restart());
+  EXPECT_EQ(fake_banks.mdata(0).active_index, 0);
+  fake_banks.started = 0;
+  EXPECT_FALSE(FakeBanks::restart());
+  EXPECT_EQ(fake_banks.mdata(0).active_index, 0);
+  fake_banks.uefi = EFI_SUCCESS;
+  EXPECT_TRUE(FakeBanks::restart());
+}
+
 // Only one that lasts ends a trial before its time.
 TEST_F(Banks, ASingleReadErrorEndsNoTrial) {
   FatCard card{"-F 16 -s 1", 5000};

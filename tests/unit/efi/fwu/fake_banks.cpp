@@ -14,7 +14,7 @@ namespace tarn {
 FakeBanks fake_banks;
 
 void fwu_plat_get_bootidx(uint *boot_idx) { *boot_idx = fake_banks.started; }
-efi_status_t efi_init_obj_list() { return EFI_SUCCESS; }
+efi_status_t efi_init_obj_list() { return fake_banks.uefi; }
 
 namespace {
 

@@ -15,6 +15,7 @@ struct FakeBanks {
   std::vector<u8> copies[2];  // primary, secondary
   int writes_left = 1000;
   uint started = 0;
+  efi_status_t uefi = EFI_SUCCESS;  // how its start ends
 
   void fill();  // bank 0 is used, both are accepted
   static void seal(std::vector<u8> &copy);
