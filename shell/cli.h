@@ -17,6 +17,19 @@ void cli_init();
 // The body of "run": executes the scripts held by the named variables.
 [[nodiscard]] int do_run(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 
+// While one lives, the commands that run are those by which this board boots: a way to boot within another belongs to
+// it.
+class BootScript {
+ public:
+  BootScript();
+  BootScript(const BootScript &) = delete;
+  ~BootScript();
+  static uint number();  // of the one that is running, another for each; 0 for none
+
+ private:
+  uint outer_;
+};
+
 // The shell.
 constexpr int PARSEF_ONE_LIST = 1;           // return after the first complete list has run
 constexpr int PARSEF_SEMICOLON = 2;          // ";" separates commands

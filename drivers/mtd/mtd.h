@@ -179,10 +179,10 @@ struct mtd_place {
 };
 mtd_place mtd_place_of(const mtd_info *mtd, u64 offset = 0);
 
-// A name that partitions of several memories have means the one that somebody changed last; if nobody has, the one that
-// was noted as the default first.
+// A name that partitions of several memories have means the one that somebody changed last. If nobody has, and for
+// scripts that boot, it means the one on the memory that the board has started from.
 void mtd_note_change(const mtd_info *flash, u64 offset, u64 length);
-void mtd_note_default(const mtd_info *partition);
+bool mtd_is_boot_memory(const mtd_info *flash);
 
 // Tells those who keep records of the content, as EVT_FLASH_CHANGES. The functions below do so themselves: it is for
 // who reaches the chips on another way.

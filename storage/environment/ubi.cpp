@@ -8,7 +8,6 @@
 #include "common/text/format.h"
 #include "drivers/mtd/mtd_partitions.h"
 #include "drivers/mtd/ubi/ubi_device.h"
-#include "drivers/soc/soc.h"
 #include "env_private.h"
 #include "fs/ubifs/ubifs.h"
 #include "lib/error_codes.h"
@@ -21,12 +20,9 @@ constexpr const char *kVolume[] = {"qtarn_config", "qtarn_config_r"};
 
 // On the memory that the board started from, should others have a partition of that name, too. Null: it has none.
 mtd_info *find_own_partition() {
-  const char *master = get_boot_device() == BOOT_FLASH_SPINAND ? "spi-nand" : "nand";
   mtd_probe_devices();
-  for (mtd_info &mtd : mtd_devices()) {
-    const mtd_info *parent = mtd.parent;
-    if (parent && !strcmp(mtd.name, kPartition) && !strncmp(parent->name, master, strlen(master))) return &mtd;
-  }
+  for (mtd_info &mtd : mtd_devices())
+    if (mtd.parent && !strcmp(mtd.name, kPartition) && mtd_is_boot_memory(mtd.parent)) return &mtd;
   return nullptr;
 }
 
@@ -37,7 +33,6 @@ class AttachedPartition {
   AttachedPartition() {
     mtd_info *own = find_own_partition();
     if (own) remember_former(own);
-    if (own) mtd_note_default(own);
     attached_ = own ? !ubi_part_on(own) : !ubi_part(kPartition, nullptr);
     if (!attached_) printf("\n** Cannot find mtd partition \"%s\"\n", kPartition);
   }
