@@ -49,6 +49,15 @@ bool spi_nor_needs_4byte_mode(const spi_nor *nor) {
   return nor->addr_width == 4 && !has_long_commands;
 }
 
+// Where three bytes of address lead to: the first 16 MiB. Chips without that register ignore the command.
+static int select_first_addresses(spi_nor *nor) {
+  if (int error = write_enable(nor)) return error;
+  nor->cmd_buf[0] = 0;
+  int error = nor->write_reg(nor, SPINOR_OP_WREAR, nor->cmd_buf, 1);
+  int disable_error = write_disable(nor);
+  return error ? error : disable_error;
+}
+
 int spi_nor_set_4byte_mode(spi_nor *nor, bool on) {
   constexpr u8 kExtendedAddresses = 0x80;
   const spi_nor_opcode opcode = on ? SPINOR_OP_EN4B : SPINOR_OP_EX4B;
@@ -60,9 +69,13 @@ int spi_nor_set_4byte_mode(spi_nor *nor, bool on) {
       (void)write_disable(nor);  // each write and erase enables anew
       return error;
     }
+    case MAKER_WINBOND: {
+      int error = nor->write_reg(nor, opcode, nullptr, 0);
+      // Some are left with the second 16 MiB selected.
+      return error || on ? error : select_first_addresses(nor);
+    }
     case MAKER_ISSI:
     case MAKER_MACRONIX:
-    case MAKER_WINBOND:
     case MAKER_34: return nor->write_reg(nor, opcode, nullptr, 0);
     default: nor->cmd_buf[0] = on ? kExtendedAddresses : 0; return nor->write_reg(nor, SPINOR_OP_BRWR, nor->cmd_buf, 1);
   }

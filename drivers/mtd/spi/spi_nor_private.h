@@ -29,6 +29,7 @@ enum spi_nor_opcode : u8 {
   SPINOR_OP_RDID = 0x9f,
   SPINOR_OP_AAI_WP = 0xad,
   SPINOR_OP_EN4B = 0xb7,
+  SPINOR_OP_WREAR = 0xc5,
   SPINOR_OP_CHIP_ERASE = 0xc7,
   SPINOR_OP_SE = 0xd8,
   SPINOR_OP_EX4B = 0xe9,

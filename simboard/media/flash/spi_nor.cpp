@@ -28,6 +28,8 @@ struct SpiNorKind {
   bool has_quad_commands = true;                  // for programs: 0x32 and 0x34
   bool has_long_commands = true;                  // with four bytes of address in every mode
   uint8_t status_when_new = 0;
+  // A register holds the upper part of addresses of three bytes. Leaving the mode with long ones sets its lowest bit.
+  bool has_extended_address = false;
 };
 
 struct SpiNorCommand {
@@ -37,6 +39,8 @@ struct SpiNorCommand {
     kReadStatus,
     kReadId,
     kReadDescription,
+    kReadExtendedAddress,
+    kWriteExtendedAddress,
     kProgram,
     kWriteStatus,
     kWriteConfiguration,
@@ -103,7 +107,15 @@ constexpr SpiNorDescription kLargeSectors[] = {{0, kQuadHeader}, {0x80, kLargeSe
 // The first of each size is the one that an image of that size belongs to.
 constexpr SpiNorKind kKinds[] = {
     {"W25Q128JV", 16 << 20, {0xef, 0x70, 0x18, 0xef, 0x70, 0x18}, 0x1c, 0x20, 256 << 10, {}, false, 40 * kSecond},
-    {"W25Q256FV", 32 << 20, {0xef, 0x40, 0x19, 0xef, 0x40, 0x19}, 0x3c, 0x40, 64 << 10, kQuad, false, 80 * kSecond},
+    {.name = "W25Q256FV",
+     .size = 32 << 20,
+     .id = {0xef, 0x40, 0x19, 0xef, 0x40, 0x19},
+     .protect_mask = 0x3c,
+     .bottom_bit = 0x40,
+     .smallest_protected = 64 << 10,
+     .descriptions = kQuad,
+     .chip_erase = 80 * kSecond,
+     .has_extended_address = true},
     {"MX25LM51245G", 64 << 20, {0xc2, 0x85, 0x3a, 0xc2, 0x85, 0x3a}, 0x3c, 0x00, 64 << 10, kOctal, true, 150 * kSecond},
     {.name = "MX25L12805D",
      .size = 16 << 20,
@@ -193,6 +205,8 @@ constexpr Command kCommands[] = {
     {0x60, Action::kEraseChip},
     {0xb7, Action::kLongAddresses},
     {0xe9, Action::kShortAddresses},
+    {0xc8, Action::kReadExtendedAddress},
+    {0xc5, Action::kWriteExtendedAddress},
     {0xb9, Action::kSleep},
     {0xab, Action::kWake},
     {0x66, Action::kEnableReset},
@@ -253,7 +267,7 @@ void SpiNor::set_powered(bool on) {
 void SpiNor::reset() {
   state_.write_enabled = state_.volatile_write_enabled = false;
   state_.long_addresses = state_.sleeping = state_.reset_enabled = state_.octal = false;
-  state_.latency = 0;
+  state_.extended_address = state_.latency = 0;
   state_.busy_until = 0;
 }
 
@@ -364,6 +378,8 @@ void SpiNor::begin(const SpiWires &wires, uint8_t opcode) {
   if (state_.sleeping && command->action != Action::kWake) return;
   if (command->action == Action::kReadDescription && kind_->descriptions.empty()) return;
   if (command->action == Action::kWriteConfiguration && !kind_->can_be_octal) return;
+  bool extends = command->action == Action::kReadExtendedAddress || command->action == Action::kWriteExtendedAddress;
+  if (extends && !kind_->has_extended_address) return;
   if (command->data_lines == 8 && !state_.octal) return;
   bool quad = command->address_lines == 4 || command->data_lines == 4;
   if (quad && !has_four_lines()) return;
@@ -372,9 +388,9 @@ void SpiNor::begin(const SpiWires &wires, uint8_t opcode) {
   bool large = kind_->size > 16 << 20;
   if (!large && (command->address == Command::kFour || command->action == Action::kLongAddresses)) return;
   state_.command = command;
-  state_.address = 0;
-  state_.address_bytes_left =
-      command->address == Command::kCurrent ? (state_.long_addresses ? 4 : 3) : unsigned(command->address);
+  const bool extended = command->address == Command::kCurrent && !state_.long_addresses;
+  state_.address = extended ? state_.extended_address : 0;  // the bytes that come push it up
+  state_.address_bytes_left = extended ? 3 : command->address == Command::kCurrent ? 4 : unsigned(command->address);
   state_.clocks_left = command->dummy_clocks;
   enter_phase(Phase::kAddress);
 }
@@ -401,6 +417,7 @@ std::byte SpiNor::answer(const SpiWires &wires) {
     }
     case Action::kReadId: return std::byte(kind_->id[state_.bytes / (state_.octal ? 2 : 1) % kind_->id.size()]);
     case Action::kReadDescription: return described(uint32_t(state_.address + state_.bytes));
+    case Action::kReadExtendedAddress: return std::byte(state_.extended_address);
     case Action::kReadStatus: {
       uint8_t value = state_.status[state_.command->detail - 1];
       if (state_.command->detail == 1)
@@ -459,7 +476,12 @@ void SpiNor::execute(const SpiWires &wires) {
     case Action::kReadData:
     case Action::kReadStatus:
     case Action::kReadId:
-    case Action::kReadDescription: return;
+    case Action::kReadDescription:
+    case Action::kReadExtendedAddress: return;
+    case Action::kWriteExtendedAddress:
+      if (state_.bytes && std::exchange(state_.write_enabled, false))
+        state_.extended_address = uint8_t(state_.page[0]) & 1;
+      return;
     case Action::kProgram:
       if (state_.bytes) program(wires);
       return;
@@ -483,7 +505,9 @@ void SpiNor::execute(const SpiWires &wires) {
     case Action::kVolatileWriteEnable: state_.volatile_write_enabled = true; return;
     case Action::kWriteDisable: state_.write_enabled = false; return;
     case Action::kLongAddresses: state_.long_addresses = true; return;
-    case Action::kShortAddresses: state_.long_addresses = false; return;
+    case Action::kShortAddresses:
+      if (std::exchange(state_.long_addresses, false) && kind_->has_extended_address) state_.extended_address |= 1;
+      return;
     case Action::kSleep: state_.sleeping = true; return;
     case Action::kWake: state_.sleeping = false; return;
     case Action::kEnableReset: state_.reset_enabled = true; return;

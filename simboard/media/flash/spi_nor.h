@@ -34,6 +34,7 @@ struct SpiNorState {
   std::array<uint8_t, 3> status{};  // without the two bits below
   bool write_enabled = false, volatile_write_enabled = false;
   bool long_addresses = false, sleeping = false, reset_enabled = false;
+  uint8_t extended_address = 0;   // above those of three bytes
   bool octal = false;             // everything on eight lines and both clock edges
   uint8_t latency = 0;            // setting for the dummy clocks of octal reads
   std::optional<uint8_t> opcode;  // whose complement is still to come, in octal mode
@@ -64,6 +65,8 @@ class SpiNor : public SpiChip {
   Image &image() { return state_.image; }
   uint8_t status(unsigned number = 1) const { return state_.status.at(number - 1); }
   bool uses_long_addresses() const { return state_.long_addresses; }
+  // Where addresses of three bytes begin, if the chip takes them now.
+  uint64_t first_short_address() const { return uint64_t(state_.extended_address) << 24; }
   bool is_octal() const { return state_.octal; }
   // What cannot be changed at present, by the status register.
   struct Range {

@@ -113,6 +113,7 @@ TEST_P(SpiNorIsLeft, AsAfterPowerOn) {
   session.type(std::string(GetParam().command) + "\n");
   EXPECT_EQ(session.run_to_end(), GetParam().end);
   EXPECT_FALSE(long_addresses->uses_long_addresses());
+  EXPECT_EQ(long_addresses->first_short_address(), 0u);
   EXPECT_FALSE(octal->is_octal());
 }
 
