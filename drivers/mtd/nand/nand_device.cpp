@@ -19,8 +19,9 @@ nand_pos first_page(const nand_pos *pos) {
 
 int erase_block(nand_device *nand, const nand_pos *pos) {
   if (nanddev_isreserved(nand, pos)) return -EIO;
-  if (nand->bbt.cache && nanddev_isbad(nand, pos))
-    nanddev_bbt_set_block_status(nand, nanddev_bbt_pos_to_entry(nand, pos), NAND_BBT_BLOCK_STATUS_UNKNOWN);
+  int bad = nand->bbt.cache ? nanddev_isbad(nand, pos) : 0;
+  if (bad < 0) return bad;
+  if (bad) nanddev_bbt_set_block_status(nand, nanddev_bbt_pos_to_entry(nand, pos), NAND_BBT_BLOCK_STATUS_UNKNOWN);
   return nand->ops->erase(nand, pos);
 }
 
@@ -49,13 +50,15 @@ int nanddev_init(nand_device *nand, const nand_ops *ops, void *owner) {
 
 void nanddev_cleanup(nand_device *nand) { nanddev_bbt_cleanup(nand); }
 
-bool nanddev_isbad(nand_device *nand, const nand_pos *pos) {
+int nanddev_isbad(nand_device *nand, const nand_pos *pos) {
   nand_pos block = first_page(pos);
   if (!nand->bbt.cache) return nand->ops->isbad(nand, &block);
   u32 entry = nanddev_bbt_pos_to_entry(nand, pos);
   int status = nanddev_bbt_get_block_status(nand, entry);
   if (status == NAND_BBT_BLOCK_STATUS_UNKNOWN) {
-    status = nand->ops->isbad(nand, &block) ? NAND_BBT_BLOCK_FACTORY_BAD : NAND_BBT_BLOCK_GOOD;
+    int bad = nand->ops->isbad(nand, &block);
+    if (bad < 0) return bad;  // it may tell next time
+    status = bad ? NAND_BBT_BLOCK_FACTORY_BAD : NAND_BBT_BLOCK_GOOD;
     nanddev_bbt_set_block_status(nand, entry, nand_bbt_block_status(status));
   }
   return status == NAND_BBT_BLOCK_WORN || status == NAND_BBT_BLOCK_FACTORY_BAD;
@@ -63,7 +66,7 @@ bool nanddev_isbad(nand_device *nand, const nand_pos *pos) {
 
 int nanddev_markbad(nand_device *nand, const nand_pos *pos) {
   if (nanddev_bbt_pos_to_entry(nand, pos) >= nanddev_neraseblocks(nand)) return -ERANGE;
-  if (nanddev_isbad(nand, pos)) return 0;
+  if (int bad = nanddev_isbad(nand, pos)) return std::min(bad, 0);
   nand_pos block = first_page(pos);
   int marker_error = nand->ops->markbad(nand, &block);
   if (nand->bbt.cache) {
@@ -73,7 +76,7 @@ int nanddev_markbad(nand_device *nand, const nand_pos *pos) {
   }
   // A worn block often reports a failure although the marker took. Without one the block would be good again after a
   // reset.
-  if (marker_error && !nand->ops->isbad(nand, &block)) return marker_error;
+  if (marker_error && nand->ops->isbad(nand, &block) <= 0) return marker_error;
   nand->mtd->ecc_stats.badblocks++;
   return 0;
 }

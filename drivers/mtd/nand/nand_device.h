@@ -49,7 +49,7 @@ struct nand_device;
 struct nand_ops {
   int (*erase)(nand_device *nand, const nand_pos *pos);
   int (*markbad)(nand_device *nand, const nand_pos *pos);
-  bool (*isbad)(nand_device *nand, const nand_pos *pos);
+  int (*isbad)(nand_device *nand, const nand_pos *pos);  // a negative error when the chip doesn't tell
 };
 
 struct nand_device {
@@ -65,7 +65,7 @@ struct nand_device {
 [[nodiscard]] int nanddev_init(nand_device *nand, const nand_ops *ops, void *owner);
 void nanddev_cleanup(nand_device *nand);
 
-bool nanddev_isbad(nand_device *nand, const nand_pos *pos);
+int nanddev_isbad(nand_device *nand, const nand_pos *pos);  // 1, 0, or a negative error
 [[nodiscard]] int nanddev_markbad(nand_device *nand, const nand_pos *pos);
 bool nanddev_isreserved(nand_device *nand, const nand_pos *pos);
 // Also erases bad blocks: who wants to keep their marks asks first.

@@ -190,11 +190,12 @@ nand_page_io_req marker_request(const nand_pos *pos, u8 *marker) {
   return {.pos = *pos, .ooblen = kMarkerLength, .oobbuf = marker, .mode = MTD_OPS_RAW};
 }
 
-bool spinand_isbad(nand_device *nand, const nand_pos *pos) {
+int spinand_isbad(nand_device *nand, const nand_pos *pos) {
   spinand_device *spinand = nand_to_spinand(nand);
   u8 marker[kMarkerLength];
   nand_page_io_req req = marker_request(pos, marker);
-  if (prepare_page(spinand, pos, false) || spinand_read_page(spinand, &req, false)) return true;
+  if (int error = prepare_page(spinand, pos, false)) return error;
+  if (int error = spinand_read_page(spinand, &req, false)) return error;
   return marker[0] != 0xff || marker[1] != 0xff;
 }
 

@@ -14,7 +14,7 @@ struct Chip : nand_device {
   std::set<u32> marked, worn;
   std::vector<u32> erased;
   int marker_result = 0;
-  bool marker_takes = true;
+  bool marker_takes = true, silent = false;
 };
 
 Chip &of(nand_device *nand) { return *static_cast<Chip *>(nand); }
@@ -28,7 +28,8 @@ int markbad(nand_device *nand, const nand_pos *pos) {
   if (of(nand).marker_takes) of(nand).marked.insert(nanddev_bbt_pos_to_entry(nand, pos));
   return of(nand).marker_result;
 }
-bool isbad(nand_device *nand, const nand_pos *pos) {
+int isbad(nand_device *nand, const nand_pos *pos) {
+  if (of(nand).silent) return -ETIMEDOUT;
   return of(nand).marked.contains(nanddev_bbt_pos_to_entry(nand, pos));
 }
 constexpr nand_ops kOps = {.erase = erase, .markbad = markbad, .isbad = isbad};
@@ -98,6 +99,18 @@ TEST_F(NandDeviceTest, AMarkCountsOnlyWhenItLasts) {
   EXPECT_EQ(mtd.ecc_stats.badblocks, 2u);
   pos = block(2048);
   EXPECT_LT(nanddev_markbad(&nand, &pos), 0);
+}
+
+TEST_F(NandDeviceTest, ABlockWithoutAnAnswerIsNeitherGoodNorBad) {
+  nand_pos pos = block(3);
+  nand.silent = true;
+  EXPECT_EQ(nanddev_isbad(&nand, &pos), -ETIMEDOUT);
+  EXPECT_EQ(nanddev_markbad(&nand, &pos), -ETIMEDOUT);
+  erase_info request{.addr = 3 * mtd.erasesize, .len = mtd.erasesize};
+  EXPECT_EQ(nanddev_mtd_erase(&mtd, &request), -ETIMEDOUT);
+  EXPECT_TRUE(nand.erased.empty());
+  nand.silent = false;
+  EXPECT_EQ(nanddev_isbad(&nand, &pos), 0);
 }
 
 TEST_F(NandDeviceTest, EraseStopsWhereItFails) {
