@@ -164,7 +164,7 @@ void protect_shared_blocks(mtd_info *part) {
 void count_bad_blocks(mtd_info *part) {
   if (!part->parent->_block_isbad || !part->erasesize) return;
   for (u64 offset = 0; offset < part->size; offset += part->erasesize)
-    if (mtd_block_isbad(part->parent, loff_t(part->offset + offset))) part->ecc_stats.badblocks++;
+    if (mtd_block_isbad(part->parent, loff_t(part->offset + offset)) > 0) part->ecc_stats.badblocks++;
 }
 
 mtd_info *allocate_partition(mtd_info *master, const mtd_partition &wanted, u64 running) {

@@ -57,7 +57,7 @@ void adjust_size_for_badblocks(mtd_info *mtd, u64 offset, u64 *size) {
   int bad = 0;
   const u64 end = offset + *size;
   for (u64 block = offset - mtd_mod_by_eb(offset, mtd); block < end; block += mtd->erasesize)
-    if (mtd_block_isbad(mtd, loff_t(block))) {
+    if (mtd_block_isbad(mtd, loff_t(block)) > 0) {
       *size -= std::min<u64>(*size, mtd->erasesize);
       bad++;
     }

@@ -187,6 +187,9 @@ inline u8 nand_opcode_8bits(uint command) {  // whose column counts bytes on eve
 // Single operations of the selected die; `page` counts within it.
 [[nodiscard]] int nand_readid_op(nand_chip *chip, u8 addr, void *buf, uint len);
 [[nodiscard]] int nand_status_op(nand_chip *chip, u8 *status);
+// For moments when the chip has nothing to do. -ETIMEDOUT: it is busy all the same, and what was read from it looks
+// like erased pages.
+[[nodiscard]] int nand_idle_status_op(nand_chip *chip, u8 *status);
 [[nodiscard]] int nand_read_param_page_op(nand_chip *chip, u8 page);
 [[nodiscard]] int nand_read_page_op(nand_chip *chip, uint page, uint offset_in_page, void *buf, uint len);
 [[nodiscard]] int nand_read_oob_op(nand_chip *chip, uint page, uint offset_in_oob, void *buf, uint len);

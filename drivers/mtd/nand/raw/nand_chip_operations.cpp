@@ -53,6 +53,11 @@ int nand_status_op(nand_chip *chip, u8 *status) {
   return 0;
 }
 
+int nand_idle_status_op(nand_chip *chip, u8 *status) {
+  if (int error = nand_status_op(chip, status)) return error;
+  return *status & NAND_STATUS_READY ? 0 : -ETIMEDOUT;
+}
+
 int nand_read_param_page_op(nand_chip *chip, u8 page) {
   chip->cmdfunc(&chip->mtd, NAND_CMD_PARAM, page, -1);
   return 0;

@@ -8,6 +8,8 @@
 namespace tarn {
 namespace {
 
+constexpr int kHoldsTable = 2;  // among the answers to whether a block is bad
+
 bool is_outside(const mtd_info *mtd, loff_t ofs) { return ofs < 0 || u64(ofs) >= mtd->size; }
 
 int erase_blocks(nand_chip *chip, erase_info *instr, int allowbbt) {
@@ -15,16 +17,16 @@ int erase_blocks(nand_chip *chip, erase_info *instr, int allowbbt) {
   mtd_info *mtd = &chip->mtd;
   const int pages_per_block = 1 << (chip->phys_erase_shift - chip->page_shift);
   DieCursor at{chip, instr->addr};
-  if (nand_check_wp(mtd)) return -EIO;
+  if (int protection = nand_check_wp(mtd)) return protection < 0 ? protection : -EIO;
   instr->state = kErasing;
   for (u64 offset = instr->addr; offset < instr->addr + instr->len; offset += mtd->erasesize) {
     schedule();
-    bool refused = !instr->scrub && nand_block_checkbad(mtd, loff_t(offset), allowbbt);
+    int bad = instr->scrub ? 0 : nand_block_checkbad(mtd, loff_t(offset), allowbbt);
     at.select();  // the question may have gone to the chip too
     if (chip->pagebuf >= at.device_page() && chip->pagebuf < at.device_page() + pages_per_block) chip->pagebuf = -1;
-    if (refused || chip->erase(mtd, at.page())) {
+    if (bad || chip->erase(mtd, at.page())) {
       instr->fail_addr = offset;
-      return -EIO;
+      return bad < 0 ? bad : -EIO;  // when nobody can tell, the block is not to blame
     }
     at.advance(pages_per_block);
   }
@@ -52,6 +54,7 @@ int nand_block_checkbad(mtd_info *mtd, loff_t ofs, int allowbbt) {
     chip->scan_bbt(mtd);
   }
   if (chip->bbt) return nand_isbad_bbt(mtd, ofs, allowbbt);
+  if (!allowbbt && nand_holds_unread_bbt(chip, ofs)) return kHoldsTable;
   chip->select_chip(mtd, int(ofs >> chip->chip_shift));
   return chip->block_bad(mtd, ofs);
 }
@@ -72,7 +75,6 @@ int nand_block_isreserved(mtd_info *mtd, loff_t ofs) {
 int nand_block_markbad(mtd_info *mtd, loff_t ofs) {
   nand_chip *chip = mtd_to_nand(mtd);
   ofs &= ~loff_t(mtd->erasesize - 1);  // where those who look for bad blocks will find the mark
-  constexpr int kHoldsTable = 2;
   int bad = nand_block_isbad(mtd, ofs);
   if (bad < 0) return bad;
   if (bad == kHoldsTable || (bad && nand_bbt_lasts(chip))) return 0;
@@ -86,7 +88,7 @@ int nand_block_markbad(mtd_info *mtd, loff_t ofs) {
     error = chip->block_markbad(mtd, ofs);
     // Worn blocks report a failure although the mark can be read.
     chip->select_chip(mtd, int(ofs >> chip->chip_shift));
-    if (error && chip->block_bad(mtd, ofs)) error = 0;
+    if (error && chip->block_bad(mtd, ofs) > 0) error = 0;
     nand_release_device(mtd);
   }
   int table_error = nand_markbad_bbt(mtd, ofs);

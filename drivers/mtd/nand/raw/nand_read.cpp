@@ -17,10 +17,15 @@ struct Part {  // of a page
   bool raw, with_spare;
 };
 
-void wait_after_read(nand_chip *chip) {
-  if (!(chip->options & NAND_OPT_WAIT_AFTER_READ)) return;
-  if (chip->dev_ready) nand_wait_ready(&chip->mtd);
-  else udelay(chip->chip_delay);
+// `result` is what the read has given so far.
+int finish_read(nand_chip *chip, int result) {
+  if (chip->options & NAND_OPT_WAIT_AFTER_READ) {
+    if (chip->dev_ready) nand_wait_ready(&chip->mtd);
+    else udelay(chip->chip_delay);
+  }
+  u8 status;
+  int error = nand_idle_status_op(chip, &status);
+  return result < 0 || !error ? result : error;
 }
 
 int set_retry_level(nand_chip *chip, int level) {
@@ -37,8 +42,7 @@ int read_page_once(nand_chip *chip, int page, const Part &part, u8 *buf) {
   int result = part.raw ? ecc.read_page_raw(chip, buf, part.with_spare, page)
                : partly ? ecc.read_subpage(chip, part.column, part.bytes, buf, page)
                         : ecc.read_page(chip, buf, part.with_spare, page);
-  wait_after_read(chip);
-  return result;
+  return finish_read(chip, result);
 }
 
 // A page that can't be corrected may be readable at another level of the chip. `lost`: at none.
@@ -125,11 +129,11 @@ int nand_do_read_oob(mtd_info *mtd, loff_t from, mtd_oob_ops *ops) {
   for (DieCursor at{chip, u64(from)}; left; at.advance()) {
     schedule();
     error = (ops->mode == MTD_OPS_RAW ? chip->ecc.read_oob_raw : chip->ecc.read_oob)(chip, at.page());
+    error = finish_read(chip, error);
     if (error < 0) break;
     size_t count = std::min<size_t>(left, per_page);
     oob = nand_transfer_oob(chip, oob, ops, count);
     left -= count;
-    wait_after_read(chip);
   }
   ops->oobretlen = ops->ooblen - left;
   if (error < 0) return error;

@@ -38,12 +38,15 @@ struct Span {
   bool has_bad_blocks;
 };
 
-bool find_span(mtd_info *mtd, u64 offset, size_t length, Span *span) {
+// -EINVAL: it would reach over the end.
+int find_span(mtd_info *mtd, u64 offset, size_t length, Span *span) {
   *span = {};
   for (u64 good = 0; good < length;) {
-    if (offset >= mtd->size) return false;
+    if (offset >= mtd->size) return -EINVAL;
     u64 piece = rest_of_block(mtd, offset);
-    if (mtd_block_isbad(mtd, loff_t(offset - mtd_mod_by_eb(offset, mtd)))) {
+    int bad = mtd_block_isbad(mtd, loff_t(offset - mtd_mod_by_eb(offset, mtd)));
+    if (bad < 0) return bad;
+    if (bad) {
       span->has_bad_blocks = true;
     } else {
       piece = std::min(piece, length - good);
@@ -52,7 +55,7 @@ bool find_span(mtd_info *mtd, u64 offset, size_t length, Span *span) {
     span->used += piece;
     offset += piece;
   }
-  return true;
+  return 0;
 }
 
 struct Words {
@@ -61,6 +64,11 @@ struct Words {
   const char *skips;
 };
 constexpr Words kRead = {"read", "from", "Skipping"}, kWrite = {"write", "to", "Skip"};
+
+int report_failure(const Words &words, u64 offset, int error) {
+  printf("NAND %s %s offset %llx failed %d\n", words.verb, words.preposition, offset, error);
+  return error;
+}
 
 int refuse(size_t *length, Format<const char *> format, const Words &words, int error) {
   printf(runtime_format(format.text), words.verb);
@@ -75,8 +83,11 @@ int transfer(mtd_info *mtd, u64 offset, size_t *length, size_t *actual, loff_t l
   if (actual) *actual = 0;
   if (mtd_mod_by_ws(offset, mtd)) return refuse(length, "Attempt to %s non page-aligned data\n", words, -EINVAL);
   Span span;
-  if (!find_span(mtd, offset, *length, &span))
-    return refuse(length, "Attempt to %s outside the flash area\n", words, -EINVAL);
+  if (int error = find_span(mtd, offset, *length, &span)) {
+    if (error == -EINVAL) return refuse(length, "Attempt to %s outside the flash area\n", words, error);
+    *length = 0;
+    return report_failure(words, offset, error);
+  }
   if (actual) *actual = span.used;
   if (span.used > u64(lim)) return refuse(length, "Size of %s exceeds partition or device limit\n", words, -EFBIG);
 
@@ -85,16 +96,16 @@ int transfer(mtd_info *mtd, u64 offset, size_t *length, size_t *actual, loff_t l
   while (done < *length) {
     schedule();
     u64 room = rest_of_block(mtd, offset), block = offset - mtd_mod_by_eb(offset, mtd);
-    if (!whole && mtd_block_isbad(mtd, loff_t(block))) {
+    int bad = whole ? 0 : mtd_block_isbad(mtd, loff_t(block));
+    if (bad > 0) {
       printf("%s bad block 0x%08llx\n", words.skips, block);
       offset += room;
       continue;
     }
     size_t piece = whole ? *length : std::min<u64>(room, *length - done);
-    if (int error = move(offset, done, piece)) {
-      printf("NAND %s %s offset %llx failed %d\n", words.verb, words.preposition, offset, error);
+    if (int error = bad ? bad : move(offset, done, piece)) {
       *length = done;
-      return error;
+      return report_failure(words, offset, error);
     }
     offset += piece;
     done += piece;

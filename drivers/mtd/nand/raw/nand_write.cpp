@@ -87,7 +87,7 @@ int nand_check_wp(mtd_info *mtd) {
   nand_chip *chip = mtd_to_nand(mtd);
   if (chip->options & NAND_OPT_NO_WP_CHECK) return 0;
   u8 status;
-  if (int error = nand_status_op(chip, &status)) return error;
+  if (int error = nand_idle_status_op(chip, &status)) return error;
   return !(status & NAND_STATUS_WP);
 }
 

@@ -8,16 +8,19 @@
 namespace tarn {
 namespace {
 
-u8 read_mark(nand_chip *chip, int page) {
+int read_mark(nand_chip *chip, int page, u8 *mark) {
   mtd_info *mtd = &chip->mtd;
   int place = chip->badblockpos;
   if (!(chip->options & NAND_OPT_BUS16)) {
     chip->cmdfunc(mtd, NAND_CMD_READOOB, place, page);
-    return chip->read_byte(mtd);
+    *mark = chip->read_byte(mtd);
+  } else {
+    chip->cmdfunc(mtd, NAND_CMD_READOOB, place & ~1, page);
+    u16 word = chip->read_word(mtd);
+    *mark = u8(place & 1 ? word >> 8 : word);
   }
-  chip->cmdfunc(mtd, NAND_CMD_READOOB, place & ~1, page);
-  u16 word = chip->read_word(mtd);
-  return u8(place & 1 ? word >> 8 : word);
+  u8 status;
+  return nand_idle_status_op(chip, &status);
 }
 
 }  // namespace
@@ -32,7 +35,8 @@ int nand_block_bad(mtd_info *mtd, loff_t ofs) {
   nand_chip *chip = mtd_to_nand(mtd);
   auto [first, count] = marked_pages(chip, chip->bbt_options, ofs & ~loff_t(mtd->erasesize - 1));
   for (int i = 0; i < count; i++) {
-    u8 mark = read_mark(chip, (int(first >> chip->page_shift) + i) & chip->pagemask);
+    u8 mark;
+    if (int error = read_mark(chip, (int(first >> chip->page_shift) + i) & chip->pagemask, &mark)) return error;
     if (std::popcount(mark) < chip->badblockbits) return 1;
   }
   return 0;

@@ -135,7 +135,10 @@ int check_create(nand_chip *chip, int die, bool unreadable) {
         plan.read->version[slot] = 0;
         continue;
       }
-      if (error && error != -EUCLEAN) return error;
+      if (error && error != -EUCLEAN) {
+        chip->bbt_unread = true;
+        return error;
+      }
       bool unversioned_mirror =
           mirror && plan.read == main && !plan.write_mirror && !(main->options & NAND_BBT_OPT_VERSION);
       // It only adds what the other one doesn't know.
@@ -164,22 +167,30 @@ int load_stored_tables(nand_chip *chip) {
   return error;
 }
 
+int tables_of(const nand_chip *chip, const nand_bbt_descr *descr) {
+  return descr->options & NAND_BBT_OPT_PER_CHIP ? chip->numchips : 1;
+}
+
+// Those that hold a copy, or may get one.
+template <class Visit>
+void visit_blocks_of_table(nand_chip *chip, nand_bbt_descr *descr, int slot, Visit visit) {
+  const StoredTable table{chip, descr};
+  if (descr->options & NAND_BBT_OPT_WRITE && !(descr->options & NAND_BBT_OPT_ABS_PAGE)) {
+    const int die = descr->options & NAND_BBT_OPT_PER_CHIP ? slot : -1;
+    for (int i = 0; i < descr->maxblocks; i++) visit(table.candidate(die, i));
+  } else if (descr->pages[slot] != -1) {
+    visit(table.block_of_page(descr->pages[slot]));
+  }
+}
+
 void keep_blocks_for_table(nand_chip *chip, nand_bbt_descr *descr) {
   if (!descr) return;
-  const bool per_chip = descr->options & NAND_BBT_OPT_PER_CHIP;
-  const bool ours = descr->options & NAND_BBT_OPT_WRITE && !(descr->options & NAND_BBT_OPT_ABS_PAGE);
-  StoredTable table{chip, descr};
-  for (int slot = 0; slot < (per_chip ? chip->numchips : 1); slot++) {
-    int die = per_chip ? slot : -1, changed = -1;
-    auto keep = [&](int block) {
+  for (int slot = 0; slot < tables_of(chip, descr); slot++) {
+    int changed = -1;
+    visit_blocks_of_table(chip, descr, slot, [&](int block) {
       if (entry_of(chip, block) != BBT_ENTRY_RESERVED) changed = block;
       mark_entry(chip, block, BBT_ENTRY_RESERVED);
-    };
-    if (!ours) {
-      if (descr->pages[slot] != -1) keep(table.block_of_page(descr->pages[slot]));
-    } else {
-      for (int i = 0; i < descr->maxblocks; i++) keep(table.candidate(die, i));
-    }
+    });
     // Should the chip refuse, the blocks are reserved in memory all the same.
     if (changed >= 0 && descr->reserved_block_code)
       (void)nand_update_bbt(&chip->mtd, loff_t(changed) << chip->bbt_erase_shift);
@@ -236,6 +247,15 @@ int nand_isbad_bbt(mtd_info *mtd, loff_t offs, int allowbbt) {
 int nand_isreserved_bbt(mtd_info *mtd, loff_t offs) {
   const nand_chip *chip = mtd_to_nand(mtd);
   return entry_of(chip, block_at(chip, offs)) == BBT_ENTRY_RESERVED;
+}
+
+bool nand_holds_unread_bbt(nand_chip *chip, loff_t offs) {
+  if (chip->bbt || !chip->bbt_unread) return false;
+  bool found = false;
+  for (nand_bbt_descr *descr : {chip->bbt_td, chip->bbt_md})
+    for (int slot = 0; descr && slot < tables_of(chip, descr); slot++)
+      visit_blocks_of_table(chip, descr, slot, [&](int block) { found |= block == block_at(chip, offs); });
+  return found;
 }
 
 bool nand_bbt_lasts(const nand_chip *chip) { return !chip->bbt_td || (chip->bbt && !chip->bbt_unread); }

@@ -35,6 +35,8 @@ struct nand_bbt_descr {
 [[nodiscard]] int nand_default_bbt(mtd_info *mtd);
 int nand_isbad_bbt(mtd_info *mtd, loff_t offs, int allowbbt);  // 1: bad, 2: holds a table
 int nand_isreserved_bbt(mtd_info *mtd, loff_t offs);
+// Without a table in memory, because those on the flash could not be read: they must outlast that.
+bool nand_holds_unread_bbt(nand_chip *chip, loff_t offs);
 // False: there may be copies on the flash that could not be read. What is not in them is good again when they can.
 bool nand_bbt_lasts(const nand_chip *chip);
 [[nodiscard]] int nand_markbad_bbt(mtd_info *mtd, loff_t offs);  // 0 as well when there is no table

@@ -147,7 +147,7 @@ TEST_P(NandBbt, CopiesThatCantBeReadAreReadWhenItMatters) {
     start();
     fail_reads(flash.mtd(), errors);
     EXPECT_EQ(isbad(10), 1) << "by its mark";
-    EXPECT_EQ(isbad(1023), errors == kAllPlaces ? 2 : 0);
+    EXPECT_EQ(isbad(1023), 2);
     fail_reads(flash.mtd(), errors);
     // On chips where that lasts, the marks are all there is, and UBI must be able to go on.
     EXPECT_EQ(markbad(errors), errors == kAllPlaces ? 0 : -EIO);
@@ -158,6 +158,26 @@ TEST_P(NandBbt, CopiesThatCantBeReadAreReadWhenItMatters) {
   for (int starts = 0; starts < 2; starts++) {
     EXPECT_EQ(bad_blocks(), (std::set{kAllPlaces, kAllPlaces + 1, 10}));
     start();
+  }
+}
+
+// A chip that hangs gives the pattern of erased pages until it is reset, as marking a block does.
+TEST_P(NandBbt, AHangCostsNoBadBlock) {
+  for (int block : {3, 500}) flash.die().mark_factory_bad(block);
+  start();
+  isbad(0);
+  const auto saved = flash.die().save();
+  for (unsigned at = 1; at < 20; at++) {
+    flash.die().restore(saved);
+    start();
+    flash.die().planned_faults() = {.at = at, .faults = {.stays_busy = true}, .among = simboard::kReads};
+    isbad(0);
+    const bool marked = !markbad(100);
+    flash.die().planned_faults() = {};
+    start();
+    std::set bad = bad_blocks();
+    EXPECT_TRUE(bad == (std::set{3, 100, 500}) || (!marked && bad == (std::set{3, 500})))
+        << at << " " << marked << " " << testing::PrintToString(bad);
   }
 }
 
