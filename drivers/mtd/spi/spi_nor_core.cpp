@@ -1,6 +1,7 @@
 // Commands and registers of serial NOR flash chips, and what they offer as flash memories.
 #include <algorithm>
 #include <bit>
+#include <span>
 
 #include "common/console/console.h"
 #include "common/console/log.h"
@@ -217,6 +218,13 @@ bool holds(spi_nor *nor, u64 offset, size_t length, const u8 *data) {
   return true;
 }
 
+// A chip that is busy, or gone, leaves the line high, which looks like erased memory.
+int check_that_it_spoke(spi_nor *nor, std::span<const u8> data) {
+  if (data.front() != 0xff || data.back() != 0xff) return 0;
+  int status = read_sr(nor);
+  return status < 0 ? status : status & SR_WIP ? -EIO : 0;
+}
+
 u32 room_in_page(u32 page_size, u64 offset) {
   u64 used = std::has_single_bit(page_size) ? offset & (page_size - 1) : offset % page_size;
   return page_size - u32(used);
@@ -259,6 +267,7 @@ int spi_nor_read(mtd_info *mtd, loff_t from, size_t len, size_t *retlen, u8 *buf
   while (len) {
     long done = nor->read(nor, from, len, buf);
     if (done <= 0) return done ? int(done) : -EIO;
+    if (int error = check_that_it_spoke(nor, {buf, size_t(done)})) return error;
     *retlen += done;
     buf += done;
     from += done;

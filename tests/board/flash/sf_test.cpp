@@ -106,6 +106,8 @@ TEST_F(SerialFlash, AFaultyChipIsReported) {
   EXPECT_NE(session.run_command("sf erase 10000 10000", 100 * kSecond).find("flash operation timed out\n"),
             std::string::npos);
   EXPECT_EQ(session.resets(), 0u) << "the watchdog was served";
+  EXPECT_NE(session.run_command("sf read 90000000 0 100").find("Read: ERROR -5\n"), std::string::npos)
+      << "what doesn't answer is not erased";
   chip->set_powered(false);
   chip->faults() = {.silent = true};
   EXPECT_NE(session.run_command("sf probe").find("unrecognized JEDEC id bytes: ff, ff, ff\n"), std::string::npos);
