@@ -11,10 +11,11 @@ namespace tarn {
 namespace {
 
 // Any buffer will do, whatever the media says of alignment: stock boot menus read into such as they have.
-efi_status_t check_transfer(const efi_block_io &disk, u32 media_id, u64 lba, size_t size) {
+efi_status_t check_transfer(const efi_block_io &disk, u32 media_id, u64 lba, size_t size, const void *buffer) {
   const efi_block_io_media &media = *disk.media;
   if (media_id != media.media_id) return EFI_MEDIA_CHANGED;
   if (!media.media_present) return EFI_NO_MEDIA;
+  if (size && !buffer) return EFI_INVALID_PARAMETER;
   const u64 blocks = size / media.block_size + (size % media.block_size != 0), all = media.last_block + 1;
   if (lba > all || blocks > all - lba) return EFI_INVALID_PARAMETER;
   return size % media.block_size ? EFI_BAD_BUFFER_SIZE : EFI_SUCCESS;
@@ -40,14 +41,14 @@ efi_status_t efi_disk_flush_blocks(efi_block_io *) { return EFI_SUCCESS; }
 
 efi_status_t efi_disk_read_blocks(efi_block_io *self, u32 media_id, u64 lba, size_t size, void *buffer) {
   if (!self) return EFI_INVALID_PARAMETER;
-  if (efi_status_t status = check_transfer(*self, media_id, lba, size)) return status;
+  if (efi_status_t status = check_transfer(*self, media_id, lba, size, buffer)) return status;
   return transfer<void>(self, lba, size, buffer, disk_blk_read, blk_read);
 }
 
 efi_status_t efi_disk_write_blocks(efi_block_io *self, u32 media_id, u64 lba, size_t size, void *buffer) {
   if (!self) return EFI_INVALID_PARAMETER;
   if (self->media->read_only) return EFI_WRITE_PROTECTED;
-  if (efi_status_t status = check_transfer(*self, media_id, lba, size)) return status;
+  if (efi_status_t status = check_transfer(*self, media_id, lba, size, buffer)) return status;
   return transfer<const void>(self, lba, size, buffer, disk_blk_write, blk_write);
 }
 

@@ -68,7 +68,6 @@ efi_status_t efi_free_pages(u64 memory, size_t pages) {
 efi_status_t efi_allocate_pool(int pool_type, size_t size, void **buffer) {
   if (!buffer) return EFI_INVALID_PARAMETER;
   *buffer = nullptr;
-  if (!size) return EFI_SUCCESS;
   size_t whole_size;
   if (__builtin_add_overflow(size, offsetof(efi_pool_allocation, data), &whole_size)) return EFI_OUT_OF_RESOURCES;
   u64 address = 0, pages = efi_size_in_pages(whole_size);

@@ -61,6 +61,10 @@ TEST_F(Disks, ThatAreGoneStillAnswer) {
     size = sizeof data;
     EXPECT_EQ(root->read(root, &size, data), EFI_SUCCESS);
 
+    EXPECT_EQ(blocks->read_blocks(blocks, blocks->media->media_id, 0, 512, nullptr), EFI_INVALID_PARAMETER);
+    EXPECT_EQ(blocks->write_blocks(blocks, blocks->media->media_id, 0, 512, nullptr), EFI_INVALID_PARAMETER);
+    EXPECT_EQ(blocks->read_blocks(blocks, blocks->media->media_id, 0, 0, nullptr), EFI_SUCCESS);
+
     remove();
     EXPECT_EQ(file->read(file, &(size = 4), data), EFI_DEVICE_ERROR);
     EXPECT_EQ(file->setpos(file, ~u64{0}), EFI_DEVICE_ERROR);

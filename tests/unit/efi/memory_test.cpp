@@ -88,7 +88,7 @@ TEST_F(Allocator, RefusesWhatCannotBe) {
 }
 
 TEST_F(Allocator, PoolBlocksAreFreedOnceAndAsTheyAre) {
-  for (auto [size, pages] : {std::pair{1, 1u}, {4032, 1u}, {4033, 2u}}) {
+  for (auto [size, pages] : {std::pair{0, 1u}, {1, 1u}, {4032, 1u}, {4033, 2u}}) {
     void *block;
     ASSERT_EQ(efi_allocate_pool(EFI_LOADER_DATA, size_t(size), &block), EFI_SUCCESS);
     EXPECT_EQ(map().back().num_pages, pages);
