@@ -30,12 +30,14 @@ efi_pool_allocation *header_of(void *buffer) {
   return reinterpret_cast<efi_pool_allocation *>(static_cast<char *>(buffer) - offsetof(efi_pool_allocation, data));
 }
 
+// What stays with the firmware shares no page of the operating system with other memory, however large its pages are.
+u64 granularity(int memory_type) { return efi_outlives_loader(memory_type) ? kLargestPage : EFI_PAGE_SIZE; }
+
 // 0 when there is no such place. What lies higher than the loader is beyond the reach of devices.
-u64 choose_place(int type, u64 length, u64 wanted) {
-  if (type == EFI_ALLOCATE_ADDRESS) return wanted;
+u64 choose_place(int type, u64 length, u64 alignment, u64 wanted) {
   const u64 limit = type == EFI_ALLOCATE_MAX_ADDRESS ? wanted : UINT64_MAX;
-  const u64 low = efi_find_free_memory(length, std::min<u64>(limit, gd->ram_top));
-  return low ? low : efi_find_free_memory(length, limit);
+  const u64 low = efi_find_free_memory(length, alignment, std::min<u64>(limit, gd->ram_top));
+  return low ? low : efi_find_free_memory(length, alignment, limit);
 }
 
 }  // namespace
@@ -48,7 +50,12 @@ efi_status_t efi_allocate_pages(int type, int memory_type, size_t pages, u64 *me
   if (type < EFI_ALLOCATE_ANY_PAGES || type > EFI_ALLOCATE_ADDRESS) return EFI_INVALID_PARAMETER;
   if (type == EFI_ALLOCATE_ADDRESS && (*memory % EFI_PAGE_SIZE || !efi_check_allocated(*memory, false)))
     return EFI_NOT_FOUND;
-  u64 address = choose_place(type, pages << EFI_PAGE_SHIFT, *memory);
+  u64 address = *memory;  // whoever chooses it gets just what he asks for
+  if (type != EFI_ALLOCATE_ADDRESS) {
+    const u64 alignment = granularity(memory_type);
+    pages = align_up(pages, alignment / EFI_PAGE_SIZE);
+    address = choose_place(type, pages << EFI_PAGE_SHIFT, alignment, *memory);
+  }
   // Not all memory is accessible from the start: asking makes it so.
   if (!address || !memory_exists(address, pages << EFI_PAGE_SHIFT)) return EFI_OUT_OF_RESOURCES;
   if (efi_add_memory_map_pg(address, pages, memory_type, true) != EFI_SUCCESS) return EFI_OUT_OF_RESOURCES;
@@ -62,6 +69,7 @@ efi_status_t efi_free_pages(u64 memory, size_t pages) {
     printf("%s: illegal free 0x%llx, 0x%zx\n", __func__, static_cast<unsigned long long>(memory), pages);
     return EFI_INVALID_PARAMETER;
   }
+  pages = efi_with_filling(memory, pages);
   return efi_add_memory_map_pg(memory, pages, EFI_CONVENTIONAL_MEMORY, false) ? EFI_NOT_FOUND : EFI_SUCCESS;
 }
 
@@ -103,7 +111,9 @@ void *efi_alloc(size_t size) {
 
 void *efi_alloc_aligned_pages(u64 length, int memory_type, size_t alignment) {
   if (!std::has_single_bit(alignment)) return nullptr;
-  u64 pages = efi_size_in_pages(length), extra = alignment <= EFI_PAGE_SIZE ? 0 : alignment / EFI_PAGE_SIZE - 1;
+  const u64 unit = granularity(memory_type);
+  u64 pages = align_up(efi_size_in_pages(length), unit / EFI_PAGE_SIZE);
+  u64 extra = alignment <= unit ? 0 : alignment / EFI_PAGE_SIZE - 1;
   u64 address = 0;
   if (efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, memory_type, pages + extra, &address) != EFI_SUCCESS) return nullptr;
   u64 aligned = align_up(address, alignment), end = address + (pages + extra) * EFI_PAGE_SIZE;

@@ -123,14 +123,23 @@ efi_status_t efi_reserve_memory(u64 start, u64 size, int memory_type) {
   return EFI_SUCCESS;
 }
 
-u64 efi_find_free_memory(u64 length, u64 max_addr) {
-  max_addr = align_down(max_addr, EFI_PAGE_SIZE);
+u64 efi_find_free_memory(u64 length, u64 alignment, u64 max_addr) {
   for (size_t i = range_count; i--;) {
     if (ranges[i].type != EFI_CONVENTIONAL_MEMORY) continue;
-    u64 start = ranges[i].first << EFI_PAGE_SHIFT, end = std::min(ranges[i].end << EFI_PAGE_SHIFT, max_addr);
+    const u64 start = ranges[i].first << EFI_PAGE_SHIFT;
+    const u64 end = align_down(std::min(ranges[i].end << EFI_PAGE_SHIFT, max_addr), alignment);
     if (end > start && length <= end - start) return end - length;
   }
   return 0;
+}
+
+u64 efi_with_filling(u64 address, u64 pages) {
+  constexpr u64 kTogether = kLargestPage / EFI_PAGE_SIZE;
+  const u64 first = address >> EFI_PAGE_SHIFT;
+  for (const PageRange &range : known_ranges())
+    if (range.first <= first && first < range.end && pages <= range.end - first && efi_outlives_loader(range.type))
+      return std::min(range.end, align_up(first + pages, kTogether)) - first;
+  return pages;
 }
 
 bool efi_check_allocated(u64 address, bool must_be_allocated) {

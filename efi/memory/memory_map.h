@@ -1,12 +1,22 @@
 // What the allocator asks of the map.
 #pragma once
 
+#include "efi/api/memory.h"
 #include "lib/types.h"
 
 namespace tarn {
 
-// The highest free place that ends at or below `max_addr`; 0 when there is none.
-u64 efi_find_free_memory(u64 length, u64 max_addr);
+// An operating system may have pages of this size, and maps what stays with the firmware by whole ones.
+constexpr u64 kLargestPage = 64 * KiB;
+constexpr bool efi_outlives_loader(int type) {
+  return type == EFI_RESERVED_MEMORY_TYPE || type == EFI_RUNTIME_SERVICES_CODE || type == EFI_RUNTIME_SERVICES_DATA ||
+         type == EFI_ACPI_MEMORY_NVS;
+}
+
+// The highest free place that ends at or below `max_addr`, for a length of whole alignments; 0 when there is none.
+u64 efi_find_free_memory(u64 length, u64 alignment, u64 max_addr);
+// How many pages become free with these ones, which may have been filled up to the end of a large page.
+u64 efi_with_filling(u64 address, u64 pages);
 // Whether the address belongs to known memory that is in use, or to free memory.
 [[nodiscard]] bool efi_check_allocated(u64 address, bool must_be_allocated);
 

@@ -1,6 +1,7 @@
 // The first entries of the memory map: the board's RAM, the loader in it, and in the loader what stays for good.
 #include "arch/global_data.h"
 #include "efi/memory/memory.h"
+#include "efi/memory/memory_map.h"
 #include "efi/runtime/section.h"
 #include "efi/setup/setup.h"
 
@@ -16,8 +17,6 @@ int efi_memory_init() {
   u64 loader = align_down(gd->start_addr_sp - kStackRoom, EFI_PAGE_SIZE);
   (void)efi_add_memory_map(loader, gd->ram_top - loader, EFI_BOOT_SERVICES_CODE);
 
-  // An operating system with large pages can only map whole ones.
-  constexpr u64 kLargestPage = 64 * KiB;
   u64 start = align_down(reinterpret_cast<u64>(__efi_runtime_start), kLargestPage);
   u64 end = align_up(reinterpret_cast<u64>(__efi_runtime_stop), kLargestPage);
   (void)efi_add_memory_map(start, end - start, EFI_RUNTIME_SERVICES_CODE);

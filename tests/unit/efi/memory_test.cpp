@@ -11,6 +11,7 @@ namespace tarn {
 namespace {
 
 using Allocator = UefiMemory;
+constexpr u64 kTogether = 16;  // pages in the largest one of an operating system
 
 // A byte for each page is the simplest map there is. Whatever happens, both must tell the same.
 TEST_F(Allocator, KeepsTheMapOfEveryPage) {
@@ -18,7 +19,7 @@ TEST_F(Allocator, KeepsTheMapOfEveryPage) {
   auto below = [&](u64 limit) { return random() % limit; };
   std::vector<int> model(kPages, EFI_CONVENTIONAL_MEMORY);
   for (int step = 0; step < 3000; ++step) {
-    u64 first = below(kPages), pages = 1 + below(20), address = start() + first * EFI_PAGE_SIZE;
+    u64 first = below(kPages), asked = 1 + below(20), pages = asked, address = start() + first * EFI_PAGE_SIZE;
     bool inside = first + pages <= kPages;
     auto range = [&] { return std::span{model}.subspan(first, pages); };
     auto all = [&](int type) { return std::ranges::all_of(range(), [&](int t) { return t == type; }); };
@@ -34,7 +35,10 @@ TEST_F(Allocator, KeepsTheMapOfEveryPage) {
       ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ADDRESS, type, pages, &address) == EFI_SUCCESS, expected);
       if (expected) std::ranges::fill(range(), type);
     } else if (inside && model[first] != EFI_CONVENTIONAL_MEMORY) {
-      ASSERT_EQ(efi_free_pages(address, pages), EFI_SUCCESS);
+      const int type = model[first];
+      if (type != EFI_LOADER_DATA && type != EFI_BOOT_SERVICES_DATA && all(type))
+        while ((first + pages) % kTogether && model[first + pages] == type) ++pages;  // goes with them
+      ASSERT_EQ(efi_free_pages(address, asked), EFI_SUCCESS);
       std::ranges::fill(range(), EFI_CONVENTIONAL_MEMORY);
     }
     size_t page = 0;
@@ -62,6 +66,31 @@ TEST_F(Allocator, ChoosesTheHighestPlace) {
   auto *aligned = static_cast<char *>(efi_alloc_aligned_pages(5000, EFI_LOADER_DATA, 64 * KiB));
   EXPECT_EQ(u64(aligned) % (64 * KiB), 0u);
   EXPECT_EQ(efi_free_pages(u64(aligned), 2), EFI_SUCCESS) << "what lay around it is free already";
+}
+
+// Operating systems map what stays with the firmware by whole pages, which may have 64 KiB.
+TEST_F(Allocator, WhatStaysSharesNoLargePage) {
+  u64 before, pages[4], behind;
+  void *block;
+  const int types[] = {EFI_RUNTIME_SERVICES_CODE, EFI_RUNTIME_SERVICES_DATA, EFI_ACPI_MEMORY_NVS,
+                       EFI_RESERVED_MEMORY_TYPE};
+  ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_LOADER_DATA, 1, &before), EFI_SUCCESS);
+  for (int i = 0; i < 4; ++i)
+    ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, types[i], 1 + i * 7, &pages[i]), EFI_SUCCESS);
+  ASSERT_EQ(efi_allocate_pool(EFI_RUNTIME_SERVICES_DATA, 8, &block), EFI_SUCCESS);
+  auto *aligned = efi_alloc_aligned_pages(5000, EFI_RUNTIME_SERVICES_CODE, 128 * KiB);
+  EXPECT_EQ(u64(aligned) % (128 * KiB), 0u);
+  ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_LOADER_DATA, 1, &behind), EFI_SUCCESS);
+  for (const efi_mem_desc &entry : map()) {
+    if (entry.type == EFI_LOADER_DATA || entry.type == EFI_CONVENTIONAL_MEMORY) continue;
+    EXPECT_EQ(entry.physical_start % (64 * KiB), 0u) << entry.type;
+    EXPECT_EQ(entry.num_pages % kTogether, 0u) << entry.type;
+  }
+  efi_free_pages(before, 1);
+  for (int i = 0; i < 4; ++i) efi_free_pages(pages[i], 1 + i * 7);
+  efi_free_pool(block);
+  efi_free_pages(u64(aligned), 2);
+  efi_free_pages(behind, 1);
 }
 
 TEST_F(Allocator, RefusesWhatCannotBe) {

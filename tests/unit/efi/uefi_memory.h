@@ -16,7 +16,7 @@ class UefiMemory : public testing::Test {
   static void forget_everything();
 
  protected:
-  static constexpr u64 kPages = 256;
+  static constexpr u64 kPages = 1024;
   static constexpr u8 kPattern = 0xa5;
 
   UefiMemory();
