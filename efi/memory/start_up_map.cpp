@@ -17,6 +17,10 @@ int efi_memory_init() {
   u64 loader = align_down(gd->start_addr_sp - kStackRoom, EFI_PAGE_SIZE);
   (void)efi_add_memory_map(loader, gd->ram_top - loader, EFI_BOOT_SERVICES_CODE);
 
+  // Operating systems learn from the graphics protocol where the picture is, and draw there.
+  const u64 pictures = align_down(gd->video_bottom, kLargestPage);
+  (void)efi_add_memory_map(pictures, align_up(gd->video_top, kLargestPage) - pictures, EFI_RESERVED_MEMORY_TYPE);
+
   u64 start = align_down(reinterpret_cast<u64>(__efi_runtime_start), kLargestPage);
   u64 end = align_up(reinterpret_cast<u64>(__efi_runtime_stop), kLargestPage);
   (void)efi_add_memory_map(start, end - start, EFI_RUNTIME_SERVICES_CODE);

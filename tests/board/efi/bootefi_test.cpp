@@ -92,8 +92,10 @@ TEST(Bootefi, RefusalsSayWhy) {
 
 TEST(RuntimeServices, GoOnWhenNothingElseOfTheLoaderIsLeft) {
   Session session = Session::booted();
+  const auto screen = session.board().display.look().picture;
   session.type(bootefi(session, "after_the_loader.efi") + "\n");
   std::string output = session.read_until("and a reset\r\n");
+  EXPECT_TRUE(session.board().display.look().picture == screen) << "the screen's memory was free";
   EXPECT_EQ(output.find("FAILED"), output.npos) << output;
   EXPECT_NE(output.find("variables at new addresses: ok"), output.npos) << output;
   session.expect("Hit any key");
