@@ -5,6 +5,7 @@
 
 #include <libfdt.h>
 
+#include "arch/global_data.h"
 #include "boot/bootm.h"
 #include "boot/image.h"
 #include "common/console/log.h"
@@ -21,7 +22,13 @@
 namespace tarn {
 namespace {
 
+// Trees also reserve windows of flash memories. In the map an operating system takes them for RAM, and spends some of
+// the real one on its account of them.
 void reserve(u64 addr, u64 size, bool nomap) {
+  const u64 ram_end = gd->ram_base + gd->ram_size, end = std::min(ram_end, addr + std::min(size, ~addr));
+  addr = std::max<u64>(addr, gd->ram_base);
+  if (addr >= end) return;
+  size = end - addr;
   if (efi_reserve_memory(addr, size, nomap ? EFI_RESERVED_MEMORY_TYPE : EFI_BOOT_SERVICES_DATA) != EFI_SUCCESS)
     log_err(LOGC_EFI, "Reserved memory mapping failed addr %llx size %llx\n", static_cast<unsigned long long>(addr),
             static_cast<unsigned long long>(size));
