@@ -219,6 +219,16 @@ void Board::add_secure_os() {
   firmware.add(std::move(os));
 }
 
+std::multimap<std::string, MemoryRange> Board::memory_in_use() const {
+  std::multimap<std::string, MemoryRange> users;
+  for (const Peripheral *peripheral : peripherals_)
+    for (const MemoryRange &range : peripheral->memory_in_use()) users.emplace(peripheral->name, range);
+  for (const auto &[handle, buffer] : secure_os->state.shared)
+    for (uint64_t page : buffer.pages) users.emplace("secure OS", MemoryRange{page, NormalMemory::kPage});
+  if (coprocessor.running()) users.emplace("coprocessor", MemoryRange{Coprocessor::kMemory, Coprocessor::kMemorySize});
+  return users;
+}
+
 Nanoseconds Board::look_at_watchdogs() {
   Nanoseconds next = std::min(watchdog.bites_at(), secure_watchdog->bites_at());
   if (clock.now() < next) return next;

@@ -146,6 +146,9 @@ class Board {
   // Writes a register as the earlier stage would have left it; false where there is none.
   bool preset(uint64_t address, uint32_t value);
 
+  // By whom memory goes on being used, and which.
+  std::multimap<std::string, MemoryRange> memory_in_use() const;
+
   // Memory was filled behind the processor's back, and not by a peripheral.
   void memory_changed(uint64_t address, uint64_t length);
 

@@ -3,6 +3,7 @@
 
 #include <fstream>
 #include <stdexcept>
+#include <utility>
 
 namespace tarn::simboard {
 
@@ -22,7 +23,11 @@ void write_handover(Board &board, const std::filesystem::path &folder) {
   for (unsigned i = 0; i < 31; i++) registers << ", \"x" << i << "\": " << board.cpu.x(i);
   registers << ", \"sp\": " << board.cpu.sp();
   registers << ", \"exception_level\": " << board.cpu.exception_level() << ", \"sctlr\": " << board.cpu.sctlr()
-            << "}\n";
+            << ", \"elr\": " << board.cpu.read_system_register({4, 4, 0, 1}) << ", \"memory_in_use\": [";
+  const char *separator = "";
+  for (const auto &[user, range] : board.memory_in_use())
+    registers << std::exchange(separator, ", ") << "[\"" << user << "\", " << range.start << ", " << range.size << "]";
+  registers << "]}\n";
   registers.close();
   if (!registers) throw std::runtime_error("cannot write " + (folder / "regs.json").string());
 }

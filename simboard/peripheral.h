@@ -6,6 +6,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "simboard/rules.h"
 #include "simboard/soc/wiring.h"
@@ -15,6 +16,10 @@ namespace tarn::simboard {
 enum class Reset {
   kPowerOn,  // everything is lost
   kSystem,   // the backup domain and fuses keep their contents
+};
+
+struct MemoryRange {
+  uint64_t start, size;
 };
 
 class Peripheral {
@@ -38,6 +43,8 @@ class Peripheral {
 
   // What must not be so any more when an operating system is entered: "its DMA still writes into memory".
   virtual const char *left_undone() const { return nullptr; }
+  // Memory that it goes on reading or writing by itself, also when an operating system is entered.
+  virtual std::vector<MemoryRange> memory_in_use() const { return {}; }
   // What it does that needs its clock at this moment; somebody switches that off.
   virtual const char *at_work() const { return nullptr; }
 

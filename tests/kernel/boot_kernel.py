@@ -18,6 +18,8 @@ import sys
 import time
 import zlib
 
+from handed_memory import check_memory
+
 RAM, KERNEL, RAMDISK, TREE = 0x80000000, 0x90000000, 0x98000000, 0x9A000000
 MIB = 1 << 20
 LOAD = 0x8A000000  # where packed kernels are loaded to
@@ -53,6 +55,8 @@ def make_tree(folder):
     source = run("dtc", "-q", "-I", "dtb", "-O", "dts", f"{folder}/machine.dtb").decode()
     source = re.sub(r'model = "[^"]*"', 'model = "Q-Tarn test machine"', source, count=1)
     run("dtc", "-q", "-O", "dtb", "-o", f"{folder}/tree", input=source.encode())
+    run("dtc", "-q", "-O", "dtb", "-o", f"{folder}/screen-tree", input=f"""{source}
+        / {{ screen {{ compatible = "simple-framebuffer"; status = "disabled"; }}; }};""".encode())
     # Another board's: what it reserves holds this loader's runtime services.
     source += """/ { reserved-memory { #address-cells = <2>; #size-cells = <2>; ranges;
         firmware@9f000000 { reg = <0 0x9f000000 0 0x1000000>; no-map; }; }; };"""
@@ -141,19 +145,21 @@ def hand_over(build, folder, way, command, files, *options):
 
 
 def start_program(registers):
-    """Loads all registers and goes on at the program counter."""
-    values, table, code = ["sp", "pc", *(f"x{number}" for number in range(31))], 160, []
+    """Loads all registers and goes on at the program counter, which may be on the kernel's way into a first exception
+    return. x16 serves jumps there, too."""
+    values, table, code = ["sp", "elr", *(f"x{number}" for number in range(31)), "pc"], 160, []
 
     def load(register, name):  # ldr with an address relative to the instruction
         code.append(0x58000000 | (table + 8 * values.index(name) - 4 * len(code)) // 4 << 5 | register)
     load(0, "sp")
     code.append(0x9100001F)  # mov sp, x0
-    load(0, "pc")
-    code.extend((0xD51C4020, 0xD2807920, 0xD51C4000))  # msr elr_el2, x0; mov x0, #0x3c9; msr spsr_el2, x0
+    load(0, "elr")
+    code.append(0xD51C4020)  # msr elr_el2, x0
     for number in range(31):
         load(number, f"x{number}")
-    code.append(0xD69F03E0)  # eret
-    return struct.pack(f"<{len(code)}I", *code).ljust(table) + struct.pack("<33Q", *(registers[name] for name in values))
+    load(16, "pc")
+    code.append(0xD61F0200)  # br x16
+    return struct.pack(f"<{len(code)}I", *code).ljust(table) + struct.pack("<34Q", *(registers[name] for name in values))
 
 
 def go_on(folder, way):
@@ -173,7 +179,7 @@ def go_on(folder, way):
 
 
 def check_hand_over(folder, way, arguments):
-    """The kernel is entered as it was built, and the tree leads it to its ramdisk and arguments."""
+    """The kernel is entered as it was built, and the tree leads it to its ramdisk and arguments. After check_memory."""
     with open(f"{folder}/{way}/regs.json") as file:
         registers = json.load(file)
     with open(f"{folder}/{way}/ram.bin", "rb") as file:
@@ -185,9 +191,6 @@ def check_hand_over(folder, way, arguments):
         assert memory[address - RAM:address - RAM + len(data)] == data, f"{way}: {name} is damaged at {address:#x}"
         return len(data)
     expect("Image", registers["pc"])
-    tree, = struct.unpack(">I", memory[registers["x0"] - RAM + 4:][:4])
-    with open(f"{folder}/{way}/tree", "wb") as file:
-        file.write(memory[registers["x0"] - RAM:][:tree])
     chosen = lambda kind, name: run("fdtget", "-t", kind, f"{folder}/{way}/tree", "/chosen", name).decode().strip()
     address = lambda name: int("".join(f"{int(cell, 16):08x}" for cell in chosen("x", name).split()), 16)
     assert chosen("s", "bootargs") == arguments, chosen("s", "bootargs")
@@ -340,6 +343,7 @@ def prepare(build, folder):
     for name, data in (("Image", kernel), ("legacy", legacy_image(kernel, LOAD, b"Linux"))):
         with open(f"{folder}/{name}", "wb") as file:
             file.write(data)
+    shutil.copy(f"{build}/kernel/newest-Image", folder)
     for name, packed in (("fastboot", "Image"), ("fastboot-gzip", "kernel.gz")):
         with open(f"{folder}/{name}.img", "wb") as file:
             file.write(fastboot_image(folder, packed))
@@ -359,8 +363,8 @@ def prepare(build, folder):
 
 def ways(folder):
     ramdisk = f"{RAMDISK:x}:{os.path.getsize(f'{folder}/ramdisk'):x}"
-    apart = [("ramdisk", RAMDISK), ("tree", TREE)]
-    kernel, ramdisk_size = os.path.getsize(f"{folder}/Image"), os.path.getsize(f"{folder}/ramdisk")
+    apart, screen = [("ramdisk", RAMDISK), ("tree", TREE)], [("ramdisk", RAMDISK), ("screen-tree", TREE)]
+    kernel, ramdisk_size = os.path.getsize(f"{folder}/newest-Image"), os.path.getsize(f"{folder}/ramdisk")
     board = ["--dtb", f"{folder}/board.dtb"]
     return {
         "card": (None, [], "--sd", f"{folder}/card.img"),
@@ -368,10 +372,10 @@ def ways(folder):
         "stick": (None, [], "--usb-stick", f"{folder}/card.img"),
         "emmc-menu": ("run bootcmd\n1", [], "--emmc", f"{folder}/card.img"),
         "network": (None, [], "--tftp", f"{folder}/served"),
-        "booti": (f"booti {KERNEL:x} {ramdisk} {TREE:x}", [("Image", KERNEL), *apart]),
+        "booti": (f"booti {KERNEL:x} {ramdisk} {TREE:x}", [("Image", KERNEL), *screen]),
         "booti-gzip": (f"booti {KERNEL:x} {ramdisk} {TREE:x}", [("kernel.gz", KERNEL), *apart]),
         "bootefi": (f"fdt addr {TREE:x}\nfdt resize 1000\nfdt chosen {RAMDISK:x} {ramdisk_size:x}\n"
-                    f"bootefi {KERNEL:x}:{kernel:x} {TREE:x}", [("Image", KERNEL), *apart]),
+                    f"bootefi {KERNEL:x}:{kernel:x} {TREE:x}", [("newest-Image", KERNEL), *apart]),
         **{loader: (None, [], "--sd", f"{folder}/{loader}.img") for loader in LOADERS},
         "bootm-legacy": (f"bootm {KERNEL:x} {ramdisk} {TREE:x}", [("legacy", KERNEL), *apart]),
         **{name: (f"setenv bootargs\nbootm {KERNEL:x}", [(f"{name}.img", KERNEL)]) for name in ("fastboot", "fastboot-gzip")},
@@ -389,7 +393,9 @@ def check_log(way, console, log, arguments):
                      "init is done"):
         assert expected in log, f"{way}: the kernel did not say {expected!r}\n{console}\n{log[-3000:]}"
     if way in ("bootefi", "systemd-boot"):  # it goes on calling the firmware
-        assert "efi: EFI v2.100 by Das Q-Tarn" in log and "Registered efivars operations" in log, log
+        assert re.search("efi: EFI v2.100? by Das Q-Tarn", log) and "Registered efivars operations" in log, log
+        screen = r"screen: [1-9]\d+ bytes drawn, 0 changed; [1-9]\d+ MiB of memory filled, 0 words changed\n"
+        assert re.search(screen, log), f"{way}: {log[-3000:]}"
     memory = int(re.search(r"memory: (\d+) MiB", log)[1])
     assert 400 < memory < 512, f"{memory} MiB of 512"
 
@@ -412,6 +418,7 @@ def main():
             assert "Failed to verify required signature 'key-test'" in console or "Bad hash value" in console, console
         else:
             assert entered, f"{way}: no kernel was started\n{console}"
+            check_memory(folder, way)
             arguments = ARGUMENTS + " quiet" if way == "emmc-menu" else ARGUMENTS
             if way in LOADERS:
                 assert "EFI stub: Exiting boot services" in console, console

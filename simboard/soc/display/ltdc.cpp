@@ -1,6 +1,7 @@
 // See ltdc.h.
 #include "simboard/soc/display/ltdc.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 namespace tarn::simboard {
@@ -111,6 +112,17 @@ std::expected<VideoStream, std::string> Ltdc::output(uint64_t pixel_clock) const
   return stream;
 }
 
+// From one line to the next; negative when the picture is turned.
+int Ltdc::pitch() const { return int32_t(state.shown[kBufferLine / 4] << 3) >> 19; }
+
+std::vector<MemoryRange> Ltdc::memory_in_use() const {
+  const auto &regs = state.shown;
+  if (!(regs[kControl / 4] & regs[kLayerControl / 4] & 1)) return {};
+  const int64_t first = regs[kBufferAddress / 4], lines = regs[kBufferLines / 4] & 0x7ff;
+  const int64_t last = first + (lines - 1) * pitch();
+  return {{uint64_t(std::min(first, last)), uint64_t(lines * std::abs(pitch()))}};
+}
+
 std::string Ltdc::draw_layer(VideoStream &stream) const {
   const auto &regs = state.shown;
   if (regs[kLayerControl / 4] & ~1u) return "mirrors its layer, which this model can't";
@@ -130,7 +142,6 @@ std::string Ltdc::draw_layer(VideoStream &stream) const {
   if ((regs[kBufferLine / 4] & 0x1fff) != columns * format.bytes + kBusBytes - 1)
     return "fetches lines of another length than the window's";
   if ((regs[kBufferLines / 4] & 0x7ff) != unsigned(lines)) return "fetches another number of lines than the window has";
-  int pitch = int32_t(regs[kBufferLine / 4] << 3) >> 19;
 
   constexpr uint32_t kByConstant = 0x405, kByPixelToo = 0x607;
   uint32_t blending = regs[kBlending / 4] & 0x707;
@@ -138,7 +149,7 @@ std::string Ltdc::draw_layer(VideoStream &stream) const {
 
   std::vector<std::byte> line(columns * format.bytes);
   for (int y = 0; y < lines; y++) {
-    uint64_t address = uint64_t(int64_t(regs[kBufferAddress / 4]) + int64_t(y) * pitch);
+    uint64_t address = uint64_t(int64_t(regs[kBufferAddress / 4]) + int64_t(y) * pitch());
     if (!bus_.scan(address, line)) return "reads where no memory is";
     for (int x = 0; x < columns; x++) {
       uint32_t word = 0;

@@ -40,10 +40,13 @@ class Ltdc : public StatefulPeripheral<LtdcState> {
   void reset(Reset) override { state = {}; }
   void reset_line() override { state = {}; }
 
+  std::vector<MemoryRange> memory_in_use() const override;
+
   // Or the reason why nothing comes out.
   std::expected<VideoStream, std::string> output(uint64_t pixel_clock) const;
 
  private:
+  int pitch() const;
   std::string draw_layer(VideoStream &stream) const;
 
   const Bus &bus_;
