@@ -166,17 +166,17 @@ Owner owner_by_table(blk_desc *desc, lbaint_t start, lbaint_t count) {
   return counts && !error ? Owner::kNobody : Owner::kUnknown;
 }
 
-// Whatever fills a card, known to the loader or not, has its marks near the beginning or the end.
+// Whatever fills a card, known to the loader or not, has its marks near the beginning or the end. An empty DOS table is
+// none: it has no code in front of it, as boot sectors have.
 bool is_blank_card(blk_desc *desc) {
-  constexpr size_t kReach = 128 * KiB;
+  constexpr size_t kReach = 128 * KiB, kDosTable = 440, kDosTableEnd = 512;
   const lbaint_t blocks = std::min<lbaint_t>(kReach / desc->blksz, desc->lba);
-  auto is_blank_at = [&](lbaint_t start) {
-    const size_t size = blocks * desc->blksz;
-    HeapPtr<u8> bytes{static_cast<u8 *>(malloc(size))};
-    return bytes && storage::DiskArea{desc, start, blocks}.read(0, bytes_at(bytes.get(), size)) == s64(size) &&
-           is_blank(bytes_at(bytes.get(), size));
-  };
-  return is_blank_at(0) && is_blank_at(desc->lba - blocks);
+  const size_t size = blocks * desc->blksz;
+  HeapPtr<u8> buffer{static_cast<u8 *>(malloc(size))};
+  const ByteSpan bytes = bytes_at(buffer.get(), size);
+  auto read = [&](lbaint_t start) { return storage::DiskArea{desc, start, blocks}.read(0, bytes) == s64(size); };
+  return buffer && read(0) && is_blank(bytes.first(kDosTable)) && is_blank(bytes.subspan(kDosTableEnd)) &&
+         read(desc->lba - blocks) && is_blank(bytes);
 }
 
 // When the card can't be read, nobody knows.
@@ -272,12 +272,25 @@ bool erase_copy(const Target &target, lbaint_t start) {
   return good;
 }
 
+// Where no table reserves the places, nobody could tell later that they are ours.
+bool leave_mark(const Target &target, lbaint_t start) {
+  if (target.places.reserved) return true;
+  auto mark = HeapPtr<environment_s>::zeroed();
+  if (!mark) return false;
+  strcpy(mark->data, "erased=yes");
+  return !target.place(start).write_all(bytes_at(mark.get(), kEnvironmentSize));
+}
+
 int env_mmc_erase() {
   Target target;
   if (!prepare_change(&target)) return 1;
   printf("\n");
-  bool first = erase_copy(target, target.places.start[0]), second = erase_copy(target, target.places.start[1]);
-  return first && second ? 0 : 1;
+  bool good = true;
+  for (lbaint_t start : target.places.start) {
+    good &= erase_copy(target, start);
+    good &= leave_mark(target, start);
+  }
+  return good ? 0 : 1;
 }
 
 }  // namespace

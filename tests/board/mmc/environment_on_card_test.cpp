@@ -246,6 +246,7 @@ TEST(EnvironmentOnCard, TheFirstStartOnlyTakesWhatIsNobodys) {
       {"first copy lost", covering + without_first, false},
       {"both copies lost", covering + without_first + without_last, false},
       {"image larger than the card", image, false},
+      {"empty DOS table", "echo label: dos | sfdisk card", true},
       {"DOS table", "echo start=20480 | sfdisk -X dos card", true},
       {"DOS table beyond the card", "truncate -s 32M card; echo start=2048 | sfdisk -X dos card; truncate -s 16M card",
        false},
@@ -284,6 +285,11 @@ TEST(EnvironmentOnCard, SettingsThatLieThereGoOnBeingSaved) {
     EXPECT_EQ(session.run_command("echo $version"), "old\n");
     session.run_ok("setenv version new; saveenv; saveenv; saveenv");
     EXPECT_TRUE(holds_settings(*card, 9216) && holds_settings(*card, 9728));
+    session.run_ok("env erase");
+    session.restart();
+    session.boot_to_prompt();
+    EXPECT_EQ(session.run_command("echo $version"), "\n");
+    session.run_ok("saveenv");
   }
 }
 
