@@ -287,7 +287,7 @@ int do_reservations(Arguments args) {
 int do_chosen(Arguments args) {
   if (args.size() != 0 && args.size() != 2) return CMD_RET_USAGE;
   Numbers numbers = numbers_in(args);
-  ulong start = numbers.hex(0), size = numbers.hex(1), end = args.empty() ? 0 : start + size - 1;
+  ulong start = numbers.hex(0), size = numbers.hex(1), end = start + size;
   if (numbers.refused()) return CMD_RET_FAILURE;
   if (!args.empty()) fdt_keep_chosen("linux,initrd-");
   return fdt_chosen(working_fdt) < 0 || fdt_initrd(working_fdt, start, end) < 0 ? CMD_RET_FAILURE : CMD_RET_SUCCESS;

@@ -373,7 +373,7 @@ TEST_F(FdtSupport, CommandGetsAndSets) {
   EXPECT_LT(fdt_path_offset(working_fdt, "/a"), 0);
   EXPECT_NE(run("fdt rsvmem print").find("    0\t0000000000001000\t0000000200000000\n"), std::string::npos);
   run("fdt chosen 88000000 1000");
-  EXPECT_EQ(text_at(working_fdt, "/chosen", "linux,initrd-end"), std::string("\0\0\0\0\x88\0\x0f\xff", 8));
+  EXPECT_EQ(text_at(working_fdt, "/chosen", "linux,initrd-end"), std::string("\0\0\0\0\x88\0\x10\0", 8));
 }
 
 // The library follows a null name in trees of these versions.
