@@ -211,12 +211,13 @@ int find_os(const cmd_tbl *cmdtp, int argc, char *const argv[], bootm_headers *b
   return 0;
 }
 
-// Scripts often give a ramdisk more room than it has, and load something else into the rest.
-bool ramdisk_lacks(const bootm_headers *boot, ulong start, ulong end, const char *what) {
+// Scripts often give a ramdisk more room than it has, and load something else into the rest: there it ends.
+bool ramdisk_lacks(bootm_headers *boot, ulong start, ulong end, const char *what) {
   if (!overlap(start, end, boot->rd_start, boot->rd_end)) return false;
   const bool is_damaged = boot->rd_is_whole || start <= boot->rd_start;
   printf("%s: RD image overlaps %s image (%s=0x%lx..0x%lx)\n", is_damaged ? "ERROR" : "WARNING", what, what, start,
          end);
+  if (!is_damaged) boot->rd_end = start;
   return is_damaged;
 }
 
@@ -233,6 +234,8 @@ int find_companions(bootm_headers *boot, int flag, int argc, char *const argv[])
   const ulong tree = ulong(boot->ft_addr);
   boot->ft_content_len = tree ? fdt_length_without_room(boot->ft_addr) : 0;
   if (ramdisk_lacks(boot, tree, tree + boot->ft_content_len, "FDT")) return 1;
+  const image_info &os = boot->os;  // whose file may hold the ramdisk, but not the other way round
+  if (os.start > boot->rd_start && ramdisk_lacks(boot, os.start, os.end, "OS")) return 1;
   set_working_fdt_addr(tree);
   if (boot_get_loadable(argc, argv, boot, IH_ARCH_ARM64, nullptr, nullptr)) {
     puts("Loadable(s) is corrupt or invalid\n");
@@ -422,7 +425,6 @@ HeldCompanions::HeldCompanions(bootm_headers *boot)
 int bootm_check_os_place(bootm_headers *boot, ulong start, ulong size) {
   const ulong end = start + size, tree = ulong(boot->ft_addr);
   if (ramdisk_lacks(boot, start, end, "OS")) return 1;
-  if (overlap(start, end, boot->rd_start, boot->rd_end)) boot->rd_end = start;  // the kernel will clear the rest
   if (!overlap(start, end, tree, tree + boot->ft_content_len)) return 0;
   printf("ERROR: FDT image overlaps OS image (OS=0x%lx..0x%lx)\n", start, end);
   return 1;

@@ -643,13 +643,20 @@ TEST_F(Boot, KernelsMayBeOfAnySize) {
 // Scripts give a ramdisk more room than it has, and use the rest for something else.
 struct Roomy {
   const char *name, *preparation, *command;
-  bool is_legacy = false;
+  std::string (*image)() = kernel;
 };
+std::string kernel_that_moves() {
+  std::string image = kernel();
+  put_little_endian(image, 24, 0);  // to the beginning of the memory
+  return image;
+}
 const Roomy roomy[] = {
     {"OverTheTree", "", "booti 8f800000 95000000:2000000 95800000"},
-    {"OverTheTreeOfBootm", "", "bootm 8f800000 95000000:2000000 95800000", true},
+    {"OverTheTreeOfBootm", "", "bootm 8f800000 95000000:2000000 95800000", [] { return legacy_kernel(); }},
     {"OverTheKernel", "", "booti 8f800000 8f000000:2000000 95800000"},
-    {"OverTheKernelsPlace", "", "bootm 8f800000 9f000000:2000000 95800000", true},
+    {"OverAPackedKernel", "", "booti 8f800000 8f000000:2000000 95800000", packed_kernel},
+    {"OverAKernelThatMoves", "", "booti 8f800000 8f000000:2000000 95800000", kernel_that_moves},
+    {"OverTheKernelsPlace", "", "bootm 8f800000 9f000000:2000000 95800000", [] { return legacy_kernel(); }},
     {"InTheRoomOfTheTree", "fdt addr 95800000; fdt resize 100000", "booti 8f800000 95880000:48000 95800000"},
     {"StayingOverTheTree", "setenv initrd_high ffffffffffffffff; setenv fdt_high ffffffffffffffff",
      "booti 8f800000 95000000:2000000 95800000"},
@@ -658,7 +665,7 @@ class RamdiskWithRoom : public Boot, public testing::WithParamInterface<Roomy> {
 INSTANTIATE_TEST_SUITE_P(Board, RamdiskWithRoom, testing::ValuesIn(roomy), [](auto &info) { return info.param.name; });
 
 TEST_P(RamdiskWithRoom, Starts) {
-  session.write_memory(kKernel, GetParam().is_legacy ? legacy_kernel() : kernel());
+  session.write_memory(kKernel, GetParam().image());
   session.run_ok(std::string("true; ") + GetParam().preparation);
   const std::string command = GetParam().command;
   session.write_memory(std::stoul(command.substr(15), nullptr, 16), ramdisk());
