@@ -306,13 +306,36 @@ uint room_for_os(const bootm_headers *boot) {
   return ram_exists(os.load, os.comp ? room : std::min(room, os.image_len)) ? uint(room) : 0;
 }
 
+// Those who make an image don't know how much is free where they want it to go, and most kernels may also go elsewhere.
+// Returns whether there is a better place for one that didn't fit.
+bool leave_small_place(bootm_headers *boot, ulong room) {
+  image_info &os = boot->os;
+  const ulong kernel = os.comp ? os.load : os.image_start;  // of a packed one the beginning was unpacked
+  const bool is_kernel = os.os == IH_OS_LINUX && os.arch != IH_ARCH_ARM && os.image_len >= kArm64KernelHeader;
+  if (!room || !is_kernel || !is_arm64_kernel(kernel)) return false;
+  const ulong size = std::max(booti_memory_size(kernel), os.comp ? 0 : os.image_len);
+  HeldMemory container{&boot->lmb, os.start, os.end - os.start}, file{&boot->lmb, os.image_start, os.image_len};
+  HeldCompanions companions{boot};
+  const bool is_damaged = os.comp && bootm_room_at(boot, os.load) < room;  // something that is still needed
+  if (size <= room || is_damaged) return false;
+  const ulong place = bootm_other_place(boot, kernel, os.load, size), distance = place - os.load;
+  boot->ep += distance;
+  os.load = place;
+  return distance;
+}
+
 int load_os(bootm_headers *boot) {
   image_info &os = boot->os;
   ulong load_end;
+  uint room;
   bool in_place = os.comp == IH_COMP_NONE && os.load == os.image_start;
-  const uint room = in_place ? 0 : room_for_os(boot);
-  int ret = image_decomp(os.comp, os.load, os.image_start, os.type, reinterpret_cast<void *>(os.load),
-                         reinterpret_cast<void *>(os.image_start), os.image_len, room, &load_end);
+  auto load = [&] {
+    room = in_place ? 0 : room_for_os(boot);
+    return image_decomp(os.comp, os.load, os.image_start, os.type, reinterpret_cast<void *>(os.load),
+                        reinterpret_cast<void *>(os.image_start), os.image_len, room, &load_end);
+  };
+  int ret = load();
+  if (ret && leave_small_place(boot, room)) ret = load();
   if (ret) {
     ret = report_decompression_failure(os, load_end - os.load, room, ret);
     bootstage_error_name(kStageMustReset, "bootm_load_os");

@@ -455,8 +455,12 @@ TEST_F(KernelThatClearsMemory, IsSparedInAnAndroidImage) {
 // Below the secure firmware there is less.
 TEST_F(KernelThatClearsMemory, GoesToWhereThereIsEnough) {
   put_little_endian(image, 16, 40 * kMiB);
+  std::string whole = image;
+  whole.resize(40 * kMiB);
   for (const std::string &container :
-       {legacy_kernel(image, 0, kRam), LegacyImage{.type = 14}.with(image), android_image(image)}) {
+       {legacy_kernel(image, 0, kRam), LegacyImage{.type = 14}.with(image), android_image(image),
+        legacy_kernel(whole, 0, kRam), LegacyImage{.type = 14}.with(whole),
+        legacy_kernel(through("gzip -1 -c", whole), 1, kRam), android_image(through("lz4 -q -c -B4", whole))}) {
     Session fresh = Session::booted();
     fresh.write_memory(kKernel, container);
     fresh.write_memory(kTree, tree());
