@@ -279,12 +279,13 @@ int move_arm64_kernel(bootm_headers *boot, bool is_android) {
   if (is_android) (void)booti_setup(os.load, &address, &size, false);  // it is a kernel, as was just seen
   size = std::max(size, os.image_len);
   const bool overlaps = address != os.load && overlap(address, address + os.image_len, os.start, os.end);
-  if (overlaps || !bootm_kernel_fits(boot, address, size)) {
+  const bool may_go_there = !overlaps && size <= bootm_room_at(boot, address);
+  if (!may_go_there || !bootm_kernel_fits(boot, address, size)) {
     HeldMemory container{&boot->lmb, os.start, os.end - os.start}, kernel{&boot->lmb, os.load, os.image_len};
     HeldCompanions companions{boot};
     const ulong elsewhere = bootm_other_place(boot, os.load, address, size);
     if (elsewhere == address && !is_android) return 0;  // what is left of its memory must do
-    if (elsewhere == address) {
+    if (elsewhere == address && !may_go_there) {
       printf("ERROR: no room for the kernel at 0x%lx\n", address);
       return BMERR_RESET;
     }

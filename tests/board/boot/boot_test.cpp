@@ -489,6 +489,14 @@ struct KernelOnReservedMemory : KernelThatClearsMemory {
 };
 TEST_F(KernelOnReservedMemory, Leaves) { expect_leaving("booti 8f800000 - 95800000"); }
 TEST_F(KernelOnReservedMemory, LeavesWhenItCameInAnImage) { expect_leaving("bootm a0000000 - 95800000"); }
+// Old kernels run at the beginning of the memory only.
+TEST_F(KernelOnReservedMemory, StaysWhenItMust) {
+  put_little_endian(image, 24, 0);
+  session.run_ok("fdt addr 95800000; fdt resize; fdt rsvmem add 80008000 1000");
+  session.write_memory(kElsewhere, android_image(image));
+  start("bootm a0000000 - 95800000");
+  expect_proper_entry(kRam);
+}
 
 // A packed one may stay where it was unpacked, which is here left to the loader.
 TEST_F(KernelThatClearsMemory, SparesWhatTheTreeReserves) {
