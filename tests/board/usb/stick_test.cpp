@@ -203,8 +203,8 @@ TEST_F(UsbStick, TheScanOutlivesASystemThatDoesNotStart) {
     Session &session = plugged.session;
     session.board().usb.plug_in({good});
     session.run_command(std::string("setenv boot_targets '") + targets + "'");
-    // There is no room for a ramdisk. The last label scans by itself, once.
-    session.run_ok("setenv bootm_mapsize 0; setenv fdt_high 0");
+    // There the secure firmware leaves no room for a ramdisk. The last label scans by itself, once.
+    session.run_ok("setenv bootm_low 82000000; setenv bootm_mapsize 100000; setenv fdt_high 0");
     session.run_ok("setenv localcmd 'setenv localcmd echo once; setenv boot_targets mmc0; bootflow scan'");
     session.type("bootflow scan\r");
     const std::string output = printed_until_power_off(session);
