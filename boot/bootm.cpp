@@ -300,6 +300,21 @@ int move_arm64_kernel(bootm_headers *boot, bool is_android) {
   return 0;
 }
 
+// Where the OS goes the ramdisk may lie, which can go anywhere. Nobody knows beforehand how large a packed one is, but
+// kernels shrink to a fifth at the most.
+void take_ramdisk_away(bootm_headers *boot) {
+  const image_info &os = boot->os;
+  const ulong end = os.load + os.image_len * (os.comp ? 5 : 1), size = boot->rd_end - boot->rd_start;
+  if (!overlap(os.load, end, boot->rd_start, boot->rd_end)) return;
+  HeldMemory container{&boot->lmb, os.start, os.end - os.start}, file{&boot->lmb, os.image_start, os.image_len};
+  HeldMemory tree{&boot->lmb, ulong(boot->ft_addr), boot->ft_content_len};
+  const ulong place = lmb_place_in_largest_gap(&boot->lmb, size, 4 * KiB);
+  if (!place || overlap(os.load, end, place, place + size)) return;  // should it be damaged then, the boot ends
+  memmove_wd(reinterpret_cast<void *>(place), reinterpret_cast<void *>(boot->rd_start), size);
+  boot->rd_start = place;
+  boot->rd_end = place + size;
+}
+
 // How much may be written to where the OS goes.
 uint room_for_os(const bootm_headers *boot) {
   const image_info &os = boot->os;
@@ -330,6 +345,7 @@ int load_os(bootm_headers *boot) {
   ulong load_end;
   uint room;
   bool in_place = os.comp == IH_COMP_NONE && os.load == os.image_start;
+  if (!in_place) take_ramdisk_away(boot);
   auto load = [&] {
     room = in_place ? 0 : room_for_os(boot);
     return image_decomp(os.comp, os.load, os.image_start, os.type, reinterpret_cast<void *>(os.load),

@@ -40,13 +40,6 @@ u64 env_window(const char *name, u64 otherwise) {
   return size < MiB ? otherwise : size;
 }
 
-// Without a look at the window for starting systems; 0 without a place.
-ulong place_in_largest_gap(const lmb *lmb, ulong size, ulong align) {
-  const lmb_property gap = lmb_largest_gap(lmb, gd->ram_base, gd->ram_base + gd->ram_size);
-  const ulong place = gap.size < size ? 0 : align_down(gap.base + gap.size - size, align);
-  return place < gap.base ? 0 : place;
-}
-
 struct Ramdisk {
   ulong start = 0, length = 0;
   bool is_whole = true;
@@ -236,7 +229,7 @@ int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initr
   }
   // A large one stays where it is, or goes anywhere, unless somebody has chosen a smaller window than the usual.
   if (!start && env_get_bootm_mapsize() >= kDefaultMapSize) {
-    start = may_stay ? rd_data : place_in_largest_gap(lmb, rd_len, kPage);
+    start = may_stay ? rd_data : lmb_place_in_largest_gap(lmb, rd_len, kPage);
     if (start) lmb_reserve_rest(lmb, start, rd_len);
   }
   if (!start) {

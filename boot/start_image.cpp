@@ -40,7 +40,7 @@ ulong unpack_to(ulong address, const PackedKernel &kernel) {
 // Where a kernel may also stay.
 ulong largest_free_place() {
   boot_fdt_add_mem_rsv_regions(&images.lmb, images.ft_addr);
-  return align_up(lmb_largest_gap(&images.lmb, gd->ram_base, gd->ram_base + gd->ram_size).base, kArm64KernelAlignment);
+  return align_up(lmb_largest_gap(&images.lmb).base, kArm64KernelAlignment);
 }
 
 // Unpacks the kernel beside itself and moves it back to where it was loaded, if that is RAM with enough room.

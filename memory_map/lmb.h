@@ -59,7 +59,9 @@ phys_addr_t lmb_try_alloc(lmb *lmb, phys_size_t size, ulong align, phys_addr_t m
 phys_addr_t lmb_alloc_addr(lmb *lmb, phys_addr_t base, phys_size_t size);
 // The first part of a range that nobody has reserved, with the size 0 when there is none.
 lmb_property lmb_next_gap(const lmb *lmb, phys_addr_t start, phys_addr_t end);
-lmb_property lmb_largest_gap(const lmb *lmb, phys_addr_t start, phys_addr_t end);
+lmb_property lmb_largest_gap(const lmb *lmb);  // of all RAM
+// Its highest place, which isn't reserved yet; 0 when it is too small.
+phys_addr_t lmb_place_in_largest_gap(const lmb *lmb, phys_size_t size, ulong align);
 phys_size_t lmb_get_free_size(const lmb *lmb, phys_addr_t addr);
 // Whether nobody has reserved any of it, wherever it lies.
 inline bool lmb_is_free(const lmb *lmb, phys_addr_t base, phys_size_t size) {

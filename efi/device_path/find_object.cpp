@@ -2,11 +2,13 @@
 #include <cstring>
 
 #include "efi/device_path/device_path.h"
+#include "efi/disk/disk.h"
 
 namespace tarn {
 namespace {
 
-// The handle whose path, or whose shortened path, is the searched one or the longest beginning of it.
+// The handle whose path, or whose shortened path, is the searched one or the longest beginning of it. Shortened, those
+// of cards that were made from one image are the same: then the disk is meant whose variables name the path.
 efi_handle_t find(const efi_device_path *searched, const efi_guid_t *guid, bool shortened, bool whole,
                   size_t *matched) {
   const size_t searched_size = efi_dp_instance_size(searched);
@@ -19,10 +21,11 @@ efi_handle_t find(const efi_device_path *searched, const efi_guid_t *guid, bool 
     if (!path) continue;
     size_t size = efi_dp_instance_size(path);
     if (whole ? size != searched_size : size > searched_size) continue;
-    if (size <= *matched || memcmp(path, searched, size)) continue;
+    const bool is_better = size > *matched || (size == *matched && shortened && efi_is_beside_variables(object));
+    if (!is_better || memcmp(path, searched, size)) continue;
     best = &object;
     *matched = size;
-    if (whole) break;
+    if (whole && !shortened) break;
   }
   return best;
 }

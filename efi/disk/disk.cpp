@@ -257,6 +257,12 @@ int efi_disk_remove(void *, event *event) {
   return error;
 }
 
+bool efi_is_beside_variables(const efi_object &handle) {
+  if (!handle.dev || device_get_uclass_id(handle.dev) != UCLASS_PARTITION) return false;
+  const SystemPartition partition = named(handle.dev);
+  return partition.uclass_id == efi_system_partition.uclass_id && partition.devnum == efi_system_partition.devnum;
+}
+
 std::optional<SystemPartition> efi_system_partition_at(uint index) {
   for (efi_object &handle : all_handles()) {
     if (is_loaders_disk(handle) && efi_search_protocol(&handle, &efi_system_partition_guid, nullptr) == EFI_SUCCESS &&

@@ -39,6 +39,8 @@ struct SystemPartition {
   }
 };
 extern SystemPartition efi_system_partition;
+// Whether the handle is a partition of the disk that it lies on.
+bool efi_is_beside_variables(const efi_object &handle);
 // Those that are there, in the order in which they came; none behind the last. Reading one can take others away.
 std::optional<SystemPartition> efi_system_partition_at(uint index);
 

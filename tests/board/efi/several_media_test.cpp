@@ -81,6 +81,17 @@ TEST_F(SeveralMedia, ACardHidesTheBoardsVariablesOnlyWithItsOwn) {
   }
 }
 
+// The names of partitions in boot entries don't tell cards apart that were made from one image.
+TEST_F(SeveralMedia, AnEntryMeansTheMediumThatItIsSavedOn) {
+  soldered_.run("mcopy -i card@@1M " GUEST_PROGRAMS "/program.bin ::/own.efi");
+  Started session{kFromNor, insertable<Emmc>(soldered_)};
+  session.run_ok("efidebug boot add -b 1 Own mmc 1:1 /own.efi; efidebug boot order 1");
+  session.restart_with(insertable<SdCard>(soldered_));
+  session.run_ok("fatrm mmc 0:1 /own.efi");
+  const std::string output = session.run_command("bootefi bootmgr");
+  EXPECT_NE(output.find("Booting: Own\n## Application"), output.npos) << output;
+}
+
 // Nobody has saved anything yet.
 TEST_F(SeveralMedia, TheFirstIsTakenWhereNoneHasVariables) {
   Started session{kFromNor, emmc_};
