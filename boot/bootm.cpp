@@ -451,8 +451,10 @@ ulong bootm_other_place(bootm_headers *boot, ulong kernel, ulong address, ulong 
   if (!booti_may_lie_anywhere(kernel)) return address;
   boot_fdt_add_mem_rsv_regions(&boot->lmb, boot->ft_addr);  // the kernel won't touch these
   const ulong offset = address % kArm64KernelAlignment;
-  const ulong place = lmb_try_alloc(&boot->lmb, offset + size, kArm64KernelAlignment, 0);
+  ulong place = lmb_try_alloc(&boot->lmb, offset + size, kArm64KernelAlignment, 0);
   (void)lmb_free(&boot->lmb, place, place ? offset + size : 0);  // it is reserved once the kernel lies there
+  // Windows that suit other boards must not keep it where it can't run.
+  if (!place) place = lmb_place_in_largest_gap(&boot->lmb, offset + size, kArm64KernelAlignment);
   return place ? place + offset : address;
 }
 

@@ -480,19 +480,22 @@ TEST_F(KernelThatClearsMemory, GoesToWhereThereIsEnough) {
 
 // Others write there while the system runs. The file, which lies there as well, arrives whole.
 struct KernelOnReservedMemory : KernelThatClearsMemory {
-  void expect_leaving(const std::string &command) {
-    put_little_endian(image, 16, 40 * kMiB);
+  void expect_leaving(const std::string &command, uint32_t size = 40 * kMiB) {
+    put_little_endian(image, 16, size);
     image.resize(8 * kMiB, 'k');
     session.write_memory(kKernel, image);
     session.write_memory(kElsewhere, legacy_kernel(image, 0, kKernel));
     session.run_ok("fdt addr 95800000; fdt resize; fdt rsvmem add 8fa00000 1000");
     start(command);
-    EXPECT_TRUE(entry.address + 40 * kMiB <= 0x8fa00000 || entry.address > 0x8fa00000) << entry.address;
+    EXPECT_TRUE(entry.address + size <= 0x8fa00000 || entry.address > 0x8fa00000) << entry.address;
     expect_memory(entry.address, image, "kernel");
   }
 };
 TEST_F(KernelOnReservedMemory, Leaves) { expect_leaving("booti 8f800000 - 95800000"); }
 TEST_F(KernelOnReservedMemory, LeavesWhenItCameInAnImage) { expect_leaving("bootm a0000000 - 95800000"); }
+TEST_F(KernelOnReservedMemory, LeavesAWindowWithoutRoom) {
+  expect_leaving("setenv bootm_size 10000000; fdt move 95800000 b0000000 4000; booti 8f800000 - b0000000", 200 * kMiB);
+}
 // Old kernels run at the beginning of the memory only.
 TEST_F(KernelOnReservedMemory, StaysWhenItMust) {
   put_little_endian(image, 24, 0);
