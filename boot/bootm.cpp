@@ -2,20 +2,16 @@
 // the function that its kind of system needs.
 #include "boot/bootm.h"
 
-#include <algorithm>
-#include <cstring>
-#include <span>
-
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/global_data.h"
 #include "boot/android/android_image.h"
 #include "boot/fit/fit.h"
 #include "boot/fit/only_signed.h"
 #include "boot/image.h"
+#include "boot/os_place.h"
 #include "boot/start_image.h"
 #include "common/console/console.h"
 #include "common/events/event.h"
-#include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "common/time/bootstage.h"
 #include "devicetree/fdt_support.h"
@@ -24,7 +20,6 @@
 #include "env/env.h"
 #include "lib/error_codes.h"
 #include "memory_map/lmb.h"
-#include "memory_map/ram.h"
 
 namespace tarn {
 
@@ -32,7 +27,6 @@ constinit bootm_headers images{};
 
 namespace {
 
-constexpr int kStageMustReset = 6;
 constexpr int kNeedsBootFunction = BMST_CMDLINE | BMST_BDT | BMST_PREP | BMST_FAKE | BMST_GO;
 
 int start(bootm_headers *boot) {
@@ -211,16 +205,6 @@ int find_os(const cmd_tbl *cmdtp, int argc, char *const argv[], bootm_headers *b
   return 0;
 }
 
-// Scripts often give a ramdisk more room than it has, and load something else into the rest: there it ends.
-bool ramdisk_lacks(bootm_headers *boot, ulong start, ulong end, const char *what) {
-  if (!overlap(start, end, boot->rd_start, boot->rd_end)) return false;
-  const bool is_damaged = boot->rd_is_whole || start <= boot->rd_start;
-  printf("%s: RD image overlaps %s image (%s=0x%lx..0x%lx)\n", is_damaged ? "ERROR" : "WARNING", what, what, start,
-         end);
-  if (!is_damaged) boot->rd_end = start;
-  return is_damaged;
-}
-
 int find_companions(bootm_headers *boot, int flag, int argc, char *const argv[]) {
   if (boot_get_ramdisk(argc, argv, boot, IH_ARCH_ARM64, &boot->rd_start, &boot->rd_end)) {
     puts("Ramdisk image is corrupt or invalid\n");
@@ -233,9 +217,9 @@ int find_companions(bootm_headers *boot, int flag, int argc, char *const argv[])
   // Each is used where it lies: none may have been written over another.
   const ulong tree = ulong(boot->ft_addr);
   boot->ft_content_len = tree ? fdt_length_without_room(boot->ft_addr) : 0;
-  if (ramdisk_lacks(boot, tree, tree + boot->ft_content_len, "FDT")) return 1;
+  if (bootm_ramdisk_lacks(boot, tree, tree + boot->ft_content_len, "FDT")) return 1;
   const image_info &os = boot->os;  // whose file may hold the ramdisk, but not the other way round
-  if (os.start > boot->rd_start && ramdisk_lacks(boot, os.start, os.end, "OS")) return 1;
+  if (os.start > boot->rd_start && bootm_ramdisk_lacks(boot, os.start, os.end, "OS")) return 1;
   set_working_fdt_addr(tree);
   if (boot_get_loadable(argc, argv, boot, IH_ARCH_ARM64, nullptr, nullptr)) {
     puts("Loadable(s) is corrupt or invalid\n");
@@ -249,137 +233,6 @@ int find_other(int flag, int argc, char *const argv[], bootm_headers *boot) {
   bool has_companions = os.type == IH_TYPE_KERNEL || os.type == IH_TYPE_MULTI || os.type == IH_TYPE_KERNEL_NOLOAD;
   if (!has_companions || (os.os != IH_OS_LINUX && os.os != IH_OS_VXWORKS)) return 0;
   return find_companions(boot, flag, argc, argv);
-}
-
-// Loading the OS.
-
-int report_decompression_failure(const image_info &os, ulong loaded, ulong room, int error) {
-  if (error == -ENOSYS) return BMERR_UNIMPLEMENTED;
-  if (loaded && loaded >= room) puts("Image too large: increase CONFIG_SYS_BOOTM_LEN\n");
-  else printf("%s: uncompress error %d\n", genimg_get_comp_name(os.comp), error);
-  puts("Must RESET board to recover\n");
-  bootstage_error_name(kStageMustReset, "handle_decomp_error");
-  return BMERR_RESET;
-}
-
-// A kernel clears memory behind its file, where neither the ramdisk nor the device tree may be put.
-void reserve_os(bootm_headers *boot, ulong load_end) {
-  const image_info &os = boot->os;
-  ulong length = load_end - os.load, size = 0;
-  if (os.os == IH_OS_LINUX && os.arch != IH_ARCH_ARM && length >= 64) size = booti_memory_size(os.load);
-  lmb_reserve_rest(&boot->lmb, os.load, std::max(size, length));
-}
-
-// Makers of Android images leave it to others to know how far from a 2 MiB boundary an arm64 kernel runs. Any kernel
-// may need more memory behind its file than there is.
-int move_arm64_kernel(bootm_headers *boot, bool is_android) {
-  image_info &os = boot->os;
-  if (os.image_len < kArm64KernelHeader || !is_arm64_kernel(os.load)) return 0;
-  ulong address = os.load, size = booti_memory_size(os.load);
-  if (is_android) (void)booti_setup(os.load, &address, &size, false);  // it is a kernel, as was just seen
-  size = std::max(size, os.image_len);
-  const bool overlaps = address != os.load && overlap(address, address + os.image_len, os.start, os.end);
-  const bool may_go_there = !overlaps && size <= bootm_room_at(boot, address);
-  if (!may_go_there || !bootm_kernel_fits(boot, address, size)) {
-    HeldMemory container{&boot->lmb, os.start, os.end - os.start}, kernel{&boot->lmb, os.load, os.image_len};
-    HeldCompanions companions{boot};
-    const ulong elsewhere = bootm_other_place(boot, os.load, address, size);
-    if (elsewhere == address && !is_android) return 0;  // what is left of its memory must do
-    if (elsewhere == address && !may_go_there) {
-      printf("ERROR: no room for the kernel at 0x%lx\n", address);
-      return BMERR_RESET;
-    }
-    address = elsewhere;
-  }
-  if (address == os.load) return 0;
-  if (bootm_check_os_place(boot, address, os.image_len)) return BMERR_RESET;
-  memmove_wd(reinterpret_cast<void *>(address), reinterpret_cast<void *>(os.load), os.image_len);
-  flush_cache(address, os.image_len);
-  boot->ep += address - os.load;
-  os.load = address;
-  return 0;
-}
-
-// Where the OS goes the ramdisk may lie, which can go anywhere. Nobody knows beforehand how large a packed one is, but
-// kernels shrink to a fifth at the most.
-void take_ramdisk_away(bootm_headers *boot) {
-  const image_info &os = boot->os;
-  const ulong end = os.load + os.image_len * (os.comp ? 5 : 1), size = boot->rd_end - boot->rd_start;
-  if (!overlap(os.load, end, boot->rd_start, boot->rd_end)) return;
-  HeldMemory container{&boot->lmb, os.start, os.end - os.start}, file{&boot->lmb, os.image_start, os.image_len};
-  HeldMemory tree{&boot->lmb, ulong(boot->ft_addr), boot->ft_content_len};
-  const ulong place = lmb_place_in_largest_gap(&boot->lmb, size, 4 * KiB);
-  if (!place || overlap(os.load, end, place, place + size)) return;  // should it be damaged then, the boot ends
-  memmove_wd(reinterpret_cast<void *>(place), reinterpret_cast<void *>(boot->rd_start), size);
-  boot->rd_start = place;
-  boot->rd_end = place + size;
-}
-
-// How much may be written to where the OS goes.
-uint room_for_os(const bootm_headers *boot) {
-  const image_info &os = boot->os;
-  const ulong room = std::min<ulong>(bootm_room_at(boot, os.load), ~0u);
-  return ram_exists(os.load, os.comp ? room : std::min(room, os.image_len)) ? uint(room) : 0;
-}
-
-// Those who make an image don't know how much is free where they want it to go, and most kernels may also go elsewhere.
-// Returns whether there is a better place for one that didn't fit.
-bool leave_small_place(bootm_headers *boot, ulong room) {
-  image_info &os = boot->os;
-  const ulong kernel = os.comp ? os.load : os.image_start;  // of a packed one the beginning was unpacked
-  const bool is_kernel = os.os == IH_OS_LINUX && os.arch != IH_ARCH_ARM && os.image_len >= kArm64KernelHeader;
-  if (!room || !is_kernel || !is_arm64_kernel(kernel)) return false;
-  const ulong size = std::max(booti_memory_size(kernel), os.comp ? 0 : os.image_len);
-  HeldMemory container{&boot->lmb, os.start, os.end - os.start}, file{&boot->lmb, os.image_start, os.image_len};
-  HeldCompanions companions{boot};
-  const bool is_damaged = os.comp && bootm_room_at(boot, os.load) < room;  // something that is still needed
-  if (size <= room || is_damaged) return false;
-  const ulong place = bootm_other_place(boot, kernel, os.load, size), distance = place - os.load;
-  boot->ep += distance;
-  os.load = place;
-  return distance;
-}
-
-int load_os(bootm_headers *boot) {
-  image_info &os = boot->os;
-  ulong load_end;
-  uint room;
-  bool in_place = os.comp == IH_COMP_NONE && os.load == os.image_start;
-  if (!in_place) take_ramdisk_away(boot);
-  auto load = [&] {
-    room = in_place ? 0 : room_for_os(boot);
-    return image_decomp(os.comp, os.load, os.image_start, os.type, reinterpret_cast<void *>(os.load),
-                        reinterpret_cast<void *>(os.image_start), os.image_len, room, &load_end);
-  };
-  int ret = load();
-  if (ret && leave_small_place(boot, room)) ret = load();
-  if (ret) {
-    ret = report_decompression_failure(os, load_end - os.load, room, ret);
-    bootstage_error_name(kStageMustReset, "bootm_load_os");
-    return ret;
-  }
-  os.image_len = load_end - os.load;
-  flush_cache(os.load, os.image_len);
-  bootstage_mark_name(7, "bootm_load_os");
-
-  if (!in_place && overlap(os.load, load_end, os.start, os.end)) {
-    if (!boot->legacy_hdr_valid) {
-      puts("ERROR: new format image overwritten - must RESET the board to recover\n");
-      bootstage_error_name(BOOTSTAGE_ID_OVERWRITTEN, "bootm_load_os");
-      return BMERR_RESET;
-    }
-    if (boot->legacy_hdr_os_copy.ih_type == IH_TYPE_MULTI)
-      puts("WARNING: legacy format multi component image overwritten\n");
-    ret = BMERR_OVERLAP;
-  }
-  // Where nothing was written, a tree may also be a part of the kernel's file.
-  if (!in_place && bootm_check_os_place(boot, os.load, os.image_len)) return 1;
-  bool is_android = !boot->legacy_hdr_valid && !boot->fit_uname_os;
-  const bool may_move = os.os == IH_OS_LINUX && os.arch != IH_ARCH_ARM && !(is_android && in_place);
-  if (may_move && move_arm64_kernel(boot, is_android)) return BMERR_RESET;
-  // Also an OS that overwrote its container must not be overwritten itself.
-  reserve_os(boot, os.load + os.image_len);
-  return ret;
 }
 
 // The device tree was found before the ramdisk moves: it must survive the move, and Linux takes no ramdisk from where
@@ -427,50 +280,7 @@ ulong bootm_disable_interrupts() {
   return were_enabled;
 }
 
-ulong bootm_room_at(const bootm_headers *boot, ulong address) {
-  ulong ram_end = gd->ram_base + gd->ram_size;
-  if (address < gd->ram_base || address >= ram_end) return 0;
-  ulong room = ram_end - address;
-  const lmb_region &reserved = boot->lmb.reserved;
-  for (const lmb_property &taken : std::span{reserved.region, reserved.cnt}) {
-    if (address < taken.base) room = std::min<ulong>(room, taken.base - address);
-    else if (address - taken.base < taken.size) return 0;
-  }
-  return room;
-}
-
-// What its own device tree reserves is there to be copied to, but others write there while the system runs.
-bool bootm_kernel_fits(const bootm_headers *boot, ulong address, ulong size) {
-  lmb of_others;
-  lmb_init(&of_others);
-  boot_fdt_add_mem_rsv_regions(&of_others, boot->ft_addr);
-  return size <= bootm_room_at(boot, address) && lmb_is_free(&of_others, address, size);
-}
-
-ulong bootm_other_place(bootm_headers *boot, ulong kernel, ulong address, ulong size) {
-  if (!booti_may_lie_anywhere(kernel)) return address;
-  boot_fdt_add_mem_rsv_regions(&boot->lmb, boot->ft_addr);  // the kernel won't touch these
-  const ulong offset = address % kArm64KernelAlignment;
-  ulong place = lmb_try_alloc(&boot->lmb, offset + size, kArm64KernelAlignment, 0);
-  (void)lmb_free(&boot->lmb, place, place ? offset + size : 0);  // it is reserved once the kernel lies there
-  // Windows that suit other boards must not keep it where it can't run.
-  if (!place) place = lmb_place_in_largest_gap(&boot->lmb, offset + size, kArm64KernelAlignment);
-  return place ? place + offset : address;
-}
-
 int bootm_find_images(int flag, int argc, char *const argv[]) { return find_companions(&images, flag, argc, argv); }
-
-HeldCompanions::HeldCompanions(bootm_headers *boot)
-    : ramdisk{&boot->lmb, boot->rd_start, boot->rd_end - boot->rd_start},
-      tree{&boot->lmb, ulong(boot->ft_addr), boot->ft_content_len} {}
-
-int bootm_check_os_place(bootm_headers *boot, ulong start, ulong size) {
-  const ulong end = start + size, tree = ulong(boot->ft_addr);
-  if (ramdisk_lacks(boot, start, end, "OS")) return 1;
-  if (!overlap(start, end, tree, tree + boot->ft_content_len)) return 0;
-  printf("ERROR: FDT image overlaps OS image (OS=0x%lx..0x%lx)\n", start, end);
-  return 1;
-}
 
 int boot_selected_os(int argc, char *const argv[], int state, bootm_headers *boot, boot_os_fn *boot_fn) {
   boot_fn(state, argc, argv, boot);
@@ -498,7 +308,7 @@ int do_bootm_states(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]
   // Also for the last step alone: since the OS was loaded, commands may have started devices again.
   if (states & (BMST_LOADOS | BMST_GO)) interrupts = bootm_disable_interrupts();
   if (states & BMST_LOADOS) {
-    ret = load_os(boot);
+    ret = bootm_load_os(boot);
     if (ret && ret != BMERR_OVERLAP) return finish(ret);
   }
   if (states & BMST_RAMDISK && (ret = relocate_ramdisk(boot))) return ret;

@@ -82,17 +82,8 @@ using boot_os_fn = int(int state, int argc, char *const argv[], bootm_headers *i
                                   bootm_headers *images, int boot_progress);
 // Ramdisk, device tree and what else belongs to an OS.
 [[nodiscard]] int bootm_find_images(int flag, int argc, char *const argv[]);
-// Refuses a place where these lie.
-[[nodiscard]] int bootm_check_os_place(bootm_headers *images, ulong start, ulong size);
-// Keeps them from being written over while places are looked for.
-struct HeldCompanions {
-  explicit HeldCompanions(bootm_headers *images);
-  HeldMemory ramdisk, tree;
-};
-// Whether all of an arm64 kernel's memory would be its own.
-[[nodiscard]] bool bootm_kernel_fits(const bootm_headers *images, ulong address, ulong size);
-// For an arm64 kernel that doesn't fit where it should go. Most may also lie elsewhere; the others keep their address.
-ulong bootm_other_place(bootm_headers *images, ulong kernel, ulong address, ulong size);
+// The result is 0, BMERR_OVERLAP, which does no harm, or a failure.
+[[nodiscard]] int bootm_load_os(bootm_headers *images);
 ulong bootm_disable_interrupts();
 [[nodiscard]] int bootm_process_cmdline_env(int flags);
 [[nodiscard]] int bootm_process_cmdline(char *buf, int maxlen, int flags);
@@ -108,8 +99,6 @@ void announce_system(const char *system, const char *function, ulong entry);  //
 
 boot_os_fn *bootm_os_get_boot_func(int os);
 [[nodiscard]] int boot_selected_os(int argc, char *const argv[], int state, bootm_headers *images, boot_os_fn *boot_fn);
-// How much may be written from an address on until something is reached that must stay, such as the running loader.
-ulong bootm_room_at(const bootm_headers *images, ulong address);
 [[nodiscard]] int bootm_maybe_autostart();
 
 // Keeps copies of the names in the record: arguments are gone when the next command of a stepwise boot runs.

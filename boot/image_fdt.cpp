@@ -11,6 +11,7 @@
 #include "boot/bootm.h"
 #include "boot/fit/fit.h"
 #include "boot/image.h"
+#include "boot/os_place.h"
 #include "common/console/console.h"
 #include "common/events/event.h"
 #include "common/heap/heap.h"

@@ -4,6 +4,7 @@
 
 #include "arch/global_data.h"
 #include "boot/bootm.h"
+#include "boot/os_place.h"
 #include "common/console/console.h"
 #include "common/text/format.h"
 #include "env/env.h"

@@ -1,5 +1,6 @@
 // An image whose system is a UEFI program, for "bootm".
 #include "boot/bootm.h"
+#include "boot/os_place.h"
 #include "common/text/format.h"
 #include "efi/efi_loader.h"
 
