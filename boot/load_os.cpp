@@ -25,11 +25,14 @@ int report_decompression_failure(const image_info &os, ulong loaded, ulong room,
   return BMERR_RESET;
 }
 
+// By what the image says of itself.
+bool is_arm64_linux(const image_info &os) { return os.os == IH_OS_LINUX && os.arch != IH_ARCH_ARM; }
+
 // A kernel clears memory behind its file, where neither the ramdisk nor the device tree may be put.
 void reserve_os(bootm_headers *boot, ulong load_end) {
   const image_info &os = boot->os;
   ulong length = load_end - os.load, size = 0;
-  if (os.os == IH_OS_LINUX && os.arch != IH_ARCH_ARM && length >= 64) size = booti_memory_size(os.load);
+  if (is_arm64_linux(os) && length >= kArm64KernelHeader) size = booti_memory_size(os.load);
   lmb_reserve_rest(&boot->lmb, os.load, std::max(size, length));
 }
 
@@ -43,7 +46,7 @@ int move_arm64_kernel(bootm_headers *boot, bool is_android) {
   size = std::max(size, os.image_len);
   const bool overlaps = address != os.load && overlap(address, address + os.image_len, os.start, os.end);
   const bool may_go_there = !overlaps && size <= bootm_room_at(boot, address);
-  if (!may_go_there || !bootm_kernel_fits(boot, address, size)) {
+  if (!may_go_there || fdt_reserves_any(boot->ft_addr, address, size)) {
     HeldMemory container{&boot->lmb, os.start, os.end - os.start}, kernel{&boot->lmb, os.load, os.image_len};
     HeldCompanions companions{boot};
     const ulong elsewhere = bootm_other_place(boot, os.load, address, size);
@@ -90,8 +93,7 @@ uint room_for_os(const bootm_headers *boot) {
 bool leave_small_place(bootm_headers *boot, ulong room) {
   image_info &os = boot->os;
   const ulong kernel = os.comp ? os.load : os.image_start;  // of a packed one the beginning was unpacked
-  const bool is_kernel = os.os == IH_OS_LINUX && os.arch != IH_ARCH_ARM && os.image_len >= kArm64KernelHeader;
-  if (!room || !is_kernel || !is_arm64_kernel(kernel)) return false;
+  if (!room || !is_arm64_linux(os) || os.image_len < kArm64KernelHeader || !is_arm64_kernel(kernel)) return false;
   const ulong size = std::max(booti_memory_size(kernel), os.comp ? 0 : os.image_len);
   HeldMemory container{&boot->lmb, os.start, os.end - os.start}, file{&boot->lmb, os.image_start, os.image_len};
   HeldCompanions companions{boot};
@@ -140,7 +142,7 @@ int bootm_load_os(bootm_headers *boot) {
   // Where nothing was written, a tree may also be a part of the kernel's file.
   if (!in_place && bootm_check_os_place(boot, os.load, os.image_len)) return 1;
   bool is_android = !boot->legacy_hdr_valid && !boot->fit_uname_os;
-  const bool may_move = os.os == IH_OS_LINUX && os.arch != IH_ARCH_ARM && !(is_android && in_place);
+  const bool may_move = is_arm64_linux(os) && !(is_android && in_place);
   if (may_move && move_arm64_kernel(boot, is_android)) return BMERR_RESET;
   // Also an OS that overwrote its container must not be overwritten itself.
   reserve_os(boot, os.load + os.image_len);

@@ -23,14 +23,6 @@ ulong bootm_room_at(const bootm_headers *boot, ulong address) {
   return room;
 }
 
-// What its own device tree reserves is there to be copied to, but others write there while the system runs.
-bool bootm_kernel_fits(const bootm_headers *boot, ulong address, ulong size) {
-  lmb of_others;
-  lmb_init(&of_others);
-  boot_fdt_add_mem_rsv_regions(&of_others, boot->ft_addr);
-  return size <= bootm_room_at(boot, address) && lmb_is_free(&of_others, address, size);
-}
-
 ulong bootm_other_place(bootm_headers *boot, ulong kernel, ulong address, ulong size) {
   if (!booti_may_lie_anywhere(kernel)) return address;
   boot_fdt_add_mem_rsv_regions(&boot->lmb, boot->ft_addr);  // the kernel won't touch these

@@ -20,9 +20,8 @@ struct HeldCompanions {
   explicit HeldCompanions(bootm_headers *images);
   HeldMemory ramdisk, tree;
 };
-// Whether all of an arm64 kernel's memory would be its own.
-[[nodiscard]] bool bootm_kernel_fits(const bootm_headers *images, ulong address, ulong size);
-// For an arm64 kernel that doesn't fit where it should go. Most may also lie elsewhere; the others keep their address.
+// For an arm64 kernel that doesn't fit where it should go, or whose device tree reserves memory there: that may be
+// copied to, but others write there while the system runs. Most may also lie elsewhere; the others keep their address.
 ulong bootm_other_place(bootm_headers *images, ulong kernel, ulong address, ulong size);
 
 }  // namespace tarn

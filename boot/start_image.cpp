@@ -86,18 +86,18 @@ int place_kernel(ulong image, ulong *destination, ulong *size) {
   if (comp > 0 && unpack_kernel(comp, &image)) return 1;
   const ulong flash = mapped_flash_at(image), there = flash ? flash : bootm_room_at(&images, image);
   if (booti_setup(image, destination, size, flash)) return 1;
-  ulong room = bootm_room_at(&images, *destination);
+  bool may_go_there = *size <= bootm_room_at(&images, *destination);
   // Large kernels don't fit below the secure firmware, and others reach into memory that is reserved.
-  if (!bootm_kernel_fits(&images, *destination, *size)) {
+  if (!may_go_there || fdt_reserves_any(images.ft_addr, *destination, *size)) {
     const ulong elsewhere = bootm_other_place(&images, image, *destination, *size);
-    if (elsewhere != *destination) room = *size;
+    may_go_there |= elsewhere != *destination;
     *destination = elsewhere;
   }
   if (*destination == image) return 0;
 
   printf("Moving Image from 0x%lx to 0x%lx, end=%lx\n", image, *destination, *destination + *size);
   if (!there) return does_not_fit(image);
-  if (*size > room) return does_not_fit(*destination);
+  if (!may_go_there) return does_not_fit(*destination);
   memmove_wd(at(*destination), at(image), std::min(*size, there));
   return 0;
 }

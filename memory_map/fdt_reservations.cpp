@@ -29,7 +29,8 @@ void reserve(lmb *lmb, u64 address, u64 size, lmb_flags flags) {
 }
 
 // Returns whether there are nodes of the other kind.
-bool reserve_nodes(lmb *lmb, const void *fdt_blob, lmb_flags flags) {
+template <class Visit>
+bool visit_nodes(const void *fdt_blob, lmb_flags flags, Visit visit) {
   bool others = false;
   int parent = fdt_subnode_offset(fdt_blob, 0, "reserved-memory");
   if (parent < 0) return false;
@@ -45,9 +46,23 @@ bool reserve_nodes(lmb *lmb, const void *fdt_blob, lmb_flags flags) {
       size = align_up(size + region.start % kPage, kPage);
       region.start = align_down(region.start, kPage);
     }
-    reserve(lmb, region.start, size, flags);
+    visit(region.start, size, flags);
   }
   return others;
+}
+
+template <class Visit>
+void visit_reservations(const void *fdt_blob, Visit visit) {
+  if (fdt_check_header(fdt_blob)) return;
+
+  // First what must not even be mapped: the tree may reserve the same range in other ways, too.
+  const bool others = visit_nodes(fdt_blob, LMB_NOMAP, visit);
+  int count = fdt_num_mem_rsv(fdt_blob);
+  for (int i = 0; i < count; i++) {
+    uint64_t address, size;
+    if (!fdt_get_mem_rsv(fdt_blob, i, &address, &size)) visit(address, size, LMB_NONE);
+  }
+  if (others) (void)visit_nodes(fdt_blob, LMB_NONE, visit);
 }
 
 }  // namespace
@@ -91,16 +106,16 @@ void plan_dram_map() {
 }
 
 void boot_fdt_add_mem_rsv_regions(lmb *lmb, const void *fdt_blob) {
-  if (fdt_check_header(fdt_blob)) return;
+  visit_reservations(fdt_blob, [lmb](u64 address, u64 size, lmb_flags flags) { reserve(lmb, address, size, flags); });
+}
 
-  // First what must not even be mapped: the tree may reserve the same range in other ways, too.
-  const bool others = reserve_nodes(lmb, fdt_blob, LMB_NOMAP);
-  int count = fdt_num_mem_rsv(fdt_blob);
-  for (int i = 0; i < count; i++) {
-    uint64_t address, size;
-    if (!fdt_get_mem_rsv(fdt_blob, i, &address, &size)) reserve(lmb, address, size, LMB_NONE);
-  }
-  if (others) (void)reserve_nodes(lmb, fdt_blob, LMB_NONE);
+bool fdt_reserves_any(const void *fdt_blob, phys_addr_t start, phys_size_t size) {
+  bool found = false;
+  visit_reservations(fdt_blob, [&](u64 address, u64 length, lmb_flags) {
+    found |=
+        address < start + size && start < address + std::min(length, ~address);  // endless ones end with all memory
+  });
+  return found;
 }
 
 }  // namespace tarn

@@ -34,12 +34,16 @@ struct lmb {
   lmb_property reserved_regions[32];
 };
 
+// What of a range is RAM; nothing has the size 0.
+lmb_property part_in_ram(phys_addr_t base, phys_size_t size);
+
 void lmb_init(lmb *lmb);
 void lmb_init_and_reserve(lmb *lmb, const bd_info *bd, const void *fdt_blob);
 void lmb_init_and_reserve_range(lmb *lmb, phys_addr_t base, phys_size_t size, const void *fdt_blob);
 
 // What a device tree wants to be left alone.
 void boot_fdt_add_mem_rsv_regions(lmb *lmb, const void *fdt_blob);
+bool fdt_reserves_any(const void *fdt_blob, phys_addr_t start, phys_size_t size);
 
 // Of a node of "/reserved-memory". The secure OS shares its memory with nobody, whether the tree says so or not.
 bool must_stay_unmapped(const void *fdt_blob, int node);

@@ -21,6 +21,12 @@ void reserve_common(lmb *lmb, const void *fdt_blob) {
 
 void board_lmb_reserve(lmb *lmb) {}
 
+lmb_property part_in_ram(phys_addr_t base, phys_size_t size) {
+  const phys_addr_t end = std::min(base + std::min(size, ~base), gd->ram_base + gd->ram_size);
+  base = std::max(base, gd->ram_base);
+  return {base, base < end ? end - base : 0, LMB_NONE};
+}
+
 void lmb_init_and_reserve(lmb *lmb, const bd_info *bd, const void *fdt_blob) {
   lmb_init(lmb);
   (void)lmb_add(lmb, bd->bi_dram[0].start, bd->bi_dram[0].size);  // an empty list takes it
@@ -29,10 +35,8 @@ void lmb_init_and_reserve(lmb *lmb, const bd_info *bd, const void *fdt_blob) {
 
 void lmb_init_and_reserve_range(lmb *lmb, phys_addr_t base, phys_size_t size, const void *fdt_blob) {
   lmb_init(lmb);
-  // What a user chose may reach beyond the memory.
-  const phys_addr_t end = std::min(base + std::min(size, ~base), gd->ram_base + gd->ram_size);
-  base = std::max(base, gd->ram_base);
-  if (base < end) (void)lmb_add(lmb, base, end - base);  // an empty list takes it
+  const lmb_property ram = part_in_ram(base, size);  // what a user chose may reach beyond it
+  (void)lmb_add(lmb, ram.base, ram.size);            // an empty list takes it
   reserve_common(lmb, fdt_blob);
 }
 

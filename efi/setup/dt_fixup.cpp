@@ -5,7 +5,6 @@
 
 #include <libfdt.h>
 
-#include "arch/global_data.h"
 #include "boot/bootm.h"
 #include "boot/image.h"
 #include "common/console/log.h"
@@ -25,11 +24,9 @@ namespace {
 // Trees also reserve windows of flash memories. In the map an operating system takes them for RAM, and spends some of
 // the real one on its account of them.
 void reserve(u64 addr, u64 size, bool nomap) {
-  const u64 ram_end = gd->ram_base + gd->ram_size, end = std::min(ram_end, addr + std::min(size, ~addr));
-  addr = std::max<u64>(addr, gd->ram_base);
-  if (addr >= end) return;
-  size = end - addr;
-  if (efi_reserve_memory(addr, size, nomap ? EFI_RESERVED_MEMORY_TYPE : EFI_BOOT_SERVICES_DATA) != EFI_SUCCESS)
+  const lmb_property ram = part_in_ram(addr, size);
+  if (!ram.size) return;
+  if (efi_reserve_memory(ram.base, ram.size, nomap ? EFI_RESERVED_MEMORY_TYPE : EFI_BOOT_SERVICES_DATA) != EFI_SUCCESS)
     log_err(LOGC_EFI, "Reserved memory mapping failed addr %llx size %llx\n", static_cast<unsigned long long>(addr),
             static_cast<unsigned long long>(size));
 }
