@@ -128,8 +128,9 @@ void memmove_wd(void *to, const void *from, size_t len, ulong chunksz = kImageCh
 // Runs it. Null names select the defaults.
 [[nodiscard]] int cmd_source_script(ulong addr, const char *fit_uname, const char *confname);
 
-// Whether a file of just this size was loaded there, among the last ones.
+// Whether a file of just this size was loaded there, among the last ones. Who loads one without announcing it notes it.
 bool is_loaded_file(ulong start, ulong size);
+void note_loaded_file(ulong start, ulong size);
 
 // Where images are.
 phys_addr_t env_get_bootm_low();

@@ -17,12 +17,14 @@ constinit uint next;
 
 int remember_file(void *, event *event) {
   const event_file_loaded &file = event->data.file_loaded;
-  files[next++ % std::size(files)] = {ulong(file.buffer), file.size};
+  note_loaded_file(ulong(file.buffer), file.size);
   return 0;
 }
 EVENT_LISTENER(EVT_FILE_LOADED, remember_file);
 
 }  // namespace
+
+void note_loaded_file(ulong start, ulong size) { files[next++ % std::size(files)] = {start, size}; }
 
 bool is_loaded_file(ulong start, ulong size) { return std::ranges::count(files, LoadedFile{start, size}); }
 

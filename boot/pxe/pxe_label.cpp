@@ -186,6 +186,7 @@ int label_boot(pxe_context *ctx, pxe_label *label) {
   } else if (label->initrd) {
     ulong size;
     if (get_relfile_envaddr(ctx, label->initrd, "ramdisk_addr_r", &size) < 0) return skip(label, "initrd");
+    note_loaded_file(env_get_hex("ramdisk_addr_r", 0), size);
     ramdisk = ramdisk_text;
     int length = snprintf(ramdisk_text, sizeof ramdisk_text, "%s:%lx", env_get("ramdisk_addr_r"), size);
     if (length >= int(sizeof ramdisk_text)) return 1;

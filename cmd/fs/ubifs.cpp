@@ -1,6 +1,7 @@
 // The commands for UBIFS volumes.
 #include "fs/ubifs/ubifs.h"
 
+#include "boot/image.h"
 #include "common/console/log.h"
 #include "common/text/format.h"
 #include "env/env.h"
@@ -45,6 +46,7 @@ int ubifs_load(const char *filename, ulong addr, size_t size) {
   }
   auto done = volume.read(filename, bytes_at(reinterpret_cast<void *>(addr), size), 0);
   if (!done) return done.error();
+  if (*done == *file_size) note_loaded_file(addr, *done);  // a part's size may be that of the room for it
   env_set_hex("filesize", *done);
   printf("Done\n");
   return 0;

@@ -62,6 +62,27 @@ TEST_F(UbifsCommands, MountListLoad) {
   EXPECT_EQ(session.run_command("ubifsls"), "UBIFS not mounted, use ubifsmount to mount volume first!\n");
 }
 
+// Scripts may load as much of a file as there is room for, and name the room as the ramdisk's size.
+TEST_F(UbifsCommands, OnlyAWholeFileIsARamdiskOfExactSize) {
+  session.write_memory(0x90000000, LegacyImage{}.with("kernel"));
+  session.run_ok("ubifsmount ubi0:boot");
+  const struct {
+    const char *load, *size, *message;
+  } cases[] = {
+      {"ubifsload 95000000 numbers", "$filesize", "ERROR"},
+      {"ubifsload 95000000 numbers 100000", "$filesize", "ERROR"},
+      {"ubifsload 95000000 numbers", "100000", "WARNING"},
+      {"ubifsload 95000000 numbers 18000", "18000", "WARNING"},
+  };
+  for (auto &c : cases) {
+    session.run_ok(std::string(c.load) + "; fdt move $fdtcontroladdr 95010000");
+    std::string output = session.run_command(std::string("bootm start 90000000 95000000:") + c.size + " 95010000");
+    EXPECT_NE(output.find(c.message + std::string(": RD image overlaps FDT image")), std::string::npos)
+        << c.load << " " << c.size << "\n"
+        << output;
+  }
+}
+
 TEST_F(UbifsCommands, AMountedVolumeCanGoAway) {
   session.run_ok("ubifsmount ubi0_0");
   EXPECT_NE(session.run_ok("ubi remove boot").find("Unmounting UBIFS volume boot!\n"), std::string::npos);

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 #include <libfdt.h>
 
+#include "boot/image.h"
 #include "boot/pxe/pxe_menu.h"
 #include "boot/pxe/pxe_utils.h"
 #include "boot/start_image.h"
@@ -90,6 +91,7 @@ TEST_F(PxeTest, TheDefaultLabelStartsWithItsFiles) {
   ASSERT_GE(boots.size(), 1u);
   EXPECT_EQ(boots[0], "booti " + address("kernel_addr_r") + " " + address("ramdisk_addr_r") + ":7 c0 | root= quiet");
   EXPECT_EQ(boots.size(), 2u) << "what is left is tried when the default fails";
+  EXPECT_TRUE(is_loaded_file(env_get_hex("ramdisk_addr_r", 0), 7)) << "a ramdisk may lose nothing of it";
   EXPECT_TRUE(printed("2:\tThe second\n"));
   EXPECT_TRUE(printed("Retrieving file: /boot/Image\n"));
 }
