@@ -137,12 +137,31 @@ bool is_blank(ByteView bytes) {
          std::ranges::count(bytes, first) == ssize_t(bytes.size());
 }
 
-// Also when a power cut has left the first blocks of a new copy and the last ones of an old one.
+// Zeros are saved behind the end of the text. Where a power cut has left older blocks instead, the checksum is still
+// right without these.
+bool has_checksum(const environment_s &block, size_t end) {
+  auto saved = EnvironmentCopies::allocate();
+  if (!saved) return false;
+  *saved = block;
+  memset(saved->data + end, 0, ENV_SIZE - end);
+  return env_current_copy(saved.get(), nullptr) != ENV_INVALID;
+}
+
+// After a power cut within the text no checksum is right. By their looks, settings begin with a name, and have several
+// variables, or something else than text in front of them. A text file has neither, the mark of an erased copy has.
+bool look_like_settings(const environment_s &block, size_t end) {
+  auto is_text = [](char c) { return u8(c) >= ' ' || std::string_view{"\t\n\r\x1b"}.contains(c); };
+  const std::string_view data{block.data, sizeof block.data},
+      in_front{reinterpret_cast<const char *>(&block), offsetof(environment_s, data)};
+  const bool is_named = data[data.find_first_of(std::string_view{"=\0 \t\n\r", 6})] == '=';
+  const bool has_several = data.find('\0') < end;
+  return is_named && (has_several || !std::ranges::all_of(in_front, is_text)) &&
+         std::ranges::all_of(data, [&](char c) { return !c || is_text(c); });
+}
+
 bool are_settings(const environment_s &block) {
-  constexpr std::string_view kEnd{"\0", 2};
-  std::string_view text{block.data, sizeof block.data};
-  auto unusual = [](char c) { return u8(c) < ' ' && !std::string_view{"\0\t\n\r\x1b", 5}.contains(c); };
-  return text.find('=') < text.find('\0') && text.contains(kEnd) && std::ranges::none_of(text, unusual);
+  const size_t end = std::string_view{block.data, sizeof block.data}.find(std::string_view{"\0", 2});
+  return end != std::string_view::npos && (has_checksum(block, end) || look_like_settings(block, end));
 }
 
 enum class Owner { kNobody, kSomebody, kUnknown };

@@ -8,6 +8,7 @@
 #include "simboard/media/cards/sd_card.h"
 #include "simboard/soc/system/tamp.h"
 #include "tests/board/session.h"
+#include "tests/images.h"
 
 namespace tarn {
 namespace {
@@ -291,6 +292,73 @@ TEST(EnvironmentOnCard, SettingsThatLieThereGoOnBeingSaved) {
     EXPECT_EQ(session.run_command("echo $version"), "\n");
     session.run_ok("saveenv");
   }
+}
+
+constexpr size_t kCopySize = 8192, kBlockSize = 512;
+
+std::string settings(const std::string &variables, char counter = 1) {
+  std::string block = std::string(5, counter) + variables;
+  block.resize(kCopySize);
+  put_little_endian(block, 0, crc_of(block, 5));
+  return block;
+}
+
+// Whose checksum and counter look like text too.
+std::string settings_like_text(const std::string &variable) {
+  for (int i = 0;; i++) {
+    std::string block = settings(variable + std::to_string(i), 'a');
+    if (std::ranges::all_of(block.substr(0, 4), [](char c) { return uint8_t(c) >= ' '; })) return block;
+  }
+}
+
+// A card with settings in its one partition, which older loaders have saved there, at the prompt.
+struct UsedCard {
+  UsedCard() { session.run_ok("saveenv; saveenv; gpt write mmc 0 \"name=files,size=-\""); }
+  bool saves_over(const std::string &first_copy) {
+    card->image().write(9216 * kBlockSize, std::as_bytes(std::span(first_copy)));
+    card->image().write(9728 * kBlockSize, std::as_bytes(std::span(second_copy)));
+    const Bytes before = blocks_of(*card, 9216, 1024);
+    const bool saved = session.run_command("saveenv").ends_with("OK\n");
+    EXPECT_EQ(blocks_of(*card, 9216, 1024) != before, saved);
+    return saved;
+  }
+  const std::string second_copy = settings("name=other");
+  std::shared_ptr<SdCard> card = std::make_shared<SdCard>(Image(16 * kMiB));
+  CardSession session{kFromSd, card};
+};
+
+TEST(EnvironmentOnCard, SettingsAreRecognisedWhereverTheirSavingWasCutOff) {
+  std::string many, mark(5, '\0');
+  for (int i = 0; many.size() < 5000; i++) many += "name" + std::to_string(i) + "=its value" + '\0';
+  mark += "erased=yes";  // by "env erase"
+  mark.resize(kCopySize);
+  const std::string forms[] = {settings(many), settings("version=1"), settings("script=" + std::string(3000, 's')),
+                               settings_like_text("version="), mark};
+  UsedCard used;
+  for (const std::string &older : forms) {
+    for (const std::string &newer : forms) {
+      for (size_t written = 0; written < kCopySize; written += kBlockSize) {
+        const std::string copy = newer.substr(0, written) + older.substr(written);
+        ASSERT_TRUE(used.saves_over(copy)) << written << newer.substr(5, 20) << older.substr(5, 20);
+      }
+    }
+  }
+}
+
+TEST(EnvironmentOnCard, FilesAreNoSettings) {
+  const std::string of_exact_size = "# Environment block\nsaved_entry=0\n";
+  const std::string files[] = {
+      "option=value\n",
+      "option=value",
+      "\xef\xbb\xbf[main]\r\noption=value\r\n",
+      "h\xc3\xb6he=3\n",
+      "UUID=0a3407de-014b-458b-b5c1-848e92a327a3 / ext4 errors=remount-ro 0 1\n",
+      of_exact_size + std::string(1024 - of_exact_size.size(), '#'),
+      padded("option=value\n", 4096) + "next=file\n",
+      std::string("Usage: run [--level=N]\0No such file\0Not enough memory", 53),  // of a program
+  };
+  UsedCard used;
+  for (const std::string &file : files) EXPECT_FALSE(used.saves_over(padded(file, kCopySize))) << file.c_str();
 }
 
 TEST(EnvironmentOnCard, SmallPartitionsAreRefused) {
