@@ -89,6 +89,10 @@ int fwu_plat_get_update_index(uint *update_idx) {
 int fwu_bank_state_update(bool trial_state, uint bank) {
   int error = change_metadata([&](fwu_mdata &mdata) {
     if (bank >= kFwuBanks) return -EINVAL;
+    // The bank that runs now does start, whatever a factory has written about it: the trial may end there.
+    const u32 running = fwu_get_data()->boot_index;
+    if (trial_state && running < kFwuBanks && !is_known_to_start(mdata, running))
+      mdata.bank_state[running] = FWU_BANK_ACCEPTED;
     mdata.bank_state[bank] = trial_state ? FWU_BANK_VALID : FWU_BANK_ACCEPTED;
     return 0;
   });

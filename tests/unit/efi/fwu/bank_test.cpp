@@ -226,6 +226,38 @@ TEST_F(Banks, ABankWithoutAStateComesBack) {
   EXPECT_EQ(fake_banks.mdata(0).bank_state[0], FWU_BANK_INVALID);
 }
 
+// One that has marked neither state nor image. The bank that makes an update is known to start all the same, but not
+// the one that nobody has filled yet.
+TEST_F(Banks, ATrialOnAFactoryFreshBoardEnds) {
+  for (int copy = 0; copy < 2; copy++) {
+    std::ranges::fill(fake_banks.mdata(copy).bank_state, FWU_BANK_INVALID);
+    FakeBanks::seal(fake_banks.copies[copy]);
+  }
+  ASSERT_TRUE(FakeBanks::restart());
+  EXPECT_NE(fwu_revert_boot_index(), 0);
+  const auto fresh = fake_banks.copies[0];
+  // The power may go between any two writes of the metadata, and the earlier stage may start the new bank then.
+  for (int writes = 0; writes <= 4; writes++) {
+    SCOPED_TRACE(writes);
+    fake_banks.copies[0] = fake_banks.copies[1] = fresh;
+    fake_banks.started = 0;
+    ASSERT_TRUE(FakeBanks::restart());
+    fake_banks.writes_left = writes;
+    const bool done = !fwu_state_machine_updates(true, 1) && !fwu_set_active_index(1);
+    EXPECT_EQ(done, writes == 4);
+    fake_banks.writes_left = 1000;
+    ASSERT_TRUE(FakeBanks::restart());
+    EXPECT_NE(fake_banks.mdata(0).bank_state[1], FWU_BANK_ACCEPTED);
+    if (fake_banks.mdata(0).bank_state[1] == FWU_BANK_INVALID) continue;
+    fake_banks.started = 1;
+    for (int start = 1; start <= 4; start++) EXPECT_TRUE(FakeBanks::restart());
+    EXPECT_EQ(fake_banks.mdata(0).active_index, 0);
+    fake_banks.started = 0;
+    EXPECT_TRUE(FakeBanks::restart());
+    EXPECT_TRUE(fwu_update_checks_pass());
+  }
+}
+
 TEST_F(Banks, FirmwareWithoutUefiIsTakenBack) {
   begin_trial();
   fake_banks.uefi = EFI_OUT_OF_RESOURCES;
