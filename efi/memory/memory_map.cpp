@@ -7,6 +7,7 @@
 
 #include "common/heap/heap.h"
 #include "efi/core/event.h"
+#include "efi/memory/held_pages.h"
 #include "efi/memory/memory.h"
 #include "efi/memory/pool_owner.h"
 
@@ -127,8 +128,12 @@ u64 efi_find_free_memory(u64 length, u64 alignment, u64 max_addr) {
   for (size_t i = range_count; i--;) {
     if (ranges[i].type != EFI_CONVENTIONAL_MEMORY) continue;
     const u64 start = ranges[i].first << EFI_PAGE_SHIFT;
-    const u64 end = align_down(std::min(ranges[i].end << EFI_PAGE_SHIFT, max_addr), alignment);
-    if (end > start && length <= end - start) return end - length;
+    u64 end = align_down(std::min(ranges[i].end << EFI_PAGE_SHIFT, max_addr), alignment);
+    while (end > start && length <= end - start) {
+      const u64 held = HeldPages::first_in(end - length, end);
+      if (held == end) return end - length;
+      end = align_down(held, alignment);
+    }
   }
   return 0;
 }

@@ -13,7 +13,8 @@ constexpr bool efi_outlives_loader(int type) {
          type == EFI_ACPI_MEMORY_NVS;
 }
 
-// The highest free place that ends at or below `max_addr`, for a length of whole alignments; 0 when there is none.
+// The highest free place that ends at or below `max_addr` and that nobody holds, for a length of whole alignments; 0
+// when there is none.
 u64 efi_find_free_memory(u64 length, u64 alignment, u64 max_addr);
 // How many pages become free with these ones, which may have been filled up to the end of a large page.
 u64 efi_with_filling(u64 address, u64 pages);

@@ -3,6 +3,7 @@
 
 #include "common/events/event.h"
 #include "efi/core/event.h"
+#include "efi/memory/held_pages.h"
 #include "memory_map/lmb.h"
 #include "platform.h"
 #include "uefi_memory.h"
@@ -66,6 +67,36 @@ TEST_F(Allocator, ChoosesTheHighestPlace) {
   auto *aligned = static_cast<char *>(efi_alloc_aligned_pages(5000, EFI_LOADER_DATA, 64 * KiB));
   EXPECT_EQ(u64(aligned) % (64 * KiB), 0u);
   EXPECT_EQ(efi_free_pages(u64(aligned), 2), EFI_SUCCESS) << "what lay around it is free already";
+}
+
+TEST_F(Allocator, ChoosesTheHighestPlaceBesideWhatIsHeld) {
+  std::minstd_rand random{3};
+  auto below = [&](u64 limit) { return random() % limit; };
+  for (int step = 0; step < 500; ++step) {
+    std::vector<bool> is_held(kPages);
+    auto hold = [&] {
+      const u64 first = below(memory().size()), size = 1 + below(memory().size() / 2);
+      const u64 end = std::min(kPages, efi_size_in_pages(first + size));  // it may go on behind the memory
+      std::fill(is_held.begin() + long(first / EFI_PAGE_SIZE), is_held.begin() + long(end), true);
+      return HeldPages{&memory()[first], size};
+    };
+    const HeldPages one = hold(), other = hold();
+    HeldPages released{memory().data(), memory().size()};
+    released.release();
+
+    const bool stays = below(2);
+    const u64 unit = stays ? kTogether : 1, pages = unit * (1 + below(kPages / 4 / unit));
+    long first = long(align_down(kPages - pages, unit));
+    while (first >= 0 && std::count(is_held.begin() + first, is_held.begin() + first + long(pages), true))
+      first -= long(unit);
+    u64 address;
+    const efi_status_t status = efi_allocate_pages(
+        EFI_ALLOCATE_ANY_PAGES, stays ? EFI_RUNTIME_SERVICES_DATA : EFI_LOADER_DATA, pages, &address);
+    ASSERT_EQ(status, first < 0 ? EFI_OUT_OF_RESOURCES : EFI_SUCCESS) << step;
+    if (status != EFI_SUCCESS) continue;
+    ASSERT_EQ(address, start() + u64(first) * EFI_PAGE_SIZE) << step;
+    efi_free_pages(address, pages);
+  }
 }
 
 // Operating systems map what stays with the firmware by whole pages, which may have 64 KiB.
