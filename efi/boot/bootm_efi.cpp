@@ -3,6 +3,7 @@
 #include "boot/os_place.h"
 #include "common/text/format.h"
 #include "efi/efi_loader.h"
+#include "efi/memory/held_pages.h"
 
 namespace tarn {
 
@@ -15,9 +16,14 @@ static int do_bootm_efi(int state, int argc, char *const argv[], bootm_headers *
   if (state != BMST_GO) return 0;
   if (int error = bootm_find_images(BMST_GO, argc, argv)) return error;
   if (bootm_check_os_place(images, images->os.load, images->os.image_len)) return 1;
-  if (efi_status_t status = efi_init_obj_list()) return efi_failed("initialize UEFI sub-system", status);
-  if (efi_status_t status = efi_install_fdt(images->ft_len ? images->ft_addr : nullptr))
-    return efi_failed("install device tree", status);
+  {
+    // Both have been checked, and may lie anywhere in free memory.
+    const HeldPages program{reinterpret_cast<void *>(images->ep), images->os.image_len};
+    const HeldPages tree{images->ft_addr, images->ft_content_len};
+    if (efi_status_t status = efi_init_obj_list()) return efi_failed("initialize UEFI sub-system", status);
+    if (efi_status_t status = efi_install_fdt(images->ft_len ? images->ft_addr : nullptr))
+      return efi_failed("install device tree", status);
+  }
   announce_system("EFI", "do_bootm_efi", images->ep);
   images->os.type = IH_TYPE_STANDALONE;  // may return
   return efi_run_image(reinterpret_cast<void *>(images->ep), images->os.image_len) ? 1 : 0;

@@ -8,8 +8,10 @@
 #include "boot/image.h"
 #include "common/console/log.h"
 #include "common/text/format.h"
+#include "devicetree/fdt_support.h"
 #include "efi/api/system_table.h"
 #include "efi/image/run_image.h"
+#include "efi/memory/held_pages.h"
 #include "efi/memory/memory.h"
 #include "efi/setup/setup.h"
 #include "env/env.h"
@@ -39,6 +41,7 @@ efi_status_t choose_tree(void **fdt) {
 }
 
 efi_status_t copy_tree(const void *fdt, void **copy) {
+  const HeldPages original{fdt, fdt_length_without_room(fdt)};
   const u64 pages = efi_size_in_pages(fdt_totalsize(fdt) + kRoomForFixups);
   u64 address = 0;
   if (efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_ACPI_RECLAIM_MEMORY, pages, &address) != EFI_SUCCESS) {

@@ -8,6 +8,8 @@ namespace tarn {
 
 // `nt_header`, when given, receives where the headers behind the DOS stub begin.
 [[nodiscard]] efi_status_t efi_check_pe(const void *buffer, size_t size, void **nt_header);
+// How much of a file loading reads. Users also give sizes with much room behind the program.
+[[nodiscard]] size_t efi_pe_needed_size(const void *file, size_t size);
 // EFI_SECURITY_VIOLATION: loaded, but not authenticated.
 [[nodiscard]] efi_status_t efi_load_pe(efi_loaded_image_obj *handle, void *file, size_t size, efi_loaded_image *info);
 // The regions come from the heap; the certificates lie in the file, and are null without any.

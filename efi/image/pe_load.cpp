@@ -44,9 +44,10 @@ void efi_set_code_and_data_type(efi_loaded_image *info, u16 subsystem) {
   }
 }
 
+size_t size_of_headers(const PeHeaders &headers) { return std::max<size_t>(headers.headers_size, headers.end()); }
+
 void copy_headers(ByteView file, const PeHeaders &headers, ByteSpan image) {
-  size_t size = std::max<size_t>(headers.headers_size, headers.end());
-  memcpy(image.data(), file.data(), std::min({size, file.size(), image.size()}));
+  memcpy(image.data(), file.data(), std::min({size_of_headers(headers), file.size(), image.size()}));
 }
 
 // From the last to the first, so that the first one has the last word where they overlap.
@@ -153,6 +154,16 @@ efi_status_t efi_check_pe(const void *buffer, size_t size, void **nt_header) {
   if (!headers) return EFI_INVALID_PARAMETER;
   if (nt_header) *nt_header = static_cast<char *>(const_cast<void *>(buffer)) + headers->position;
   return EFI_SUCCESS;
+}
+
+size_t efi_pe_needed_size(const void *data, size_t size) {
+  const ByteView file = bytes_at(data, size);
+  const auto headers = read_pe_headers(file);
+  if (!headers || efi_secure_boot_enabled()) return size;  // a signature is about all of it
+  u64 end = size_of_headers(*headers);
+  for (const PeSection &section : pe_sections(file, *headers))
+    end = std::max(end, section.raw_position + file_size(section));
+  return std::min<u64>(end, size);
 }
 
 efi_status_t efi_load_pe(efi_loaded_image_obj *handle, void *data, size_t size, efi_loaded_image *info) {

@@ -12,6 +12,8 @@
 #include "efi/device_path/device_path.h"
 #include "efi/image/boot_source.h"
 #include "efi/image/image.h"
+#include "efi/image/pe.h"
+#include "efi/memory/held_pages.h"
 #include "efi/memory/pool_owner.h"
 #include "efi/network/network.h"
 #include "efi/setup/setup.h"
@@ -22,29 +24,10 @@ namespace {
 
 constexpr ulong kWatchdogSeconds = 300;
 
-// Nothing may be put over the program until it has been copied.
-class HeldPages {
- public:
-  HeldPages(void *start, size_t size) : first_{align_down(reinterpret_cast<u64>(start), EFI_PAGE_SIZE)} {
-    u64 pages = efi_size_in_pages(reinterpret_cast<u64>(start) + size - first_);
-    if (efi_allocate_pages(EFI_ALLOCATE_ADDRESS, EFI_LOADER_DATA, pages, &first_) == EFI_SUCCESS) pages_ = pages;
-  }
-  HeldPages(const HeldPages &) = delete;
-  ~HeldPages() {
-    if (pages_) efi_free_pages(first_, pages_);
-  }
-
- private:
-  u64 first_, pages_ = 0;
-};
-
-efi_status_t load_and_run(efi_device_path *path, void *source, size_t size) {
+efi_status_t load_and_run(efi_device_path *path, void *source, size_t size, HeldPages &held) {
   efi_handle_t image = nullptr;
-  efi_status_t status;
-  {
-    HeldPages held{source, size};
-    status = efi_load_image(false, efi_root, path, source, size, &image);
-  }
+  efi_status_t status = efi_load_image(false, efi_root, path, source, size, &image);
+  held.release();  // the program has been copied
   if (status != EFI_SUCCESS) {
     log_err(LOGC_EFI, "Loading image failed\n");
     if (image) (void)efi_unload_image(image);  // it has never run
@@ -58,14 +41,14 @@ efi_status_t load_and_run(efi_device_path *path, void *source, size_t size) {
 }
 
 // A program of unknown origin gets the memory where it lies as its device.
-efi_status_t run_from_memory(void *source, size_t size) {
+efi_status_t run_from_memory(void *source, size_t size, HeldPages &held) {
   PoolPtr<efi_device_path> path{efi_dp_from_mem(EFI_RESERVED_MEMORY_TYPE, reinterpret_cast<u64>(source), size)};
   if (!path) return EFI_OUT_OF_RESOURCES;
   efi_handle_t device = nullptr;
   efi_status_t status = efi_install_multiple_protocol_interfaces(&device, &efi_guid_device_path, path.get(), nullptr);
   if (status != EFI_SUCCESS) return status;
   log_info(LOGC_EFI, "Booting %pD\n", path.get());
-  status = load_and_run(path.get(), source, size);
+  status = load_and_run(path.get(), source, size, held);
   efi_status_t removed = efi_uninstall_multiple_protocol_interfaces(device, &efi_guid_device_path, path.get(), nullptr);
   if (removed != EFI_SUCCESS) path.release();  // somebody still uses it
   return status != EFI_SUCCESS ? status : removed;
@@ -89,12 +72,13 @@ efi_status_t start_under_watchdog(efi_handle_t handle) {
 }  // namespace
 
 efi_status_t efi_run_image(void *source_buffer, size_t source_size) {
+  HeldPages held{source_buffer, efi_pe_needed_size(source_buffer, source_size)};
   BootPaths paths = efi_boot_paths();
-  if (!paths.device || !paths.file) return run_from_memory(source_buffer, source_size);
+  if (!paths.device || !paths.file) return run_from_memory(source_buffer, source_size, held);
   PoolPtr<efi_device_path> path{efi_dp_append(paths.device, paths.file)};
   if (!path) return EFI_OUT_OF_RESOURCES;
   log_info(LOGC_EFI, "Booting %pD\n", paths.file);
-  return load_and_run(path.get(), source_buffer, source_size);
+  return load_and_run(path.get(), source_buffer, source_size, held);
 }
 
 efi_status_t efi_env_set_load_options(efi_handle_t handle, const char *env_var, char16_t **load_options) {

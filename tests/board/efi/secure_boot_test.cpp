@@ -3,7 +3,9 @@
 #include <fstream>
 #include <iterator>
 
+#include "tests/board/efi/memory_map.h"
 #include "tests/board/efi/system_partition.h"
+#include "tests/images.h"
 
 namespace tarn {
 namespace {
@@ -27,10 +29,10 @@ class SecureBoot : public testing::Test {
     std::ifstream in{medium.folder + "/" + name, std::ios::binary};
     return {std::istreambuf_iterator<char>(in), {}};
   }
-  std::string start(const std::string &program) {
-    session.write_memory(kPlace, program);
+  std::string start(const std::string &program, uint64_t place = kPlace, const char *tree = "") {
+    session.write_memory(place, program);
     char command[50];
-    std::snprintf(command, sizeof command, "bootefi %lx:%zx", kPlace, program.size());
+    std::snprintf(command, sizeof command, "bootefi %lx:%zx%s", place, program.size(), tree);
     return session.run_command(command);
   }
   bool starts(const std::string &program) { return start(program).find(kStarted) != std::string::npos; }
@@ -80,6 +82,24 @@ TEST_F(SecureBoot, OnlySignedProgramsStart) {
     if (at / 4 != kCheckSum / 4 && starts(changed)) allowed += std::to_string(at) + " ";
   }
   EXPECT_EQ(allowed, "");
+}
+
+// Nobody has signed how large the table of certificates is: with it a file can reach to where its program is copied.
+TEST_F(SecureBoot, ALargeProgramIsNotCopiedOverItsFile) {
+  constexpr size_t kSizeOfCertificates = 236, kSizeOfData = 296;  // in the program's headers
+  constexpr uint32_t kSize = 32 << 20;
+  std::string plain = file("plain.efi");
+  put_little_endian(plain, kSizeOfData, kSize);
+  std::ofstream{medium.folder + "/large", std::ios::binary} << plain;
+  medium.run("sbsign --key db.key --cert db.crt --output signed large");
+  std::string program = file("signed");
+  put_little_endian(program, kSizeOfCertificates, uint32_t(kSize / 2 - plain.size()));
+  program.resize(kSize / 2);
+
+  session.run_ok("bootefi hello $fdtcontroladdr");  // so that the next tree goes to the end of the file
+  enrol_owner();
+  const uint64_t place = end_of_free_memory(session) - program.size();
+  EXPECT_NE(start(program, place, " $fdtcontroladdr").find(kStarted), std::string::npos);
 }
 
 TEST_F(SecureBoot, RevokedProgramsDontStart) {
