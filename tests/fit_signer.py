@@ -77,6 +77,9 @@ def sign(file, key, digest, signature, *paths):
     covered = tree.root.signed(paths) + struct.pack(">I", 9) + blob[tree.strings:tree.strings + tree.strings_size]
     value = openssl("dgst", "-" + digest, "-sign", key, data=covered)
     places = {name: place for name, place, _ in tree.root.find(signature).properties}
+    room = tree.cell(places["value"] - 8)
+    if room < len(value):
+        sys.exit(f"{file}: the value of {signature} has {room} bytes, and the signature {len(value)}")
     blob[places["value"]:places["value"] + len(value)] = value
     blob[places["hashed-strings"] + 4:places["hashed-strings"] + 8] = struct.pack(">I", tree.strings_size)
     open(file, "wb").write(blob)
