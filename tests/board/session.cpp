@@ -14,8 +14,7 @@ namespace tarn {
 using simboard::Cpu;
 using simboard::Reset;
 
-struct Session::Booted {
-  BoardOptions options;
+struct Session::Saved {
   std::unique_ptr<Board> board;
   std::shared_ptr<const Board::Snapshot> snapshot;
   std::string transcript;
@@ -56,11 +55,11 @@ Session::Session(BoardOptions options, const std::function<void(Board &)> &prepa
   board_->start(Reset::kPowerOn);
 }
 
-Session::Session(std::shared_ptr<Booted> booted) : booted_(std::move(booted)), board_(booted_->board.get()) {
-  booted_->in_use = true;
-  board_->restore(*booted_->snapshot);
+Session::Session(std::shared_ptr<Saved> saved) : saved_(std::move(saved)), board_(saved_->board.get()) {
+  saved_->in_use = true;
+  board_->restore(*saved_->snapshot);
   connect();
-  console_.output = booted_->transcript;
+  console_.output = saved_->transcript;
   console_.read = console_.output.size();
 }
 
@@ -69,7 +68,7 @@ Session::~Session() {
   board_->console().connect(nullptr);
   board_->cpu.set_periodic_check({});
   board_->clock.set_waiting({});
-  if (booted_) booted_->in_use = false;
+  if (saved_) saved_->in_use = false;
 }
 
 void Session::connect() {
@@ -77,30 +76,31 @@ void Session::connect() {
   board_->console().connect(&console_);
 }
 
+std::shared_ptr<Session::Saved> Session::save() {
+  auto saved = std::make_shared<Saved>();
+  saved->transcript = transcript();
+  saved->snapshot = board_->save();
+  saved->board = std::move(own_);
+  return saved;
+}
+
 Session Session::booted(BoardOptions options) {
   constexpr size_t kKept = 6;
-  static std::list<std::shared_ptr<Booted>> boards;  // the latest first
+  static std::list<std::pair<BoardOptions, std::shared_ptr<Saved>>> boards;  // the latest first
   options = with_defaults(std::move(options));
-  auto found = std::ranges::find_if(boards, [&](auto &board) { return !board->in_use && board->options == options; });
+  auto found =
+      std::ranges::find_if(boards, [&](auto &board) { return !board.second->in_use && board.first == options; });
   if (found != boards.end()) {
     boards.splice(boards.begin(), boards, found);
-    return Session(boards.front());
-  }
-  auto fresh = std::make_shared<Booted>();
-  fresh->options = options;
-  {
-    Session first(std::move(options));
+  } else {
+    Session first(options);
     first.boot_to_prompt();
     // The prompt is complete when the firmware begins to wait for a key.
     first.run_for(simboard::kMillisecond);
-    fresh->transcript = first.transcript();
-    fresh->snapshot = first.board_->save();
-    first.connect();
-    fresh->board = std::move(first.own_);
+    boards.emplace_front(options, first.save());
+    if (boards.size() > kKept) boards.pop_back();
   }
-  boards.push_front(fresh);
-  if (boards.size() > kKept) boards.pop_back();
-  return Session(fresh);
+  return Session(boards.front().second);
 }
 
 Session::End Session::run_until_stop(Nanoseconds patience, const std::function<bool()> &done) {

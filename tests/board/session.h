@@ -40,6 +40,11 @@ class Session {
   explicit Session(BoardOptions options = {}, const std::function<void(Board &)> &prepare = {});
   // A board that waits at its first prompt. Boards with equal options start from one saved state.
   static Session booted(BoardOptions options = {});
+  // Goes on where a board was saved, for which only one session at a time can be in progress.
+  struct Saved;
+  explicit Session(std::shared_ptr<Saved> saved);
+  // Ends this session, of a board that was switched on for it.
+  std::shared_ptr<Saved> save();
   ~Session();
   Session(const Session &) = delete;
   Session &operator=(const Session &) = delete;
@@ -103,14 +108,12 @@ class Session {
     Nanoseconds reaction = 0;
     Board *board = nullptr;
   };
-  struct Booted;
 
-  explicit Session(std::shared_ptr<Booted> booted);
   void connect();
   End run_until_stop(Nanoseconds patience, const std::function<bool()> &done);
 
   bool violation_expected_ = false;
-  std::shared_ptr<Booted> booted_;
+  std::shared_ptr<Saved> saved_;
   std::unique_ptr<Board> own_;
   Board *board_;
   Console console_;

@@ -1,13 +1,7 @@
 // A signed FIT image on the board, whose processor has instructions for the digests; the unit tests run the plain code.
 #include <algorithm>
-#include <cstdio>
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
 
-#include "simboard/media/cards/sd_card.h"
-#include "simboard/soc/system/tamp.h"
-#include "tests/board/session.h"
+#include "tests/board/boot/signed_images.h"
 #include "tests/images.h"
 
 namespace tarn {
@@ -15,70 +9,13 @@ namespace {
 
 namespace fs = std::filesystem;
 
-class SignedScript : public testing::Test {
+class SignedScript : public SignedImages {
  protected:
-  SignedScript() {
-    fs::create_directory(folder_);
-    tool("openssl genrsa -out key 2048 2>/dev/null");
-  }
-  ~SignedScript() override { fs::remove_all(folder_); }
-
-  std::string tool(const std::string &command) {
-    FILE *pipe = popen(("cd " + folder_.string() + " && " + command).c_str(), "r");
-    std::string output;
-    for (int c; (c = fgetc(pipe)) != EOF;) output += char(c);
-    EXPECT_EQ(pclose(pipe), 0) << command;
-    return output;
-  }
-  std::string signer(const std::string &arguments) {
-    return tool("python3 " SOURCE_DIRECTORY "/tests/fit_signer.py " + arguments);
-  }
-  void write(const std::string &name, const std::string &text) { std::ofstream{folder_ / name} << text; }
-
-  Bytes control_tree(const std::string &required = "conf", const std::string &nodes = "") {
-    tool("dtc -q -I dtb -O dts -o tree.dts " BUILD_DIRECTORY "/vexor-board.dtb");
-    std::ofstream(folder_ / "tree.dts", std::ios::app)
-        << "/ { " << nodes << " signature { " << signer("key key key sha256,rsa2048 'required = \"" + required + "\";'")
-        << " }; };";
-    tool("dtc -q -O dtb -o tree.dtb tree.dts");
-    return simboard::read_file(folder_ / "tree.dtb");
-  }
-
-  struct Part {
-    std::string name, properties, file;
-  };
-  // With one configuration "c" that lists them.
-  Bytes image(const std::vector<Part> &parts, const std::string &list) {
-    std::string images, hashed = "\"/\", \"/configurations/c\"", signed_nodes = " / /configurations/c";
-    auto add_node = [&](const std::string &path) {
-      hashed += ", \"" + path + "\"";
-      signed_nodes += " " + path;
-    };
-    for (const Part &part : parts) {
-      const std::string path = "/images/" + part.name;
-      add_node(path);
-      images += part.name + " { data = /incbin/(\"" + part.file + "\"); " + part.properties;
-      for (const std::string algo : {"sha1", "sha256"}) {
-        add_node(path + "/hash-" + algo);
-        images += " hash-" + algo + " { algo = \"" + algo + "\"; value = [" +
-                  tool("openssl dgst -r -" + algo + " " + part.file + " | cut -d' ' -f1") + "]; };";
-      }
-      images += " }; ";
-    }
-    write("image.dts", "/dts-v1/; / { description = \"\"; timestamp = <1>; images { " + images +
-                           "}; configurations { default = \"c\"; c { " + list +
-                           " signature-1 { algo = \"sha256,rsa2048\"; key-name-hint = \"key\"; hashed-nodes = " +
-                           hashed + "; hashed-strings = <0 0>; value = [" + std::string(512, '0') + "]; }; }; }; };");
-    tool("dtc -q -O dtb -o image image.dts");
-    signer("sign image key sha256 /configurations/c/signature-1" + signed_nodes);
-    return simboard::read_file(folder_ / "image");
-  }
+  using SignedImages::image;
   Bytes image(const std::string &script) {
     write("script", script);
     return image({{"s", "type = \"script\";", "script"}}, "script = \"s\";");
   }
-
-  fs::path folder_ = fs::temp_directory_path() / ("q-tarn-fit-" + std::to_string(getpid()));
 };
 
 TEST_F(SignedScript, RunsOnlyUnchanged) {
@@ -152,12 +89,10 @@ TEST_F(SignedScript, UpdatesReachTheFlashOnlyWhenSigned) {
   EXPECT_TRUE(now == expected) << output << std::ranges::mismatch(now, expected).in1 - now.begin();
 }
 
-// A board that runs nothing but its secure boot command, "bootm". Its variable "preboot" may have loaded anything.
-class OnlySigned : public SignedScript {
+class OnlySigned : public SecuredBoards {
  protected:
   static constexpr uint32_t kFit = 0x90000000, kUefiFit = 0x91000000, kKernel = 0x92000000, kRamdisk = 0x93000000,
-                            kTree = 0x94000000, kScript = 0x95000000, kCommands = 0xa0000000;
-  static constexpr char kSecured[] = "config { bootsecure = <1>; bootcmd = \"bootm\"; };";
+                            kTree = 0x94000000, kScript = 0x95000000;
 
   OnlySigned() {
     fs::copy_file(GUEST_PROGRAMS "/kernel.bin", folder_ / "kernel");
@@ -177,26 +112,9 @@ class OnlySigned : public SignedScript {
                       "kernel = \"p\";");
   }
 
-  // A card whose settings take their commands from memory.
-  static const simboard::Image &settings() {
-    static const simboard::Image image = [] {
-      Session session = Session::booted(options({}));
-      auto card = std::make_shared<simboard::SdCard>(simboard::Image(16 << 20));
-      session.board().sd_slot().insert(card);
-      session.run_ok("setenv preboot 'env import -t a0000000 1000 commands; run commands'; saveenv");
-      return card->image();
-    }();
-    return image;
-  }
-  static BoardOptions options(const Bytes &tree) {
-    constexpr uint32_t kFromSdCard = 0x1100;
-    return {.tree = tree, .presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, kFromSdCard}}};
-  }
-
   // What the board prints until it starts a system or stops for good.
   std::string start(const Bytes &tree, const std::string &commands) {
-    Session session{options(tree),
-                    [&](Board &board) { board.sd_slot().insert(std::make_shared<simboard::SdCard>(settings())); }};
+    Session session{before_loading(tree)};
     auto text_of = [&](const char *name) {
       const Bytes bytes = simboard::read_file(folder_ / name);
       return std::string{reinterpret_cast<const char *>(bytes.data()), bytes.size()};
@@ -207,7 +125,7 @@ class OnlySigned : public SignedScript {
     session.write_memory(kRamdisk, LegacyImage{.type = 3}.with("a ramdisk"));
     session.write_memory(kTree, text_of("board"));
     session.write_memory(kScript, LegacyImage{.type = 6}.with(several_files({text_of("script")})));
-    session.write_memory(kCommands, "commands=" + commands + "\n" + '\0');
+    give_commands(session, commands);
     std::string output;
     while (session.run_to_end(kSecond / 10) == Session::End::kStillRunning &&
            session.transcript().find("Please RESET") == std::string::npos && session.board().clock.now() < 60 * kSecond)
