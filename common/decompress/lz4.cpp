@@ -1,8 +1,11 @@
 // LZ4 frames of independent blocks.
+#include <algorithm>
+
 #include <lz4.h>
 
 #include "arch/foreign_call.h"
 #include "common/decompress/decompress.h"
+#include "common/heap/owner.h"
 #include "common/time/cyclic.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"
@@ -28,6 +31,31 @@ int check_header(const FrameHeader &header) {
   return header.flags & kIndependentBlocks ? 0 : -EPROTONOSUPPORT;
 }
 
+size_t largest_block(const FrameHeader &header) { return size_t{256} << 2 * (header.descriptor >> 4); }
+
+// Whether at most one more block follows.
+bool is_near_end(Reader in, size_t checksum) {
+  for (int blocks = 0; blocks < 2; blocks++) {
+    auto block = in.skip(checksum) ? in.take<le32>() : std::nullopt;
+    if (!block || !*block || !in.skip(*block & ~kStoredBlock)) return true;
+  }
+  return false;
+}
+
+int unpack(ByteView packed, char *to, size_t room) {
+  return call_foreign(LZ4_decompress_safe, reinterpret_cast<const char *>(packed.data()), to, int(packed.size()),
+                      int(std::min(room, kLargestInt)));
+}
+
+// The decoder scribbles some bytes behind what it unpacks, where somebody else's data may lie. Negative also when the
+// result doesn't fit.
+int unpack_aside(ByteView packed, char *to, size_t room) {
+  HeapPtr<char> aside{static_cast<char *>(malloc(room))};
+  const int size = aside ? unpack(packed, aside.get(), room) : -1;
+  if (size > 0) memcpy(to, aside.get(), size_t(size));
+  return size;
+}
+
 }  // namespace
 
 int ulz4fn(const void *src, size_t srcn, void *dst, size_t *dstn) {
@@ -40,6 +68,7 @@ int ulz4fn(const void *src, size_t srcn, void *dst, size_t *dstn) {
   if (int ret = check_header(*header)) return ret;
   if (!in.skip((header->flags & kContentSize ? 8 : 0) + 1)) return -EINVAL;
 
+  const size_t checksum = header->flags & kBlockChecksums ? 4 : 0;
   for (;;) {
     auto block = in.take<le32>();
     if (!block) return -EINVAL;
@@ -57,12 +86,12 @@ int ulz4fn(const void *src, size_t srcn, void *dst, size_t *dstn) {
       produced += copied;
       if (copied < size) return -ENOBUFS;
     } else {
-      int ret = call_foreign(LZ4_decompress_safe, reinterpret_cast<const char *>(data->data()), to, int(size),
-                             int(left < kLargestInt ? left : kLargestInt));
+      int ret = is_near_end(in, checksum) ? unpack_aside(*data, to, std::min(left, largest_block(*header))) : -1;
+      if (ret < 0) ret = unpack(*data, to, left);  // as much as there is room for
       if (ret < 0) return -EPROTO;
       produced += ret;
     }
-    if (header->flags & kBlockChecksums && !in.skip(4)) return -EINVAL;
+    if (!in.skip(checksum)) return -EINVAL;
   }
 }
 

@@ -87,6 +87,22 @@ TEST_P(Decompress, GivesBackWhatTheHostPacked) {
   }
 }
 
+// Somebody else's data may lie there.
+TEST_P(Decompress, NothingChangesBehindTheResult) {
+  for (size_t blocks : {0, 1, 3}) {
+    for (size_t rest = 1; rest < 60; rest += 7) {
+      Bytes data(blocks * 65536 + rest);
+      for (size_t i = 0; i < data.size(); i++) data[i] = u8("a word that repeats "[i % 20]);
+      const Bytes packed = through(GetParam().command, data);
+      Bytes out(data.size() + 200, 0xee);
+      size_t length = out.size();
+      ASSERT_EQ(GetParam().decode(packed, out.data(), &length), 0);
+      ASSERT_EQ(length, data.size());
+      EXPECT_EQ(std::count(out.begin() + length, out.end(), 0xee), 200) << data.size();
+    }
+  }
+}
+
 TEST_P(Decompress, DamagedStreamsStayInBounds) {
   Bytes data = sample(20000), packed = through(GetParam().command, data);
   std::mt19937 random{3};
