@@ -33,6 +33,8 @@ int start(bootm_headers *boot) {
   *boot = {};
   boot->verify = images_are_verified();
   lmb_init_and_reserve_range(&boot->lmb, env_get_bootm_low(), env_get_bootm_size(), gd->fdt_blob);
+  lmb_enlarge(&boot->lmb, boot->reserved_regions);
+  lmb_init(&boot->loadables);
   bootstage_mark_name(BOOTSTAGE_ID_BOOTM_START, "bootm_start");
   boot->state = BMST_START;
   return 0;
@@ -239,14 +241,17 @@ int find_other(int flag, int argc, char *const argv[], bootm_headers *boot) {
 // the tree reserves memory, unless that is for the ramdisk itself.
 int relocate_ramdisk(bootm_headers *boot) {
   {
-    const bool is_own = boot->ft_addr && fdt_find_reservation(boot->ft_addr, boot->rd_start) >= 0;
+    // No signature says where a ramdisk lies: it could take any reservation for its own.
+    const bool is_own =
+        !only_signed_images() && boot->ft_addr && fdt_find_reservation(boot->ft_addr, boot->rd_start) >= 0;
     HeldMemory ramdisk{&boot->lmb, boot->rd_start, is_own ? boot->rd_end - boot->rd_start : 0};
-    boot_fdt_add_mem_rsv_regions(&boot->lmb, boot->ft_addr);
+    bootm_reserve_for_system(boot);
   }
   HeldMemory tree{&boot->lmb, ulong(boot->ft_addr), boot->ft_content_len};
   // Not its result, for which the commands print their help.
   if (boot_ramdisk_high(&boot->lmb, boot->rd_start, boot->rd_end - boot->rd_start, &boot->initrd_start,
-                        &boot->initrd_end))
+                        &boot->initrd_end) ||
+      bootm_check_tree_place(boot, boot->ft_content_len))
     return 1;
   env_set_hex("initrd_start", boot->initrd_start);
   env_set_hex("initrd_end", boot->initrd_end);
@@ -255,7 +260,7 @@ int relocate_ramdisk(bootm_headers *boot) {
 
 int relocate_fdt(bootm_headers *boot) {
   if (!boot->ft_addr) return 0;
-  boot_fdt_add_mem_rsv_regions(&boot->lmb, boot->ft_addr);
+  bootm_reserve_for_system(boot);
   return boot_relocate_fdt(&boot->lmb, &boot->ft_addr, &boot->ft_len);
 }
 

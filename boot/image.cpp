@@ -13,6 +13,7 @@
 #include "lib/calendar.h"
 #include "lib/error_codes.h"
 #include "lib/text/text.h"
+#include "memory_map/lmb.h"
 #include "memory_map/mapped_flash.h"
 
 namespace tarn {
@@ -317,6 +318,15 @@ int image_decomp(int comp, ulong load, ulong image_start, int type, void *load_b
   if (ret == -ENOSYS) printf("Unimplemented compression type %d\n", comp);
   else *load_end = load + length;  // also of a part
   return ret;
+}
+
+HeapPtr<std::byte> copy_out_of_the_way(const void *&packed, ulong size, ulong to, ulong &room) {
+  const ulong before_packed = room_before(to, ulong(packed), size);
+  if (before_packed >= room) return {};
+  HeapPtr<std::byte> copy{static_cast<std::byte *>(malloc(size))};
+  if (copy) packed = memcpy(copy.get(), packed, size);
+  else room = before_packed;
+  return copy;
 }
 
 void memmove_wd(void *to, const void *from, size_t len, ulong chunksz) {

@@ -1,6 +1,7 @@
 // Boot images: the legacy container, the names and numbers that all image formats share, and where images are.
 #pragma once
 
+#include "common/heap/owner.h"
 #include "env/load_address.h"
 #include "lib/bytes.h"
 #include "lib/types.h"
@@ -118,6 +119,9 @@ void genimg_print_time(u64 timestamp);
 int image_decomp_type(const u8 *buf, ulong len);
 [[nodiscard]] int image_decomp(int comp, ulong load, ulong image_start, int type, void *load_buf, void *image_buf,
                                ulong image_len, uint unc_len, ulong *load_end);
+// A decoder that writes over what it has yet to read gives something else, and may not even notice. So packed data that
+// lie where they are unpacked to become a copy. Without memory for one the room ends before them.
+HeapPtr<std::byte> copy_out_of_the_way(const void *&packed, ulong size, ulong to, ulong &room);
 constexpr ulong kImageChunk = 64 * KiB;  // of long work on an image, between two looks at the periodic work
 // A copy that may overlap in either direction and lets periodic work run between its chunks.
 void memmove_wd(void *to, const void *from, size_t len, ulong chunksz = kImageChunk);

@@ -11,6 +11,7 @@
 #include "boot/fit/fit.h"
 #include "boot/fit/image_signature.h"
 #include "boot/image.h"
+#include "boot/os_place.h"
 #include "common/console/console.h"
 #include "common/heap/heap.h"
 #include "common/text/format.h"
@@ -235,6 +236,7 @@ int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initr
   if (!start) {
     printf("No room for 0x%lx bytes below 0x%llx: bootm_low, bootm_size and bootm_mapsize set the limit\n", rd_len,
            reachable);
+    lmb_report_full(lmb);
     puts("ramdisk - allocation error\n");
     return -1;
   }
@@ -268,6 +270,10 @@ int boot_get_loadable(int argc, char *const argv[], bootm_headers *images, u8 ar
     if (node < 0) return node;
     u8 type;
     if (int ret = fit_image_get_type(fit, node, &type); ret < 0) return ret;
+    // It stays at its load address whatever moves from now on, unless the kernel has the same place.
+    ulong load;
+    if (!fit_image_get_load(fit, node, &load) && load == data && images->os.load - load >= length)
+      lmb_reserve_rest(&images->loadables, load, length);
   }
 }
 
@@ -276,10 +282,11 @@ int boot_get_setup(bootm_headers *images, u8 arch, ulong *setup_start, ulong *se
 }
 
 int image_setup_linux(bootm_headers *images) {
-  if (!(images->state & BMST_RAMDISK)) boot_fdt_add_mem_rsv_regions(&images->lmb, images->ft_addr);
+  if (!(images->state & BMST_RAMDISK)) bootm_reserve_for_system(images);
   ulong length = images->ft_len;
   int ret = boot_relocate_fdt(&images->lmb, &images->ft_addr, &length);
   if (ret || !length) return ret;
+  if (bootm_check_tree_place(images, length)) return 1;
   return image_setup_libfdt(images, images->ft_addr, length, &images->lmb);
 }
 

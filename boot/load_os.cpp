@@ -3,6 +3,7 @@
 
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "boot/bootm.h"
+#include "boot/fit/only_signed.h"
 #include "boot/image.h"
 #include "boot/os_place.h"
 #include "common/console/console.h"
@@ -47,8 +48,6 @@ int move_arm64_kernel(bootm_headers *boot, bool is_android) {
   const bool overlaps = address != os.load && overlap(address, address + os.image_len, os.start, os.end);
   const bool may_go_there = !overlaps && size <= bootm_room_at(boot, address);
   if (!may_go_there || fdt_reserves_any(boot->ft_addr, address, size)) {
-    HeldMemory container{&boot->lmb, os.start, os.end - os.start}, kernel{&boot->lmb, os.load, os.image_len};
-    HeldCompanions companions{boot};
     const ulong elsewhere = bootm_other_place(boot, os.load, address, size);
     if (elsewhere == address && !is_android) return 0;  // what is left of its memory must do
     if (elsewhere == address && !may_go_there) {
@@ -66,25 +65,50 @@ int move_arm64_kernel(bootm_headers *boot, bool is_android) {
   return 0;
 }
 
-// Where the OS goes the ramdisk may lie, which can go anywhere. Nobody knows beforehand how large a packed one is, but
-// kernels shrink to a fifth at the most.
+// How much an OS may take where it goes. Nobody knows beforehand how large a packed one is, but kernels shrink to a
+// fifth at the most.
+ulong largest_size(const image_info &os) { return os.image_len * (os.comp ? 5 : 1); }
+
+// Where the OS goes the ramdisk may lie, which can go anywhere.
 void take_ramdisk_away(bootm_headers *boot) {
   const image_info &os = boot->os;
-  const ulong end = os.load + os.image_len * (os.comp ? 5 : 1), size = boot->rd_end - boot->rd_start;
-  if (!overlap(os.load, end, boot->rd_start, boot->rd_end)) return;
-  HeldMemory container{&boot->lmb, os.start, os.end - os.start}, file{&boot->lmb, os.image_start, os.image_len};
-  HeldMemory tree{&boot->lmb, ulong(boot->ft_addr), boot->ft_content_len};
-  const ulong place = lmb_place_in_largest_gap(&boot->lmb, size, 4 * KiB);
-  if (!place || overlap(os.load, end, place, place + size)) return;  // should it be damaged then, the boot ends
+  const ulong os_size = largest_size(os), size = boot->rd_end - boot->rd_start;
+  if (!overlap(os.load, os.load + os_size, boot->rd_start, boot->rd_end)) return;
+  // Only a legacy image may be written over at all.
+  if (!boot->legacy_hdr_valid && overlap(os.start, os.end, boot->rd_start, boot->rd_end)) return;
+  const ulong place = bootm_spare_place(boot, boot->rd_start, size, os_size);
+  if (!place) return;  // should it be damaged then, the boot ends
   memmove_wd(reinterpret_cast<void *>(place), reinterpret_cast<void *>(boot->rd_start), size);
   boot->rd_start = place;
   boot->rd_end = place + size;
 }
 
+// A decoder that writes over what it has yet to read gives other bytes than were checked, and may not even notice.
+ulong room_before_packed(const image_info &os) {
+  return os.comp ? room_before(os.load, os.image_start, os.image_len) : ~0ul;
+}
+
+// gzip data end with the size of what is in them, so nobody has to wait for their decoder to fail, which it tells.
+bool is_known_to_reach_packed(const image_info &os) {
+  if (os.comp != IH_COMP_GZIP || os.image_len < sizeof(le32)) return false;
+  return *reinterpret_cast<const le32 *>(os.image_start + os.image_len - sizeof(le32)) > room_before_packed(os);
+}
+
+// Returns whether there was another place for them.
+bool take_packed_away(bootm_headers *boot) {
+  image_info &os = boot->os;
+  const ulong place = bootm_spare_place(boot, os.image_start, os.image_len, largest_size(os));
+  if (!place) return false;
+  memmove_wd(reinterpret_cast<void *>(place), reinterpret_cast<void *>(os.image_start), os.image_len);
+  os.image_start = place;
+  return true;
+}
+
 // How much may be written to where the OS goes.
-uint room_for_os(const bootm_headers *boot) {
+uint room_for_os(const bootm_headers *boot, bool spares_loadables) {
   const image_info &os = boot->os;
-  const ulong room = std::min<ulong>(bootm_room_at(boot, os.load), ~0u);
+  ulong room = std::min<ulong>({bootm_room_at(boot, os.load), room_before_packed(os), ~0u});
+  if (spares_loadables) room = std::min(room, lmb_room_before_reserved(&boot->loadables, os.load));
   return ram_exists(os.load, os.comp ? room : std::min(room, os.image_len)) ? uint(room) : 0;
 }
 
@@ -95,13 +119,12 @@ bool leave_small_place(bootm_headers *boot, ulong room) {
   const ulong kernel = os.comp ? os.load : os.image_start;  // of a packed one the beginning was unpacked
   if (!room || !is_arm64_linux(os) || os.image_len < kArm64KernelHeader || !is_arm64_kernel(kernel)) return false;
   const ulong size = std::max(booti_memory_size(kernel), os.comp ? 0 : os.image_len);
-  HeldMemory container{&boot->lmb, os.start, os.end - os.start}, file{&boot->lmb, os.image_start, os.image_len};
-  HeldCompanions companions{boot};
-  const bool is_damaged = os.comp && bootm_room_at(boot, os.load) < room;  // something that is still needed
+  const bool is_damaged = os.comp && bootm_room_before_parts(boot, os.load) < room;
   if (size <= room || is_damaged) return false;
   const ulong place = bootm_other_place(boot, kernel, os.load, size), distance = place - os.load;
   boot->ep += distance;
   os.load = place;
+  if (distance) bootm_reserve_for_system(boot);  // whatever the kernel says of its size
   return distance;
 }
 
@@ -111,20 +134,28 @@ int bootm_load_os(bootm_headers *boot) {
   image_info &os = boot->os;
   ulong load_end;
   uint room;
-  bool in_place = os.comp == IH_COMP_NONE && os.load == os.image_start;
+  bool in_place = os.comp == IH_COMP_NONE && os.load == os.image_start, spares_loadables = true;
   if (!in_place) take_ramdisk_away(boot);
+  if (is_known_to_reach_packed(os)) (void)take_packed_away(boot);  // else it doesn't fit
   auto load = [&] {
-    room = in_place ? 0 : room_for_os(boot);
+    room = in_place ? 0 : room_for_os(boot, spares_loadables);
     return image_decomp(os.comp, os.load, os.image_start, os.type, reinterpret_cast<void *>(os.load),
                         reinterpret_cast<void *>(os.image_start), os.image_len, room, &load_end);
   };
   int ret = load();
+  if (ret && ret != -ENOSYS && room == room_before_packed(os) && take_packed_away(boot)) ret = load();
   if (ret && leave_small_place(boot, room)) ret = load();
+  if (ret && room == lmb_room_before_reserved(&boot->loadables, os.load) && !only_signed_images()) {
+    puts("WARNING: OS image overlaps loadables\n");
+    spares_loadables = false;
+    ret = load();
+  }
   if (ret) {
     ret = report_decompression_failure(os, load_end - os.load, room, ret);
     bootstage_error_name(kStageMustReset, "bootm_load_os");
     return ret;
   }
+  os.image_start = os.load;
   os.image_len = load_end - os.load;
   flush_cache(os.load, os.image_len);
   bootstage_mark_name(7, "bootm_load_os");

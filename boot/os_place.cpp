@@ -7,31 +7,94 @@
 #include "arch/global_data.h"
 #include "boot/bootm.h"
 #include "boot/image.h"
+#include "common/console/console.h"
 #include "common/text/format.h"
 
 namespace tarn {
+namespace {
+
+// What has been found and checked and is still needed, where it lies now. Loadables have their place already.
+template <class Visit>
+void visit_parts(const bootm_headers *boot, Visit visit) {
+  const image_info &os = boot->os;
+  visit(os.start, os.end - os.start);
+  visit(os.image_start, os.image_len);  // which may lie anywhere outside
+  visit(boot->rd_start, boot->rd_end - boot->rd_start);
+  visit(ulong(boot->ft_addr), boot->ft_content_len);
+}
+
+std::span<lmb_property> reserved_in(const lmb &list) { return {list.reserved.region, list.reserved.cnt}; }
+
+void reserve_loadables(lmb *list, const bootm_headers *boot) {
+  for (const lmb_property &taken : reserved_in(boot->loadables)) lmb_reserve_rest(list, taken.base, taken.size);
+}
+
+// Everything that nobody may be put on, but for a part that moves itself. The OS may still be loaded to some of it, so
+// this is no part of the boot's list.
+class TakenMemory : public lmb {
+ public:
+  explicit TakenMemory(const bootm_headers *boot, ulong moving = 0) {
+    lmb_init(this);
+    lmb_enlarge(this, regions_);
+    const lmb_property &window = boot->lmb.memory_regions[0];
+    (void)lmb_add(this, window.base, window.size);  // an empty list takes it
+    fdt_reserve_rest(this, boot->ft_addr);
+    for (const lmb_property &taken : reserved_in(boot->lmb)) lmb_reserve_rest(this, taken.base, taken.size);
+    reserve_loadables(this, boot);
+    visit_parts(boot, [&](ulong start, ulong size) {
+      if (start != moving) lmb_reserve_rest(this, start, size);
+    });
+  }
+  // In all RAM; 0 also when the list is full, since it lacks something then.
+  ulong place(ulong size, ulong align) const {
+    return reserved.cnt < reserved.max ? lmb_place_in_largest_gap(this, size, align) : 0;
+  }
+
+ private:
+  lmb_property regions_[std::extent_v<decltype(bootm_headers::reserved_regions)>];
+};
+
+}  // namespace
 
 ulong bootm_room_at(const bootm_headers *boot, ulong address) {
   ulong ram_end = gd->ram_base + gd->ram_size;
   if (address < gd->ram_base || address >= ram_end) return 0;
-  ulong room = ram_end - address;
-  const lmb_region &reserved = boot->lmb.reserved;
-  for (const lmb_property &taken : std::span{reserved.region, reserved.cnt}) {
-    if (address < taken.base) room = std::min<ulong>(room, taken.base - address);
-    else if (address - taken.base < taken.size) return 0;
-  }
+  return std::min(ram_end - address, lmb_room_before_reserved(&boot->lmb, address));
+}
+
+ulong bootm_room_before_parts(const bootm_headers *boot, ulong address) {
+  ulong room = ~address;
+  visit_parts(boot, [&](ulong start, ulong size) { room = std::min(room, room_before(address, start, size)); });
   return room;
 }
 
-ulong bootm_other_place(bootm_headers *boot, ulong kernel, ulong address, ulong size) {
+ulong bootm_spare_place(const bootm_headers *boot, ulong part, ulong size, ulong os_size) {
+  TakenMemory taken{boot, part};
+  lmb_reserve_rest(&taken, boot->os.load, os_size);
+  return taken.place(size, 4 * KiB);
+}
+
+ulong bootm_other_place(const bootm_headers *boot, ulong kernel, ulong address, ulong size) {
   if (!booti_may_lie_anywhere(kernel)) return address;
-  boot_fdt_add_mem_rsv_regions(&boot->lmb, boot->ft_addr);  // the kernel won't touch these
+  TakenMemory taken{boot};
   const ulong offset = address % kArm64KernelAlignment;
-  ulong place = lmb_try_alloc(&boot->lmb, offset + size, kArm64KernelAlignment, 0);
-  (void)lmb_free(&boot->lmb, place, place ? offset + size : 0);  // it is reserved once the kernel lies there
+  ulong place = lmb_try_alloc(&taken, offset + size, kArm64KernelAlignment, 0);
   // Windows that suit other boards must not keep it where it can't run.
-  if (!place) place = lmb_place_in_largest_gap(&boot->lmb, offset + size, kArm64KernelAlignment);
+  if (!place) place = taken.place(offset + size, kArm64KernelAlignment);
   return place ? place + offset : address;
+}
+
+int bootm_check_tree_place(const bootm_headers *boot, ulong size) {
+  const ulong tree = ulong(boot->ft_addr);
+  if (!overlap(tree, tree + size, boot->initrd_start, boot->initrd_end)) return 0;
+  puts("ERROR: RD image overlaps FDT image\n");
+  lmb_report_full(&boot->lmb);
+  return 1;
+}
+
+void bootm_reserve_for_system(bootm_headers *boot) {
+  boot_fdt_add_mem_rsv_regions(&boot->lmb, boot->ft_addr);
+  reserve_loadables(&boot->lmb, boot);
 }
 
 HeldCompanions::HeldCompanions(bootm_headers *boot)

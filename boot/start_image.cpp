@@ -148,7 +148,9 @@ int start_arm64_kernel(const ImageRequest &request) {
   images.os.start = image;
   images.os.end = image + std::max(booti_memory_size(image), kArm64KernelHeader);  // at least, when it is packed
   ulong destination, size;
-  if (find_companions(operands) || place_kernel(image, &destination, &size)) return 1;
+  if (find_companions(operands)) return 1;
+  images.os.end = image;  // the kernel may also be moved over itself
+  if (place_kernel(image, &destination, &size)) return 1;
   return start_kernel(operands, destination, size, IH_ARCH_ARM64);
 }
 

@@ -100,6 +100,11 @@ void lmb_init(lmb *lmb) {
   lmb->reserved = {0, std::size(lmb->reserved_regions), lmb->reserved_regions};
 }
 
+void lmb_enlarge(lmb *lmb, std::span<lmb_property> room) {
+  std::ranges::copy(entries(lmb->reserved), room.begin());
+  lmb->reserved = {lmb->reserved.cnt, room.size(), room.data()};
+}
+
 long lmb_add(lmb *lmb, phys_addr_t base, phys_size_t size) { return add_range(lmb->memory, base, size, LMB_NONE); }
 
 long lmb_reserve(lmb *lmb, phys_addr_t base, phys_size_t size) { return lmb_reserve_flags(lmb, base, size, LMB_NONE); }
@@ -148,8 +153,15 @@ phys_addr_t lmb_try_alloc(lmb *lmb, phys_size_t size, ulong align, phys_addr_t m
 
 phys_addr_t lmb_alloc_base(lmb *lmb, phys_size_t size, ulong align, phys_addr_t max_addr) {
   phys_addr_t place = lmb_try_alloc(lmb, size, align, max_addr);
-  if (!place) printf("ERROR: Failed to allocate 0x%lx bytes below 0x%lx.\n", ulong(size), ulong(max_addr));
-  return place;
+  if (place) return place;
+  printf("ERROR: Failed to allocate 0x%lx bytes below 0x%lx.\n", ulong(size), ulong(max_addr));
+  lmb_report_full(lmb);
+  return 0;
+}
+
+void lmb_report_full(const lmb *lmb) {
+  const lmb_region &reserved = lmb->reserved;
+  if (reserved.cnt == reserved.max) printf("Too many separate regions are reserved: there are %lu\n", reserved.cnt);
 }
 
 // Nothing may be taken yet: callers write to the range, and the running loader is a reservation like any other.
@@ -196,6 +208,25 @@ phys_size_t lmb_get_free_size(const lmb *lmb, phys_addr_t addr) {
     if (addr <= last_byte(taken)) return 0;
   }
   return to_end;
+}
+
+phys_size_t lmb_room_before_reserved(const lmb *lmb, phys_addr_t addr) {
+  phys_size_t room = ~addr;
+  for (const lmb_property &taken : entries(lmb->reserved))
+    room = std::min(room, room_before(addr, taken.base, taken.size));
+  return room;
+}
+
+HeldMemory::HeldMemory(lmb *lmb, phys_addr_t base, phys_size_t size) : lmb_{lmb} {
+  for (lmb_property &piece : pieces_) {
+    const lmb_property gap = lmb_next_gap(lmb, base, base + size);
+    if (!gap.size || lmb_reserve(lmb, gap.base, gap.size) < 0) return;
+    piece = gap;
+  }
+}
+
+HeldMemory::~HeldMemory() {
+  for (const lmb_property &piece : pieces_) (void)lmb_free(lmb_, piece.base, piece.size);  // a full list keeps it
 }
 
 void lmb_dump_all_force(const lmb *lmb) {

@@ -2,6 +2,8 @@
 // a list of its own.
 #pragma once
 
+#include <span>
+
 #include "lib/types.h"
 
 namespace tarn {
@@ -38,11 +40,13 @@ struct lmb {
 lmb_property part_in_ram(phys_addr_t base, phys_size_t size);
 
 void lmb_init(lmb *lmb);
+void lmb_enlarge(lmb *lmb, std::span<lmb_property> room);  // for reservations; the list goes on there
 void lmb_init_and_reserve(lmb *lmb, const bd_info *bd, const void *fdt_blob);
 void lmb_init_and_reserve_range(lmb *lmb, phys_addr_t base, phys_size_t size, const void *fdt_blob);
 
 // What a device tree wants to be left alone.
 void boot_fdt_add_mem_rsv_regions(lmb *lmb, const void *fdt_blob);
+void fdt_reserve_rest(lmb *lmb, const void *fdt_blob);  // without a word about what somebody has already
 bool fdt_reserves_any(const void *fdt_blob, phys_addr_t start, phys_size_t size);
 
 // Of a node of "/reserved-memory". The secure OS shares its memory with nobody, whether the tree says so or not.
@@ -60,6 +64,7 @@ void lmb_reserve_rest(lmb *lmb, phys_addr_t base, phys_size_t size, lmb_flags fl
 phys_addr_t lmb_alloc(lmb *lmb, phys_size_t size, ulong align);
 phys_addr_t lmb_alloc_base(lmb *lmb, phys_size_t size, ulong align, phys_addr_t max_addr);
 phys_addr_t lmb_try_alloc(lmb *lmb, phys_size_t size, ulong align, phys_addr_t max_addr);  // fails without a message
+void lmb_report_full(const lmb *lmb);  // says so when no range can be added, whatever memory is free
 phys_addr_t lmb_alloc_addr(lmb *lmb, phys_addr_t base, phys_size_t size);
 // The first part of a range that nobody has reserved, with the size 0 when there is none.
 lmb_property lmb_next_gap(const lmb *lmb, phys_addr_t start, phys_addr_t end);
@@ -67,23 +72,27 @@ lmb_property lmb_largest_gap(const lmb *lmb);  // of all RAM
 // Its highest place, which isn't reserved yet; 0 when it is too small.
 phys_addr_t lmb_place_in_largest_gap(const lmb *lmb, phys_size_t size, ulong align);
 phys_size_t lmb_get_free_size(const lmb *lmb, phys_addr_t addr);
+// How far it is from an address to a range, or to the first one that is reserved: 0 within it.
+constexpr phys_size_t room_before(phys_addr_t addr, phys_addr_t base, phys_size_t size) {
+  if (size && addr < base) return base - addr;
+  return addr - base < size ? 0 : ~addr;
+}
+phys_size_t lmb_room_before_reserved(const lmb *lmb, phys_addr_t addr);
 // Whether nobody has reserved any of it, wherever it lies.
 inline bool lmb_is_free(const lmb *lmb, phys_addr_t base, phys_size_t size) {
   return lmb_next_gap(lmb, base, base + size).size == size;
 }
 
-// Keeps a range from being given to others for a while, unless somebody has it already.
+// Keeps a range from being given to others for a while. What somebody has of it already stays theirs.
 class HeldMemory {
  public:
-  HeldMemory(lmb *lmb, phys_addr_t base, phys_size_t size)
-      : lmb_{lmb}, base_{base}, size_{lmb_is_free(lmb, base, size) && lmb_reserve(lmb, base, size) >= 0 ? size : 0} {}
-  ~HeldMemory() { (void)lmb_free(lmb_, base_, size_); }  // when the list is full it stays reserved
+  HeldMemory(lmb *lmb, phys_addr_t base, phys_size_t size);
+  ~HeldMemory();
   HeldMemory(const HeldMemory &) = delete;
 
  private:
   lmb *lmb_;
-  phys_addr_t base_;
-  phys_size_t size_;
+  lmb_property pieces_[8]{};
 };
 
 void lmb_dump_all_force(const lmb *lmb);

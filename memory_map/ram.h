@@ -26,6 +26,9 @@ inline bool may_receive_data(phys_addr_t start, phys_size_t size) {
   return start < gd->ram_base ? memory_exists(start, size) : ram_is_free(start, size);
 }
 
+// Where the running loader begins, with the room for its stack. It ends at `gd->ram_top`.
+inline phys_addr_t loader_bottom() { return gd->start_addr_sp - 16 * MiB; }
+
 // At start-up.
 constexpr phys_size_t kLoaderBlock = 2 * MiB;  // has memory attributes of its own
 // What the loader takes at the top of memory: its image, and 40 MiB for heap, device tree and stacks.

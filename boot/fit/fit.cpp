@@ -11,6 +11,7 @@
 #include "common/text/format.h"
 #include "fit_private.h"
 #include "lib/error_codes.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 namespace {
@@ -45,9 +46,12 @@ int read_cell(const void *fit, int noffset, const char *property, int *value) {
   return 0;
 }
 
-// Places and sizes in a file are claims. What lies behind the end of memory must not be touched.
-bool leaves_memory(const void *fit, ulong end) {
-  ulong ram_end = gd->ram_base + gd->ram_size;
+// Places and sizes in a file are claims. What lies behind the end of memory must not be touched. The running loader's
+// own memory holds leftovers of whatever was read from a card, and changes between a check and the use.
+bool leaves_memory(const void *fit, ulong start, ulong end) {
+  const ulong ram_end = gd->ram_base + gd->ram_size;
+  auto in_loader = [](ulong first, ulong behind) { return overlap(first, behind, loader_bottom(), gd->ram_top); };
+  if (in_loader(start, end) && !in_loader(ulong(fit), ulong(fit) + 1)) return true;
   return ulong(fit) >= gd->ram_base && ulong(fit) < ram_end && end > ram_end;
 }
 
@@ -70,7 +74,7 @@ int fdt_check_no_at(const void *fit, int parent) {
 int fit_check_format(const void *fit, ulong size) {
   if (size < sizeof(fdt_header) || fdt_check_header(fit)) return -ENOEXEC;
   if (size == kOwnSize) size = fdt_totalsize(fit);
-  if (leaves_memory(fit, ulong(fit) + size) || fdt_check_full(fit, size)) return -EINVAL;
+  if (leaves_memory(fit, ulong(fit), ulong(fit) + size) || fdt_check_full(fit, size)) return -EINVAL;
   if (int ret = fdt_check_no_at(fit, 0)) return ret;
   if (!fdt_getprop(fit, 0, "description", nullptr)) return -ENOMSG;
   if (!fdt_getprop(fit, 0, "timestamp", nullptr)) return -EBADMSG;
@@ -192,7 +196,7 @@ int fit_image_get_data_and_size(const void *fit, int noffset, const void **data,
     return fit_image_get_data(fit, noffset, data, size);
   }
   if (int ret = fit_image_get_data_size(fit, noffset, &length)) return ret;
-  if (leaves_memory(fit, start + u32(length))) return -EFAULT;
+  if (leaves_memory(fit, start, start + u32(length))) return -EFAULT;
   *data = reinterpret_cast<const void *>(start);
   *size = u32(length);
   return 0;

@@ -9,6 +9,7 @@
 #include "boot/fit/fit.h"
 #include "boot/fit/image_signature.h"
 #include "boot/fit/only_signed.h"
+#include "boot/os_place.h"
 #include "common/console/console.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
@@ -65,29 +66,12 @@ const char *role_of(int type) {
 // How much can be written from an address on until something is reached that the boot still needs: the running loader,
 // the FIT image, or what was found and checked before.
 ulong room_at(const Request &request, ulong address) {
-  const bootm_headers &found = *request.images;
-  const ulong tree = ulong(found.ft_addr);
+  const ulong fit = ulong(request.fit), fit_size = request.type == IH_TYPE_KERNEL ? 0 : fit_get_end(request.fit) - fit;
   struct lmb loader;
   lmb_init(&loader);
   arch_lmb_reserve(&loader);
-  const lmb_property program = loader.reserved.cnt ? loader.reserved.region[0] : lmb_property{};
-  const struct {
-    ulong start, end;
-  } needed[] = {
-      {program.base, program.base + program.size},
-      {ulong(request.fit), request.type == IH_TYPE_KERNEL ? 0 : fit_get_end(request.fit)},
-      {found.os.start, found.os.end},
-      {found.os.image_start, found.os.image_start + found.os.image_len},
-      {found.rd_start, found.rd_end},
-      {tree, tree + found.ft_len},
-  };
-  ulong room = ~address;
-  for (auto [start, end] : needed) {
-    if (start >= end || end <= address) continue;
-    if (start <= address) return 0;
-    room = std::min(room, start - address);
-  }
-  return room;
+  return std::min({lmb_room_before_reserved(&loader, address), room_before(address, fit, fit_size),
+                   bootm_room_before_parts(request.images, address)});
 }
 
 // Prints the outcome of a check that has already announced itself.
@@ -172,13 +156,14 @@ int choose_destination(const Request &request, Loaded &image) {
     return -EXDEV;
   }
   printf("   Loading %s from 0x%08lx to 0x%08lx\n", request.role, image.data, load);
-  image.at_load_address = load != image.data;
+  image.at_load_address = load != image.data || request.type != IH_TYPE_FLATDT;  // in its file a tree has neighbours
   image.data = load;
   return 0;
 }
 
 int unpack(const Request &request, int comp, const void *payload, Loaded &image) {
   ulong room = std::min<ulong>(image.length * kLargestExpansion, ~0u);
+  HeapPtr<std::byte> copy;
   if (!image.at_load_address) {
     image.buffer.reset(static_cast<std::byte *>(malloc(room)));
     if (!image.buffer) {
@@ -188,6 +173,7 @@ int unpack(const Request &request, int comp, const void *payload, Loaded &image)
     image.data = ulong(image.buffer.get());
   } else {
     room = std::min(room, room_at(request, image.data));
+    copy = copy_out_of_the_way(payload, image.length, image.data, room);
   }
   ulong end;
   if (image_decomp(comp, image.data, ulong(payload), request.type, reinterpret_cast<void *>(image.data),
@@ -318,15 +304,17 @@ class GrowingTree {
   Loaded &tree_;
 };
 
-// Applies the trees that a checked configuration lists from `first` on. Those that cannot be loaded are left out.
+// Applies the trees that a checked configuration lists from `first` on. Those that cannot be loaded are left out, but
+// not where only signed systems start: anybody can damage one, and nobody has signed the system without it.
 int apply_overlays(Request request, GrowingTree &tree, int config, int first) {
   request.load_op = FIT_LOAD_IGNORED;
   request.is_listed = true;
   for (int i = first; const char *name = fdt_stringlist_get(request.fit, config, "fdt", i, nullptr); i++) {
     const char *found = name, *no_config = nullptr;
     Loaded overlay;
-    if (load_image(request, found, no_config, overlay) < 0) {
+    if (int error = load_image(request, found, no_config, overlay); error < 0) {
       printf("load of %s failed\n", name);
+      if (only_signed_images()) return error;
       continue;
     }
     if (int error = tree.apply(overlay); error < 0) return error;
@@ -389,8 +377,9 @@ int boot_get_fdt_fit(bootm_headers *images, ulong addr, const char **fit_unamep,
     while (const char *name = strsep(&further, "#")) {
       if (!*name) continue;
       int node;
-      if (choose_configuration(request, name, node)) {
+      if (int error = choose_configuration(request, name, node)) {
         printf("load of %s failed\n", name);
+        if (only_signed_images()) return error;
       } else if (int error = apply_overlays(request, tree, node, 0); error < 0) {
         return error;
       }

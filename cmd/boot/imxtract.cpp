@@ -81,11 +81,14 @@ int copy_part(ulong number, Part &part, ulong destination) {
       printf("   Loading part %d ... ", int(number));
       memmove_wd(to, reinterpret_cast<void *>(part.data), part.length);
       break;
-    case IH_COMP_GZIP:
+    case IH_COMP_GZIP: {
       printf("   Uncompressing part %d ... ", int(number));
-      if (gunzip(to, room, reinterpret_cast<u8 *>(part.data), &part.length))
+      const void *packed = reinterpret_cast<void *>(part.data);
+      const HeapPtr<std::byte> copy = copy_out_of_the_way(packed, part.length, destination, room);
+      if (gunzip(to, room, static_cast<const u8 *>(packed), &part.length))
         return refuse("GUNZIP ERROR - image not loaded\n");
       break;
+    }
     default: printf("Unimplemented compression type %d\n", part.comp); return 1;
   }
   puts("OK\n");

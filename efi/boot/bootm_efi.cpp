@@ -16,6 +16,7 @@ static int do_bootm_efi(int state, int argc, char *const argv[], bootm_headers *
   if (state != BMST_GO) return 0;
   if (int error = bootm_find_images(BMST_GO, argc, argv)) return error;
   if (bootm_check_os_place(images, images->os.load, images->os.image_len)) return 1;
+  const HeldPages loadables{images->loadables};
   {
     // Both have been checked, and may lie anywhere in free memory.
     const HeldPages program{reinterpret_cast<void *>(images->ep), images->os.image_len};

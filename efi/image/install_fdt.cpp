@@ -16,6 +16,7 @@
 #include "efi/setup/setup.h"
 #include "env/env.h"
 #include "memory_map/fdt_check.h"
+#include "memory_map/lmb.h"
 
 namespace tarn {
 namespace {
@@ -41,7 +42,10 @@ efi_status_t choose_tree(void **fdt) {
 }
 
 efi_status_t copy_tree(const void *fdt, void **copy) {
-  const HeldPages original{fdt, fdt_length_without_room(fdt)};
+  lmb reserved;  // by the tree, which nobody has read yet
+  lmb_init(&reserved);
+  fdt_reserve_rest(&reserved, fdt);
+  const HeldPages original{fdt, fdt_length_without_room(fdt)}, others{reserved};
   const u64 pages = efi_size_in_pages(fdt_totalsize(fdt) + kRoomForFixups);
   u64 address = 0;
   if (efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_ACPI_RECLAIM_MEMORY, pages, &address) != EFI_SUCCESS) {

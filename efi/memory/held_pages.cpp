@@ -5,15 +5,18 @@ namespace tarn {
 static constinit HeldPages *latest = nullptr;
 
 HeldPages::HeldPages(const void *start, size_t size)
-    : start_{reinterpret_cast<u64>(start)}, end_{start_ + size}, earlier_{latest} {
+    : range_{reinterpret_cast<u64>(start), size, LMB_NONE}, ranges_{&range_, 1}, earlier_{latest} {
   latest = this;
 }
-
+HeldPages::HeldPages(const lmb &list) : ranges_{list.reserved.region, list.reserved.cnt}, earlier_{latest} {
+  latest = this;
+}
 HeldPages::~HeldPages() { latest = earlier_; }  // what began last ends first
 
 u64 HeldPages::first_in(u64 start, u64 end) {
   for (const HeldPages *held = latest; held; held = held->earlier_)
-    if (held->start_ < end && start < held->end_) return held->start_;
+    for (const lmb_property &range : held->ranges_)
+      if (range.base < end && start < range.base + range.size) return range.base;
   return end;
 }
 

@@ -4,6 +4,7 @@
 #include "efi/memory/memory_map.h"
 #include "efi/runtime/section.h"
 #include "efi/setup/setup.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 
@@ -13,8 +14,7 @@ int efi_memory_init() {
   (void)efi_add_memory_map(gd->ram_base, gd->ram_size, EFI_CONVENTIONAL_MEMORY);
   efi_carve_out_dt_rsv(gd->fdt_blob);
 
-  constexpr u64 kStackRoom = 16 * MiB;
-  u64 loader = align_down(gd->start_addr_sp - kStackRoom, EFI_PAGE_SIZE);
+  u64 loader = align_down(loader_bottom(), EFI_PAGE_SIZE);
   (void)efi_add_memory_map(loader, gd->ram_top - loader, EFI_BOOT_SERVICES_CODE);
 
   // Operating systems learn from the graphics protocol where the picture is, and draw there.

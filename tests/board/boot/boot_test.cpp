@@ -534,6 +534,22 @@ TEST_F(KernelThatClearsMemory, SparesWhatTheTreeReserves) {
   }
 }
 
+TEST_F(Boot, TreesReserveUpToAHundredSeparateRegions) {
+  Session other = Session::booted();
+  auto prepare = [](Session &board, const std::string &digits) {
+    board.write_memory(kKernel, kernel());
+    board.write_memory(kTree, tree());
+    board.run_ok("fdt addr 95800000; for i in " + digits + "; do for j in " + digits +
+                 "; do fdt resize; fdt rsvmem add 9${i}${j}80000 1000; done; done");
+  };
+  prepare(session, "0 1 2 3 4 5 6 7 8 9");
+  start("booti 8f800000 95c00000:48000 95800000");
+  expect_ramdisk(handed_over_tree(), ramdisk());
+  prepare(other, "0 1 2 3 4 5 6 7 8 9 a b");
+  other.type("booti 8f800000 95c00000:48000 95800000\r");
+  other.expect("Too many separate regions are reserved: there are 128\r\n");
+}
+
 // The kernel's memory reaches into what others own. If it can't go elsewhere, what is left of it is its own.
 struct KernelBesideOthers : Boot {
   KernelBesideOthers()
@@ -600,7 +616,7 @@ TEST_P(KernelInFlash, RunsInRam) {
   expect_proper_entry(is_packed() ? kUnpacked : kRam);
 }
 
-// Below the secure firmware there are 32 MiB.
+// Below the secure firmware there are 128 MiB.
 TEST_P(KernelInFlash, MayBeLarge) {
   std::string large = kernel();
   put_little_endian(large, 16, 40 * kMiB);
@@ -905,6 +921,9 @@ TEST_F(Boot, ImagesAreListedAndTakenApart) {
             std::string::npos);
   EXPECT_NE(session.run_ok("imxtract 8f800000 0 a1000000").find("   Uncompressing part 0 ... OK\n"), std::string::npos);
   expect_memory(0xa1000000, files[2], "unpacked part");
+  // Also to where it comes from.
+  session.run_ok("imxtract 8f800000 0 8f800040");
+  expect_memory(0x8f800040, files[2], "unpacked part");
 }
 
 TEST_F(Boot, TablesOfTreesAreShownAndSearched) {
