@@ -56,6 +56,7 @@ Session::Session(BoardOptions options, const std::function<void(Board &)> &prepa
 }
 
 Session::Session(std::shared_ptr<Saved> saved) : saved_(std::move(saved)), board_(saved_->board.get()) {
+  EXPECT_FALSE(saved_->in_use) << "two sessions would share a board";
   saved_->in_use = true;
   board_->restore(*saved_->snapshot);
   connect();

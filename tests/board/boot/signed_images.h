@@ -18,9 +18,13 @@ namespace tarn {
 
 class SignedImages : public testing::Test {
  protected:
+  // All tests of a process have the same key, which takes its time to make.
   explicit SignedImages(const std::string &kind_of_key = "") {
+    static std::map<std::string, std::string> keys;
     std::filesystem::create_directory(folder_);
-    tool("openssl genrsa " + kind_of_key + " -out key 2048 2>/dev/null");
+    std::string &key = keys[kind_of_key];
+    if (key.empty()) key = tool("openssl genrsa " + kind_of_key + " 2048 2>/dev/null");
+    write("key", key);
   }
   ~SignedImages() override { std::filesystem::remove_all(folder_); }
 
@@ -88,7 +92,8 @@ class SecuredBoards : public SignedImages {
 
   // Where nothing has been loaded yet. To go on, it needs the commands.
   std::shared_ptr<Session::Saved> before_loading(const Bytes &tree) {
-    std::shared_ptr<Session::Saved> &board = boards_[tree];
+    static std::map<Bytes, std::shared_ptr<Session::Saved>> boards;
+    std::shared_ptr<Session::Saved> &board = boards[tree];
     if (!board) {
       Session session{options(tree),
                       [&](Board &board) { board.sd_slot().insert(std::make_shared<simboard::SdCard>(settings())); }};
@@ -120,8 +125,6 @@ class SecuredBoards : public SignedImages {
     constexpr uint32_t kFromSdCard = 0x1100;
     return {.tree = tree, .presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, kFromSdCard}}};
   }
-
-  std::map<Bytes, std::shared_ptr<Session::Saved>> boards_;
 };
 
 }  // namespace tarn
