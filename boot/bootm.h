@@ -50,8 +50,8 @@ struct bootm_headers {
   int verify;
   int state;
   struct lmb lmb;
-  lmb_property reserved_regions[128];  // of that list: trees can have many
-  struct lmb loadables;                // the memory that these have taken at their load addresses, as reservations
+  lmb_property reserved_regions[kManyRegions];  // of that list
+  struct lmb loadables;  // the memory that these have taken at their load addresses, as reservations
 };
 extern bootm_headers images;
 

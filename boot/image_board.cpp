@@ -270,9 +270,9 @@ int boot_get_loadable(int argc, char *const argv[], bootm_headers *images, u8 ar
     if (node < 0) return node;
     u8 type;
     if (int ret = fit_image_get_type(fit, node, &type); ret < 0) return ret;
-    // It stays at its load address whatever moves from now on, unless the kernel has the same place.
+    // It stays at its load address whatever moves from now on, unless it is the kernel.
     ulong load;
-    if (!fit_image_get_load(fit, node, &load) && load == data && images->os.load - load >= length)
+    if (!fit_image_get_load(fit, node, &load) && load == data && node != images->fit_noffset_os)
       lmb_reserve_rest(&images->loadables, load, length);
   }
 }

@@ -46,7 +46,8 @@ int move_arm64_kernel(bootm_headers *boot, bool is_android) {
   if (is_android) (void)booti_setup(os.load, &address, &size, false);  // it is a kernel, as was just seen
   size = std::max(size, os.image_len);
   const bool overlaps = address != os.load && overlap(address, address + os.image_len, os.start, os.end);
-  const bool may_go_there = !overlaps && size <= bootm_room_at(boot, address);
+  const ulong room = std::min(bootm_room_at(boot, address), lmb_room_before_reserved(&boot->loadables, address));
+  const bool may_go_there = !overlaps && size <= room;
   if (!may_go_there || fdt_reserves_any(boot->ft_addr, address, size)) {
     const ulong elsewhere = bootm_other_place(boot, os.load, address, size);
     if (elsewhere == address && !is_android) return 0;  // what is left of its memory must do
@@ -105,10 +106,10 @@ bool take_packed_away(bootm_headers *boot) {
 }
 
 // How much may be written to where the OS goes.
-uint room_for_os(const bootm_headers *boot, bool spares_loadables) {
+uint room_for_os(const bootm_headers *boot) {
   const image_info &os = boot->os;
-  ulong room = std::min<ulong>({bootm_room_at(boot, os.load), room_before_packed(os), ~0u});
-  if (spares_loadables) room = std::min(room, lmb_room_before_reserved(&boot->loadables, os.load));
+  const ulong room = std::min<ulong>(
+      {bootm_room_at(boot, os.load), room_before_packed(os), lmb_room_before_reserved(&boot->loadables, os.load), ~0u});
   return ram_exists(os.load, os.comp ? room : std::min(room, os.image_len)) ? uint(room) : 0;
 }
 
@@ -124,8 +125,21 @@ bool leave_small_place(bootm_headers *boot, ulong room) {
   const ulong place = bootm_other_place(boot, kernel, os.load, size), distance = place - os.load;
   boot->ep += distance;
   os.load = place;
-  if (distance) bootm_reserve_for_system(boot);  // whatever the kernel says of its size
-  return distance;
+  if (!distance) return false;
+  HeldMemory ramdisk{&boot->lmb, boot->rd_start, boot->rd_end - boot->rd_start};  // which may have its own reservation
+  bootm_reserve_for_system(boot);  // whatever the kernel says of its size
+  return true;
+}
+
+// Where a kernel has to lie, a loadable that is in its way is lost. Returns whether there was one.
+bool give_up_loadable(bootm_headers *boot, ulong room) {
+  const lmb_region &loadables = boot->loadables.reserved;
+  for (auto [start, size, _] : std::span{loadables.region, loadables.cnt}) {
+    if (room_before(boot->os.load, start, size) != room) continue;
+    printf("WARNING: OS image overlaps loadable (loadable=0x%llx..0x%llx)\n", start, start + size);
+    return !lmb_free(&boot->loadables, start, size);
+  }
+  return false;
 }
 
 }  // namespace
@@ -134,22 +148,18 @@ int bootm_load_os(bootm_headers *boot) {
   image_info &os = boot->os;
   ulong load_end;
   uint room;
-  bool in_place = os.comp == IH_COMP_NONE && os.load == os.image_start, spares_loadables = true;
+  bool in_place = os.comp == IH_COMP_NONE && os.load == os.image_start;
   if (!in_place) take_ramdisk_away(boot);
   if (is_known_to_reach_packed(os)) (void)take_packed_away(boot);  // else it doesn't fit
   auto load = [&] {
-    room = in_place ? 0 : room_for_os(boot, spares_loadables);
+    room = in_place ? 0 : room_for_os(boot);
     return image_decomp(os.comp, os.load, os.image_start, os.type, reinterpret_cast<void *>(os.load),
                         reinterpret_cast<void *>(os.image_start), os.image_len, room, &load_end);
   };
   int ret = load();
   if (ret && ret != -ENOSYS && room == room_before_packed(os) && take_packed_away(boot)) ret = load();
   if (ret && leave_small_place(boot, room)) ret = load();
-  if (ret && room == lmb_room_before_reserved(&boot->loadables, os.load) && !only_signed_images()) {
-    puts("WARNING: OS image overlaps loadables\n");
-    spares_loadables = false;
-    ret = load();
-  }
+  while (ret && !only_signed_images() && give_up_loadable(boot, room)) ret = load();
   if (ret) {
     ret = report_decompression_failure(os, load_end - os.load, room, ret);
     bootstage_error_name(kStageMustReset, "bootm_load_os");

@@ -51,7 +51,7 @@ class TakenMemory : public lmb {
   }
 
  private:
-  lmb_property regions_[std::extent_v<decltype(bootm_headers::reserved_regions)>];
+  lmb_property regions_[kManyRegions];
 };
 
 }  // namespace

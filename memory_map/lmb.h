@@ -39,6 +39,7 @@ struct lmb {
 // What of a range is RAM; nothing has the size 0.
 lmb_property part_in_ram(phys_addr_t base, phys_size_t size);
 
+constexpr size_t kManyRegions = 128;  // as the tree of a system may reserve
 void lmb_init(lmb *lmb);
 void lmb_enlarge(lmb *lmb, std::span<lmb_property> room);  // for reservations; the list goes on there
 void lmb_init_and_reserve(lmb *lmb, const bd_info *bd, const void *fdt_blob);

@@ -616,7 +616,7 @@ TEST_P(KernelInFlash, RunsInRam) {
   expect_proper_entry(is_packed() ? kUnpacked : kRam);
 }
 
-// Below the secure firmware there are 128 MiB.
+// Below the secure firmware there are 32 MiB.
 TEST_P(KernelInFlash, MayBeLarge) {
   std::string large = kernel();
   put_little_endian(large, 16, 40 * kMiB);

@@ -190,10 +190,12 @@ INSTANTIATE_TEST_SUITE_P(
 
 // The signed system itself doesn't fit together.
 TEST_F(SecuredBoard, DoesntStartAKernelOnALoadable) {
-  const TakenApart image{system({.packer = "none", .may_lie_anywhere = false}, {{kKernel + 0x2000, "a loadable"}})};
-  const Start start = this->start(*board_with(image.laid().value(), "bootm"));
-  EXPECT_FALSE(start.happened);
-  EXPECT_EQ(start.faults, "") << start.last_output();
+  for (uint64_t place : {kKernel + 0x2000, kKernel - 4}) {
+    const TakenApart image{system({.packer = "none", .may_lie_anywhere = false}, {{place, "a loadable"}})};
+    const Start start = this->start(*board_with(image.laid().value(), "bootm"));
+    EXPECT_FALSE(start.happened);
+    EXPECT_EQ(start.faults, "") << start.last_output();
+  }
 }
 
 // A script may decide which system starts, and a part of it decides something else.
@@ -262,12 +264,14 @@ TEST_F(OpenBoard, TakesRamdisksOutOfTheWay) {
 // Not all kernels can go elsewhere.
 TEST_F(OpenBoard, WarnsOfAKernelOnALoadable) {
   for (const char *packer : {"none", "gzip"}) {
-    SCOPED_TRACE(packer);
-    const TakenApart image{system({.packer = packer, .may_lie_anywhere = false}, {{kKernel + 0x2000, "a loadable"}})};
-    const Start start = this->start(*board_with(image.laid().value(), "bootm"));
-    EXPECT_TRUE(start.happened);
-    EXPECT_EQ(start.faults, "the loadable at " + hex(kKernel + 0x2000) + " is damaged; kernel and loadable overlap; ");
-    EXPECT_TRUE(start.output.contains("WARNING")) << start.last_output();
+    for (uint64_t place : {kKernel + 0x2000, kKernel - 4}) {
+      SCOPED_TRACE(packer);
+      const TakenApart image{system({.packer = packer, .may_lie_anywhere = false}, {{place, "a loadable"}})};
+      const Start start = this->start(*board_with(image.laid().value(), "bootm"));
+      EXPECT_TRUE(start.happened);
+      EXPECT_EQ(start.faults, "the loadable at " + hex(place) + " is damaged; kernel and loadable overlap; ");
+      EXPECT_TRUE(start.output.contains("WARNING")) << start.last_output();
+    }
   }
 }
 
