@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "arch/global_data.h"
+#include "boot/fit/only_signed.h"
 #include "common/console/console.h"
 #include "common/decompress/decompress.h"
 #include "common/hash/checksum.h"
@@ -325,7 +326,7 @@ HeapPtr<std::byte> copy_out_of_the_way(const void *&packed, ulong size, ulong to
   if (before_packed >= room) return {};
   HeapPtr<std::byte> copy{static_cast<std::byte *>(malloc(size))};
   if (copy) packed = memcpy(copy.get(), packed, size);
-  else room = before_packed;
+  else if (only_signed_images()) room = before_packed;
   return copy;
 }
 

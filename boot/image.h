@@ -120,7 +120,8 @@ int image_decomp_type(const u8 *buf, ulong len);
 [[nodiscard]] int image_decomp(int comp, ulong load, ulong image_start, int type, void *load_buf, void *image_buf,
                                ulong image_len, uint unc_len, ulong *load_end);
 // A decoder that writes over what it has yet to read gives something else, and may not even notice. So packed data that
-// lie where they are unpacked to become a copy. Without memory for one the room ends before them.
+// lie where they are unpacked to become a copy. Without memory for one the room ends before them, or boards that start
+// everything trust that what is written over has been read.
 HeapPtr<std::byte> copy_out_of_the_way(const void *&packed, ulong size, ulong to, ulong &room);
 constexpr ulong kImageChunk = 64 * KiB;  // of long work on an image, between two looks at the periodic work
 // A copy that may overlap in either direction and lets periodic work run between its chunks.

@@ -106,10 +106,10 @@ bool take_packed_away(bootm_headers *boot) {
 }
 
 // How much may be written to where the OS goes.
-uint room_for_os(const bootm_headers *boot) {
+uint room_for_os(const bootm_headers *boot, bool spares_packed) {
   const image_info &os = boot->os;
-  const ulong room = std::min<ulong>(
-      {bootm_room_at(boot, os.load), room_before_packed(os), lmb_room_before_reserved(&boot->loadables, os.load), ~0u});
+  const ulong room = std::min<ulong>({bootm_room_at(boot, os.load), spares_packed ? room_before_packed(os) : ~0ul,
+                                      lmb_room_before_reserved(&boot->loadables, os.load), ~0u});
   return ram_exists(os.load, os.comp ? room : std::min(room, os.image_len)) ? uint(room) : 0;
 }
 
@@ -148,16 +148,20 @@ int bootm_load_os(bootm_headers *boot) {
   image_info &os = boot->os;
   ulong load_end;
   uint room;
-  bool in_place = os.comp == IH_COMP_NONE && os.load == os.image_start;
+  bool in_place = os.comp == IH_COMP_NONE && os.load == os.image_start, spares_packed = true;
   if (!in_place) take_ramdisk_away(boot);
-  if (is_known_to_reach_packed(os)) (void)take_packed_away(boot);  // else it doesn't fit
+  if (is_known_to_reach_packed(os)) (void)take_packed_away(boot);  // else see below
   auto load = [&] {
-    room = in_place ? 0 : room_for_os(boot);
+    room = in_place ? 0 : room_for_os(boot, spares_packed);
     return image_decomp(os.comp, os.load, os.image_start, os.type, reinterpret_cast<void *>(os.load),
                         reinterpret_cast<void *>(os.image_start), os.image_len, room, &load_end);
   };
   int ret = load();
-  if (ret && ret != -ENOSYS && room == room_before_packed(os) && take_packed_away(boot)) ret = load();
+  if (ret && ret != -ENOSYS && room == room_before_packed(os)) {
+    // Without another place for them, boards that start everything trust that what is written over has been read.
+    spares_packed = take_packed_away(boot) || only_signed_images();
+    ret = load();
+  }
   if (ret && leave_small_place(boot, room)) ret = load();
   while (ret && !only_signed_images() && give_up_loadable(boot, room)) ret = load();
   if (ret) {

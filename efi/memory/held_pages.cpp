@@ -13,10 +13,12 @@ HeldPages::HeldPages(const lmb &list) : ranges_{list.reserved.region, list.reser
 }
 HeldPages::~HeldPages() { latest = earlier_; }  // what began last ends first
 
-u64 HeldPages::first_in(u64 start, u64 end) {
-  for (const HeldPages *held = latest; held; held = held->earlier_)
+u64 HeldPages::first_in(u64 start, u64 end, bool spares_lists) {
+  for (const HeldPages *held = latest; held; held = held->earlier_) {
+    if (!held->range_.size && !spares_lists) continue;
     for (const lmb_property &range : held->ranges_)
       if (range.base < end && start < range.base + range.size) return range.base;
+  }
   return end;
 }
 

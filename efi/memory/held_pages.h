@@ -13,13 +13,13 @@ namespace tarn {
 class HeldPages {
  public:
   HeldPages(const void *start, size_t size);
-  explicit HeldPages(const lmb &list);  // what is reserved there
+  explicit HeldPages(const lmb &list);  // what is reserved there, as long as there is other memory
   HeldPages(const HeldPages &) = delete;
   ~HeldPages();
   void release() { ranges_ = {}; }
 
   // Where one begins that shares memory with this range; the range's end when there is none.
-  static u64 first_in(u64 start, u64 end);
+  static u64 first_in(u64 start, u64 end, bool spares_lists);
 
  private:
   lmb_property range_{};

@@ -124,18 +124,23 @@ efi_status_t efi_reserve_memory(u64 start, u64 size, int memory_type) {
   return EFI_SUCCESS;
 }
 
-u64 efi_find_free_memory(u64 length, u64 alignment, u64 max_addr) {
+static u64 find_free_memory(u64 length, u64 alignment, u64 max_addr, bool spares_lists) {
   for (size_t i = range_count; i--;) {
     if (ranges[i].type != EFI_CONVENTIONAL_MEMORY) continue;
     const u64 start = ranges[i].first << EFI_PAGE_SHIFT;
     u64 end = align_down(std::min(ranges[i].end << EFI_PAGE_SHIFT, max_addr), alignment);
     while (end > start && length <= end - start) {
-      const u64 held = HeldPages::first_in(end - length, end);
+      const u64 held = HeldPages::first_in(end - length, end, spares_lists);
       if (held == end) return end - length;
       end = align_down(held, alignment);
     }
   }
   return 0;
+}
+
+u64 efi_find_free_memory(u64 length, u64 alignment, u64 max_addr) {
+  const u64 place = find_free_memory(length, alignment, max_addr, true);
+  return place ? place : find_free_memory(length, alignment, max_addr, false);
 }
 
 u64 efi_with_filling(u64 address, u64 pages) {

@@ -99,6 +99,21 @@ TEST_F(Allocator, ChoosesTheHighestPlaceBesideWhatIsHeld) {
   }
 }
 
+// Nobody goes without memory for what a list keeps.
+TEST_F(Allocator, ListsAreSparedWhileThereIsOtherMemory) {
+  lmb list;
+  lmb_init(&list);
+  ASSERT_EQ(lmb_reserve(&list, start() + kPages / 2 * EFI_PAGE_SIZE, kPages / 2 * EFI_PAGE_SIZE), 0);
+  const HeldPages held{list};
+  u64 small, large;
+  ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_LOADER_DATA, 1, &small), EFI_SUCCESS);
+  EXPECT_EQ(small, start() + (kPages / 2 - 1) * EFI_PAGE_SIZE);
+  ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_LOADER_DATA, kPages / 2, &large), EFI_SUCCESS);
+  EXPECT_EQ(large, start() + kPages / 2 * EFI_PAGE_SIZE);
+  efi_free_pages(small, 1);
+  efi_free_pages(large, kPages / 2);
+}
+
 // Operating systems map what stays with the firmware by whole pages, which may have 64 KiB.
 TEST_F(Allocator, WhatStaysSharesNoLargePage) {
   u64 before, pages[4], behind;
