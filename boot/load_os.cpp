@@ -46,8 +46,7 @@ int move_arm64_kernel(bootm_headers *boot, bool is_android) {
   if (is_android) (void)booti_setup(os.load, &address, &size, false);  // it is a kernel, as was just seen
   size = std::max(size, os.image_len);
   const bool overlaps = address != os.load && overlap(address, address + os.image_len, os.start, os.end);
-  const ulong room = std::min(bootm_room_at(boot, address), lmb_room_before_reserved(&boot->loadables, address));
-  const bool may_go_there = !overlaps && size <= room;
+  const bool may_go_there = !overlaps && size <= bootm_room_at(boot, address);
   if (!may_go_there || fdt_reserves_any(boot->ft_addr, address, size)) {
     const ulong elsewhere = bootm_other_place(boot, os.load, address, size);
     if (elsewhere == address && !is_android) return 0;  // what is left of its memory must do
@@ -108,8 +107,8 @@ bool take_packed_away(bootm_headers *boot) {
 // How much may be written to where the OS goes.
 uint room_for_os(const bootm_headers *boot, bool spares_packed) {
   const image_info &os = boot->os;
-  const ulong room = std::min<ulong>({bootm_room_at(boot, os.load), spares_packed ? room_before_packed(os) : ~0ul,
-                                      lmb_room_before_reserved(&boot->loadables, os.load), ~0u});
+  const ulong room =
+      std::min<ulong>({bootm_room_at(boot, os.load), spares_packed ? room_before_packed(os) : ~0ul, ~0u});
   return ram_exists(os.load, os.comp ? room : std::min(room, os.image_len)) ? uint(room) : 0;
 }
 
@@ -123,9 +122,9 @@ bool leave_small_place(bootm_headers *boot, ulong room) {
   const bool is_damaged = os.comp && bootm_room_before_parts(boot, os.load) < room;
   if (size <= room || is_damaged) return false;
   const ulong place = bootm_other_place(boot, kernel, os.load, size), distance = place - os.load;
+  if (!distance) return false;
   boot->ep += distance;
   os.load = place;
-  if (!distance) return false;
   HeldMemory ramdisk{&boot->lmb, boot->rd_start, boot->rd_end - boot->rd_start};  // which may have its own reservation
   bootm_reserve_for_system(boot);  // whatever the kernel says of its size
   return true;
@@ -133,8 +132,7 @@ bool leave_small_place(bootm_headers *boot, ulong room) {
 
 // Where a kernel has to lie, a loadable that is in its way is lost. Returns whether there was one.
 bool give_up_loadable(bootm_headers *boot, ulong room) {
-  const lmb_region &loadables = boot->loadables.reserved;
-  for (auto [start, size, _] : std::span{loadables.region, loadables.cnt}) {
+  for (auto [start, size, _] : lmb_entries(boot->loadables.reserved)) {
     if (room_before(boot->os.load, start, size) != room) continue;
     printf("WARNING: OS image overlaps loadable (loadable=0x%llx..0x%llx)\n", start, start + size);
     return !lmb_free(&boot->loadables, start, size);

@@ -2,7 +2,6 @@
 #include "boot/os_place.h"
 
 #include <algorithm>
-#include <span>
 
 #include "arch/global_data.h"
 #include "boot/bootm.h"
@@ -23,23 +22,20 @@ void visit_parts(const bootm_headers *boot, Visit visit) {
   visit(ulong(boot->ft_addr), boot->ft_content_len);
 }
 
-std::span<lmb_property> reserved_in(const lmb &list) { return {list.reserved.region, list.reserved.cnt}; }
-
 void reserve_loadables(lmb *list, const bootm_headers *boot) {
-  for (const lmb_property &taken : reserved_in(boot->loadables)) lmb_reserve_rest(list, taken.base, taken.size);
+  for (const lmb_property &taken : lmb_entries(boot->loadables.reserved))
+    lmb_reserve_rest(list, taken.base, taken.size);
 }
 
 // Everything that nobody may be put on, but for a part that moves itself. The OS may still be loaded to some of it, so
 // this is no part of the boot's list.
-class TakenMemory : public lmb {
+class TakenMemory : public LargeLmb {
  public:
   explicit TakenMemory(const bootm_headers *boot, ulong moving = 0) {
-    lmb_init(this);
-    lmb_enlarge(this, regions_);
     const lmb_property &window = boot->lmb.memory_regions[0];
     (void)lmb_add(this, window.base, window.size);  // an empty list takes it
     fdt_reserve_rest(this, boot->ft_addr);
-    for (const lmb_property &taken : reserved_in(boot->lmb)) lmb_reserve_rest(this, taken.base, taken.size);
+    for (const lmb_property &taken : lmb_entries(boot->lmb.reserved)) lmb_reserve_rest(this, taken.base, taken.size);
     reserve_loadables(this, boot);
     visit_parts(boot, [&](ulong start, ulong size) {
       if (start != moving) lmb_reserve_rest(this, start, size);
@@ -49,9 +45,6 @@ class TakenMemory : public lmb {
   ulong place(ulong size, ulong align) const {
     return reserved.cnt < reserved.max ? lmb_place_in_largest_gap(this, size, align) : 0;
   }
-
- private:
-  lmb_property regions_[kManyRegions];
 };
 
 }  // namespace
@@ -59,7 +52,8 @@ class TakenMemory : public lmb {
 ulong bootm_room_at(const bootm_headers *boot, ulong address) {
   ulong ram_end = gd->ram_base + gd->ram_size;
   if (address < gd->ram_base || address >= ram_end) return 0;
-  return std::min(ram_end - address, lmb_room_before_reserved(&boot->lmb, address));
+  return std::min({ram_end - address, lmb_room_before_reserved(&boot->lmb, address),
+                   lmb_room_before_reserved(&boot->loadables, address)});
 }
 
 ulong bootm_room_before_parts(const bootm_headers *boot, ulong address) {

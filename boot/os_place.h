@@ -9,7 +9,8 @@ namespace tarn {
 
 struct bootm_headers;
 
-// How much may be written from an address on until something is reached that must stay, such as the running loader.
+// How much may be written from an address on until something is reached that must stay, such as the running loader
+// or a loadable.
 ulong bootm_room_at(const bootm_headers *images, ulong address);
 // The same until a part of the system is reached: its image, the OS in it, the ramdisk or the device tree.
 ulong bootm_room_before_parts(const bootm_headers *images, ulong address);

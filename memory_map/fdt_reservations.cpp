@@ -1,6 +1,5 @@
 // The memory that a device tree wants to be left alone.
 #include <algorithm>
-#include <span>
 #include <string_view>
 #include <type_traits>
 
@@ -97,7 +96,7 @@ void plan_dram_map() {
     if (start < end) *piece++ = {start, start, end - start, kNormalMemory};
   };
   static_assert(kDramPieces > std::extent_v<decltype(lmb.reserved_regions)>);
-  for (const lmb_property &taken : std::span{lmb.reserved.region, lmb.reserved.cnt}) {
+  for (const lmb_property &taken : lmb_entries(lmb.reserved)) {
     if (taken.flags != LMB_NOMAP) continue;
     map_up_to(std::min(taken.base, ram_end));
     start = std::max(start, taken.base + taken.size);

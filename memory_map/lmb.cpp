@@ -26,10 +26,8 @@ bool holds(const lmb_property &range, phys_addr_t base, phys_size_t size) {
   return range.base <= base && last_byte(base, size) <= last_byte(range);
 }
 
-std::span<lmb_property> entries(const lmb_region &region) { return {region.region, region.cnt}; }
-
 lmb_property *find_overlap(const lmb_region &region, phys_addr_t base, phys_size_t size) {
-  for (lmb_property &range : entries(region)) {
+  for (lmb_property &range : lmb_entries(region)) {
     if (overlap(range, base, size)) return &range;
   }
   return nullptr;
@@ -48,7 +46,7 @@ long add_range(lmb_region &region, phys_addr_t base, phys_size_t size, lmb_flags
   }
 
   lmb_property *end = region.region + region.cnt;
-  for (lmb_property &range : entries(region)) {
+  for (lmb_property &range : lmb_entries(region)) {
     bool below = base + size == range.base, above = range.base + range.size == base;
     if (range.flags != flags || (!below && !above)) continue;
     if (below) range.base = base;
@@ -87,7 +85,7 @@ phys_addr_t find_place(const lmb &lmb, const lmb_property &ram, phys_size_t size
 void dump_region(const lmb_region &region, const char *name) {
   printf(" %s.cnt = 0x%lx / max = 0x%lx\n", name, region.cnt, region.max);
   int index = 0;
-  for (const lmb_property &range : entries(region)) {
+  for (const lmb_property &range : lmb_entries(region)) {
     printf(" %s[%d]\t[0x%llx-0x%llx], 0x%08llx bytes flags: %x\n", name, index++, range.base, last_byte(range),
            range.size, uint(range.flags));
   }
@@ -101,7 +99,7 @@ void lmb_init(lmb *lmb) {
 }
 
 void lmb_enlarge(lmb *lmb, std::span<lmb_property> room) {
-  std::ranges::copy(entries(lmb->reserved), room.begin());
+  std::ranges::copy(lmb_entries(lmb->reserved), room.begin());
   lmb->reserved = {lmb->reserved.cnt, room.size(), room.data()};
 }
 
@@ -143,7 +141,7 @@ long lmb_free(lmb *lmb, phys_addr_t base, phys_size_t size) {
 phys_addr_t lmb_alloc(lmb *lmb, phys_size_t size, ulong align) { return lmb_alloc_base(lmb, size, align, 0); }
 
 phys_addr_t lmb_try_alloc(lmb *lmb, phys_size_t size, ulong align, phys_addr_t max_addr) {
-  std::span ram = entries(lmb->memory);
+  std::span ram = lmb_entries(lmb->memory);
   for (auto range = ram.rbegin(); size && range != ram.rend(); ++range) {
     phys_addr_t place = find_place(*lmb, *range, size, align, max_addr);
     if (place && lmb_reserve(lmb, place, size) >= 0) return place;
@@ -172,7 +170,7 @@ phys_addr_t lmb_alloc_addr(lmb *lmb, phys_addr_t base, phys_size_t size) {
 }
 
 lmb_property lmb_next_gap(const lmb *lmb, phys_addr_t start, phys_addr_t end) {
-  for (const lmb_property &taken : entries(lmb->reserved)) {
+  for (const lmb_property &taken : lmb_entries(lmb->reserved)) {
     if (last_byte(taken) < start) continue;
     if (taken.base > start) {
       end = std::min(end, taken.base);
@@ -203,7 +201,7 @@ phys_size_t lmb_get_free_size(const lmb *lmb, phys_addr_t addr) {
   const lmb_property *ram = find_overlap(lmb->memory, addr, 1);
   if (!ram) return 0;
   phys_size_t to_end = last_byte(*ram) - addr + 1;
-  for (const lmb_property &taken : entries(lmb->reserved)) {
+  for (const lmb_property &taken : lmb_entries(lmb->reserved)) {
     if (addr < taken.base) return std::min(taken.base - addr, to_end);
     if (addr <= last_byte(taken)) return 0;
   }
@@ -212,7 +210,7 @@ phys_size_t lmb_get_free_size(const lmb *lmb, phys_addr_t addr) {
 
 phys_size_t lmb_room_before_reserved(const lmb *lmb, phys_addr_t addr) {
   phys_size_t room = ~addr;
-  for (const lmb_property &taken : entries(lmb->reserved))
+  for (const lmb_property &taken : lmb_entries(lmb->reserved))
     room = std::min(room, room_before(addr, taken.base, taken.size));
   return room;
 }

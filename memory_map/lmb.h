@@ -39,9 +39,18 @@ struct lmb {
 // What of a range is RAM; nothing has the size 0.
 lmb_property part_in_ram(phys_addr_t base, phys_size_t size);
 
-constexpr size_t kManyRegions = 128;  // as the tree of a system may reserve
+inline std::span<lmb_property> lmb_entries(const lmb_region &region) { return {region.region, region.cnt}; }
+
 void lmb_init(lmb *lmb);
 void lmb_enlarge(lmb *lmb, std::span<lmb_property> room);  // for reservations; the list goes on there
+constexpr size_t kManyRegions = 128;                       // as the tree of a system may reserve
+struct LargeLmb : lmb {
+  LargeLmb() {
+    lmb_init(this);
+    lmb_enlarge(this, many_regions);
+  }
+  lmb_property many_regions[kManyRegions];
+};
 void lmb_init_and_reserve(lmb *lmb, const bd_info *bd, const void *fdt_blob);
 void lmb_init_and_reserve_range(lmb *lmb, phys_addr_t base, phys_size_t size, const void *fdt_blob);
 

@@ -42,10 +42,7 @@ efi_status_t choose_tree(void **fdt) {
 }
 
 efi_status_t copy_tree(const void *fdt, void **copy) {
-  lmb reserved;  // by the tree, which nobody has read yet
-  lmb_property regions[kManyRegions];
-  lmb_init(&reserved);
-  lmb_enlarge(&reserved, regions);
+  LargeLmb reserved;  // by the tree, which nobody has read yet
   fdt_reserve_rest(&reserved, fdt);
   const HeldPages original{fdt, fdt_length_without_room(fdt)}, others{reserved};
   const u64 pages = efi_size_in_pages(fdt_totalsize(fdt) + kRoomForFixups);

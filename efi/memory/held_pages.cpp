@@ -8,9 +8,7 @@ HeldPages::HeldPages(const void *start, size_t size)
     : range_{reinterpret_cast<u64>(start), size, LMB_NONE}, ranges_{&range_, 1}, earlier_{latest} {
   latest = this;
 }
-HeldPages::HeldPages(const lmb &list) : ranges_{list.reserved.region, list.reserved.cnt}, earlier_{latest} {
-  latest = this;
-}
+HeldPages::HeldPages(const lmb &list) : ranges_{lmb_entries(list.reserved)}, earlier_{latest} { latest = this; }
 HeldPages::~HeldPages() { latest = earlier_; }  // what began last ends first
 
 u64 HeldPages::first_in(u64 start, u64 end, bool spares_lists) {

@@ -14,7 +14,7 @@ namespace {
 // A full list takes no new range, but the nearest one can grow: better too much is kept from others than too little.
 void reserve_with_neighbour(lmb &list, u64 start, u64 end) {
   lmb_property widened = {0, ~0ull, LMB_NONE};
-  for (const lmb_property &known : std::span{list.reserved.region, list.reserved.cnt}) {
+  for (const lmb_property &known : lmb_entries(list.reserved)) {
     u64 from = std::min(start, known.base + known.size), to = std::max(end, known.base);
     if (to - from < widened.size) widened = {from, to - from, known.flags};
   }

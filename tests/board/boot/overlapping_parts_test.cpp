@@ -248,13 +248,13 @@ TEST_F(OpenBoard, UnpacksKernelsOverTheirOwnData) {
   }
 }
 
-// The second ramdisk only seems to be in the way, by the size of the packed kernel.
+// The second ramdisk only seems to be in the way, by the size of the packed kernel. The last one lies right behind it.
 TEST_F(OpenBoard, TakesRamdisksOutOfTheWay) {
   const std::pair<Kind, Layout> cases[] = {
       {{.packer = "none"}, {{"ramdisk", kKernel}}},
-      {{.packer = "lz4"}, {{"ramdisk", kKernel + 100'089}}},
       {{.packer = "lz4", .load = kFile - 0x8000, .memory = 0x8000, .blank = 0},
-       {{"kernel", kFile + 0x10000}, {"packed", kFile + 0x20000}, {"plain", kFile + 0x30000}}}};
+       {{"kernel", kFile + 0x10000}, {"packed", kFile + 0x20000}, {"plain", kFile + 0x30000}}},
+      {{.packer = "lz4"}, {{"ramdisk", kKernel + 100'089}}}};
   for (auto &[kind, layout] : cases) {
     SCOPED_TRACE(kind.packer);
     expect_whole(TakenApart{system_on_refuges(kind, layout)}.laid(layout).value());
