@@ -137,10 +137,7 @@ static int do_bootm_plan9(int state, int argc, char *const argv[], bootm_headers
     char *configuration = reinterpret_cast<char *>(address);
     const char *arguments = env_get("bootargs");
     size_t room = argc > 0 ? room_for_args(argc, argv) : arguments ? strlen(arguments) + 1 : 0;
-    if (!ram_is_free(address, room)) {
-      printf("There is no free memory at 0x%lx\n", address);
-      return 1;
-    }
+    if (!check_target(address, room)) return 1;
     if (argc > 0) copy_args(configuration, argc, argv, '\n');
     else if (arguments) strcpy(configuration, arguments);
   }

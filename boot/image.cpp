@@ -3,7 +3,6 @@
 
 #include <cstring>
 
-#include "arch/global_data.h"
 #include "boot/fit/only_signed.h"
 #include "common/console/console.h"
 #include "common/decompress/decompress.h"
@@ -15,7 +14,7 @@
 #include "lib/error_codes.h"
 #include "lib/text/text.h"
 #include "memory_map/lmb.h"
-#include "memory_map/mapped_flash.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 namespace {
@@ -167,11 +166,6 @@ int genimg_get_type_id(const char *name) { return get_table_entry_id(qimage_type
 int genimg_get_comp_id(const char *name) { return get_table_entry_id(qimage_comp, "Compression", name); }
 int genimg_get_phase_id(const char *name) { return get_table_entry_id(qimage_phase, "Phase", name); }
 
-bool image_fits_memory(const void *image, u64 size) {
-  u64 start = ulong(image), end = gd->ram_base + gd->ram_size;
-  return (start >= end || size <= end - start) && image_memory_exists(start, size);
-}
-
 int image_check_hcrc(const legacy_img_hdr *hdr) {
   legacy_img_hdr header = *hdr;
   header.ih_hcrc = 0;
@@ -179,7 +173,7 @@ int image_check_hcrc(const legacy_img_hdr *hdr) {
 }
 
 int image_check_dcrc(const legacy_img_hdr *hdr) {
-  if (!image_fits_memory(hdr, sizeof *hdr + u64{hdr->ih_size})) return 0;
+  if (sizeof *hdr + u64{hdr->ih_size} > memory_at(ulong(hdr))) return 0;
   return crc32_wd(0, image_get_data(hdr), hdr->ih_size, kImageChunk) == hdr->ih_dcrc;
 }
 
@@ -209,7 +203,7 @@ bool image_check_legacy(const legacy_img_hdr *hdr, bool verify, const LegacyChec
 // The sizes of the parts stand before them and end with a zero. Headers are printed before the payload is checked, so
 // that this may be anything: a table whose parts don't fit the payload is none.
 static std::span<const be32> part_sizes(const legacy_img_hdr *hdr) {
-  if (hdr->ih_size < sizeof(be32) || !image_fits_memory(hdr, sizeof *hdr + u64{hdr->ih_size})) return {};
+  if (hdr->ih_size < sizeof(be32) || sizeof *hdr + u64{hdr->ih_size} > memory_at(ulong(hdr))) return {};
   const be32 *sizes = reinterpret_cast<const be32 *>(image_get_data(hdr));
   u64 room = align_up(u64{hdr->ih_size}, 4);
   for (size_t count = 0; sizeof(be32) <= room; count++) {

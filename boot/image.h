@@ -96,9 +96,6 @@ int genimg_get_phase_id(const char *name);
 inline const u8 *image_get_data(const legacy_img_hdr *hdr) { return reinterpret_cast<const u8 *>(hdr + 1); }
 inline ulong image_get_end(const legacy_img_hdr *hdr) { return ulong(hdr + 1) + hdr->ih_size; }
 inline bool image_check_magic(const legacy_img_hdr *hdr) { return hdr->ih_magic == IH_MAGIC; }
-// False when an image does not begin in RAM or in flash memory that is read like it, or claims to go on behind the end,
-// where an access would crash.
-bool image_fits_memory(const void *image, u64 size);
 [[nodiscard]] int image_check_hcrc(const legacy_img_hdr *hdr);
 [[nodiscard]] int image_check_dcrc(const legacy_img_hdr *hdr);
 

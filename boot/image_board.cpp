@@ -21,6 +21,7 @@
 #include "lib/error_codes.h"
 #include "memory_map/lmb.h"
 #include "memory_map/mapped_flash.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 
@@ -89,7 +90,7 @@ int ramdisk_at(bootm_headers *images, ulong address, const char *selection, cons
       }
       const ulong length = hextoul(size + 1, nullptr);
       ramdisk = {address, length, is_loaded_file(address, length)};
-      if (!image_memory_exists(ramdisk.start, ramdisk.length)) {
+      if (length > memory_at(address)) {
         puts("The ramdisk reaches beyond the memory\n");
         return -EINVAL;
       }
@@ -175,10 +176,10 @@ ulong genimg_get_kernel_addr(const char *img_addr) {
 }
 
 image_format genimg_get_format(const void *img_addr) {
-  if (!image_fits_memory(img_addr, sizeof(legacy_img_hdr))) return IMAGE_FORMAT_INVALID;
+  const phys_size_t room = memory_at(ulong(img_addr));
+  if (room < sizeof(legacy_img_hdr)) return IMAGE_FORMAT_INVALID;
   if (image_check_magic(static_cast<const legacy_img_hdr *>(img_addr))) return IMAGE_FORMAT_LEGACY;
-  if (!fdt_check_header(img_addr))
-    return image_fits_memory(img_addr, fdt_totalsize(img_addr)) ? IMAGE_FORMAT_FIT : IMAGE_FORMAT_INVALID;
+  if (!fdt_check_header(img_addr)) return fdt_totalsize(img_addr) <= room ? IMAGE_FORMAT_FIT : IMAGE_FORMAT_INVALID;
   if (is_android_boot_image_header(img_addr)) return IMAGE_FORMAT_ANDROID;
   return IMAGE_FORMAT_INVALID;
 }
@@ -214,7 +215,7 @@ int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initr
     return 0;
   }
   // The kernel's memory may reach to it.
-  const bool may_stay = !is_in_mapped_flash(rd_data) && lmb_is_free(lmb, rd_data, rd_len);
+  const bool may_stay = !mapped_flash_at(rd_data) && lmb_is_free(lmb, rd_data, rd_len);
   if (limit == kDoNotRelocate && may_stay) {
     *initrd_start = rd_data;
     *initrd_end = rd_data + rd_len;

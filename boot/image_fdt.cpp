@@ -163,7 +163,7 @@ phys_addr_t allocate_low(lmb *lmb, ulong size) {
 
 // Linux only finds a tree at a multiple of 8, and what lies behind it may be in use: the running loader, or a ramdisk.
 bool opens_in_place(const lmb *lmb, char *tree, ulong size) {
-  const bool may_stay = ulong(tree) % 8 == 0 && !is_in_mapped_flash(ulong(tree)) && lmb_is_free(lmb, ulong(tree), size);
+  const bool may_stay = ulong(tree) % 8 == 0 && !mapped_flash_at(ulong(tree)) && lmb_is_free(lmb, ulong(tree), size);
   return may_stay && !fdt_open_into(tree, tree, int(size));
 }
 

@@ -107,9 +107,8 @@ bool take_packed_away(bootm_headers *boot) {
 // How much may be written to where the OS goes.
 uint room_for_os(const bootm_headers *boot, bool spares_packed) {
   const image_info &os = boot->os;
-  const ulong room =
-      std::min<ulong>({bootm_room_at(boot, os.load), spares_packed ? room_before_packed(os) : ~0ul, ~0u});
-  return ram_exists(os.load, os.comp ? room : std::min(room, os.image_len)) ? uint(room) : 0;
+  return uint(std::min<ulong>(
+      {bootm_room_at(boot, os.load), spares_packed ? room_before_packed(os) : ~0ul, memory_at(os.load), ~0u}));
 }
 
 // Those who make an image don't know how much is free where they want it to go, and most kernels may also go elsewhere.

@@ -73,7 +73,7 @@ int unpack_kernel(int comp, ulong *place) {
 
 // What was loaded into the memory behind the kernel's file may also have damaged the file.
 int check_loaded_kernel(ulong image) {
-  const bool is_loaded = !is_in_mapped_flash(image) && is_arm64_kernel(image) && booti_may_lie_anywhere(image);
+  const bool is_loaded = !mapped_flash_at(image) && is_arm64_kernel(image) && booti_may_lie_anywhere(image);
   return is_loaded && bootm_check_os_place(&images, image, booti_memory_size(image));
 }
 

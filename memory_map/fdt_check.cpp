@@ -5,18 +5,20 @@
 
 #include "common/text/format.h"
 #include "memory_map/mapped_flash.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 
 int fdt_check_readable_tree(const void *fdt) {
-  if (!image_memory_exists(ulong(fdt), sizeof(fdt_header))) return -FDT_ERR_TRUNCATED;
+  const phys_size_t room = memory_at(ulong(fdt));
+  if (room < sizeof(fdt_header)) return -FDT_ERR_TRUNCATED;
   if (int error = fdt_check_header(fdt)) return error;
-  ulong size = fdt_totalsize(fdt);
-  return image_memory_exists(ulong(fdt), size) ? fdt_check_full(fdt, size) : -FDT_ERR_TRUNCATED;
+  const ulong size = fdt_totalsize(fdt);
+  return size <= room ? fdt_check_full(fdt, size) : -FDT_ERR_TRUNCATED;
 }
 
 int fdt_check_tree(const void *fdt) {
-  return is_in_mapped_flash(ulong(fdt)) ? -FDT_ERR_TRUNCATED : fdt_check_readable_tree(fdt);
+  return mapped_flash_at(ulong(fdt)) ? -FDT_ERR_TRUNCATED : fdt_check_readable_tree(fdt);
 }
 
 int fdt_valid(void **blobp) {

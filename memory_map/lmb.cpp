@@ -162,10 +162,9 @@ void lmb_report_full(const lmb *lmb) {
   if (reserved.cnt == reserved.max) printf("Too many separate regions are reserved: there are %lu\n", reserved.cnt);
 }
 
-// Nothing may be taken yet: callers write to the range, and the running loader is a reservation like any other.
 phys_addr_t lmb_alloc_addr(lmb *lmb, phys_addr_t base, phys_size_t size) {
   const lmb_property *ram = find_overlap(lmb->memory, base, size);
-  if (!ram || !holds(*ram, base, size) || find_overlap(lmb->reserved, base, size)) return 0;
+  if (!ram || !holds(*ram, base, size)) return 0;
   return lmb_reserve(lmb, base, size) < 0 ? 0 : base;
 }
 

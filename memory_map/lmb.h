@@ -57,6 +57,7 @@ void lmb_init_and_reserve_range(lmb *lmb, phys_addr_t base, phys_size_t size, co
 // What a device tree wants to be left alone.
 void boot_fdt_add_mem_rsv_regions(lmb *lmb, const void *fdt_blob);
 void fdt_reserve_rest(lmb *lmb, const void *fdt_blob);  // without a word about what somebody has already
+void fdt_free_regions(lmb *lmb, const void *fdt_blob);  // the opposite, for who may write there
 bool fdt_reserves_any(const void *fdt_blob, phys_addr_t start, phys_size_t size);
 
 // Of a node of "/reserved-memory". The secure OS shares its memory with nobody, whether the tree says so or not.
@@ -75,6 +76,7 @@ phys_addr_t lmb_alloc(lmb *lmb, phys_size_t size, ulong align);
 phys_addr_t lmb_alloc_base(lmb *lmb, phys_size_t size, ulong align, phys_addr_t max_addr);
 phys_addr_t lmb_try_alloc(lmb *lmb, phys_size_t size, ulong align, phys_addr_t max_addr);  // fails without a message
 void lmb_report_full(const lmb *lmb);  // says so when no range can be added, whatever memory is free
+// Also within one reservation, whosever it is: see writable_memory_at.
 phys_addr_t lmb_alloc_addr(lmb *lmb, phys_addr_t base, phys_size_t size);
 // The first part of a range that nobody has reserved, with the size 0 when there is none.
 lmb_property lmb_next_gap(const lmb *lmb, phys_addr_t start, phys_addr_t end);

@@ -2,7 +2,7 @@
 // has to move it first.
 #pragma once
 
-#include "memory_map/ram.h"
+#include "lib/types.h"
 
 namespace tarn {
 
@@ -15,13 +15,6 @@ class FlashCommands {
   ~FlashCommands();
   FlashCommands(const FlashCommands &) = delete;
 };
-phys_size_t mapped_flash_at(phys_addr_t start);  // how much of it begins there
-inline bool is_in_mapped_flash(phys_addr_t start, phys_size_t size = 1) {
-  const phys_size_t there = mapped_flash_at(start);
-  return there && size <= there;
-}
-inline bool image_memory_exists(phys_addr_t start, phys_size_t size) {
-  return ram_exists(start, size) || is_in_mapped_flash(start, size);
-}
+phys_size_t mapped_flash_at(phys_addr_t start);  // how much of it there is from there on
 
 }  // namespace tarn

@@ -1,9 +1,12 @@
 // Which memory can be used, and which part of it the program takes for itself.
 #include "memory_map/ram.h"
 
+#include <algorithm>
+
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/global_data.h"
 #include "arch/image_layout.h"
+#include "common/text/format.h"
 #include "devicetree/fdt_support.h"
 #include "memory_map/lmb.h"
 #include "memory_map/mapped_flash.h"
@@ -11,6 +14,8 @@
 namespace tarn {
 
 constexpr phys_addr_t kHighestUsable = 0xffffffff;
+// On-chip RAM lies before the registers.
+constexpr phys_addr_t kRegisters = 0x10000000, kFlashWindow = 0x60000000, kExternalBus = 0x70000000;
 
 int dram_init_banksize() {
   gd->bd->bi_dram[0] = {gd->ram_base, gd->ram_size};
@@ -19,18 +24,29 @@ int dram_init_banksize() {
 
 phys_size_t get_effective_memsize() { return gd->ram_size; }
 
-bool address_exists(phys_addr_t start, phys_size_t size) {
-  if (!size) return true;
-  const phys_addr_t last = start + size - 1;
-  // The translation tables begin anew far above.
-  if (last < start || (last >= gd->ram_base && last - gd->ram_base >= gd->ram_size)) return false;
-  const bool in_flash_window = start >= kFlashWindows && start < gd->ram_base;
-  return mmu_is_mapped(start, size) && (!in_flash_window || is_in_mapped_flash(start, size));
+phys_size_t accessible_at(phys_addr_t start) {
+  if (start >= kFlashWindow && start < kExternalBus) return mapped_flash_at(start);  // without flash nothing answers
+  for (const mm_region *region = mem_map; region->size; region++)
+    if (start - region->phys < region->size) return region->phys + region->size - start;
+  return 0;
 }
 
-bool memory_exists(phys_addr_t start, phys_size_t size) {
-  constexpr phys_addr_t kEndOfOnChipRam = 0x10000000;  // then there are registers
-  return (start < kEndOfOnChipRam || start >= kFlashWindows) && address_exists(start, size);
+phys_size_t memory_at(phys_addr_t start) {
+  return start < gd->ram_base ? mapped_flash_at(start) : accessible_at(start);
+}
+
+static phys_size_t data_memory_at(phys_addr_t start) {
+  return start >= kRegisters && start < kFlashWindow ? 0 : accessible_at(start);
+}
+
+phys_size_t writable_memory_at(phys_addr_t start) {
+  if (mapped_flash_at(start)) return 0;
+  struct lmb used;
+  lmb_init_and_reserve(&used, gd->bd, nullptr);
+  fdt_free_regions(&used, gd->fdt_blob);  // UEFI knows them, too
+  lmb_reserve_rest(&used, loader_bottom(), gd->ram_top - loader_bottom());
+  (void)lmb_free(&used, gd->video_bottom, gd->video_top - gd->video_bottom);  // pictures are for everybody
+  return std::min(data_memory_at(start), lmb_room_before_reserved(&used, start));
 }
 
 phys_size_t free_ram_at(phys_addr_t start) {
@@ -39,7 +55,17 @@ phys_size_t free_ram_at(phys_addr_t start) {
   return lmb_get_free_size(&lmb, start);
 }
 
-bool ram_is_free(phys_addr_t start, phys_size_t size) { return size <= free_ram_at(start); }
+bool check_range(phys_addr_t start, phys_size_t size, phys_size_t there, const char *kind) {
+  if (size <= there) return true;
+  printf("There is no %s at 0x%llx\n", kind, start + there);
+  return false;
+}
+
+bool check_memory(phys_addr_t start, phys_size_t size) { return check_range(start, size, data_memory_at(start)); }
+
+bool check_target(phys_addr_t start, phys_size_t size) {
+  return check_memory(start, size) && check_range(start, size, writable_memory_at(start), "free memory");
+}
 
 // Finds a free block below every reserved region; the program moves to its end and places its data below itself.
 phys_addr_t board_get_usable_ram_top(phys_size_t total_size) {

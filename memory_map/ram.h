@@ -1,4 +1,5 @@
-// Which memory there is, and whether something may be put there.
+// Which memory there is, and what may be done with it. The answers are lengths: so much of it there is from an address
+// on, and 0 where it doesn't begin.
 #pragma once
 
 #include "arch/global_data.h"
@@ -6,25 +7,21 @@
 
 namespace tarn {
 
-// From here up to the RAM flash memories appear, where there are any.
-constexpr phys_addr_t kFlashWindows = 0x60000000;
-
-// Whether anything answers at an address that a user typed: memory or a peripheral. DRAM that others own doesn't.
-bool address_exists(phys_addr_t start, phys_size_t size);
-// The same without the peripherals, whose registers are for single accesses.
-bool memory_exists(phys_addr_t start, phys_size_t size);
-// Images, kernels and device trees belong into RAM.
-inline bool ram_exists(phys_addr_t start, phys_size_t size) {
-  return start >= gd->ram_base && memory_exists(start, size);
-}
-// How much RAM from an address on is not in use, by the running loader or by anybody else.
+// RAM and flash memory, but no DRAM that others own: for images, and for all that is read as it lies.
+phys_size_t memory_at(phys_addr_t start);
+// Whatever answers, registers too: for single accesses.
+phys_size_t accessible_at(phys_addr_t start);
+// Where data may go, on the chip and at its external bus as well, but not over the running loader. What a device tree
+// reserves is there to be filled.
+phys_size_t writable_memory_at(phys_addr_t start);
+// What nobody uses or has reserved: for files, and for whoever looks for a place of his own.
 phys_size_t free_ram_at(phys_addr_t start);
-// Whether a file may be put there.
-bool ram_is_free(phys_addr_t start, phys_size_t size);
-// The same for plain data, which may also go to other memory than RAM.
-inline bool may_receive_data(phys_addr_t start, phys_size_t size) {
-  return start < gd->ram_base ? memory_exists(start, size) : ram_is_free(start, size);
-}
+
+// For places that a user chose. Where there is less, a message says where it ends.
+[[nodiscard]] bool check_range(phys_addr_t start, phys_size_t size, phys_size_t there, const char *kind = "memory");
+// For data to read, and to write.
+[[nodiscard]] bool check_memory(phys_addr_t start, phys_size_t size);
+[[nodiscard]] bool check_target(phys_addr_t start, phys_size_t size);
 
 // Where the running loader begins, with the room for its stack. It ends at `gd->ram_top`.
 inline phys_addr_t loader_bottom() { return gd->start_addr_sp - 16 * MiB; }

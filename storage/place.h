@@ -43,19 +43,6 @@ class Place {
   ~Place() = default;
 };
 
-class Memory final : public Place {
- public:
-  Memory(ulong address, u64 size) : address_{address}, size_{size} {}
-  u64 size() const override { return size_; }
-  [[nodiscard]] int write(u64 offset, ByteView piece) override;
-  [[nodiscard]] int erase() override;
-  [[nodiscard]] s64 read(u64 offset, ByteSpan buffer) override;
-
- private:
-  ulong address_;
-  u64 size_;
-};
-
 // Selects a hardware partition of a card, and the former one again in the end.
 class HardwarePartition {
  public:

@@ -1,4 +1,5 @@
 // Tables of device trees, as Android images and partitions carry them.
+#include <algorithm>
 #include <cstring>
 
 #include <libfdt.h>
@@ -9,6 +10,7 @@
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "lib/bytes.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 namespace {
@@ -35,15 +37,13 @@ const dt_table_header &header_at(ulong address) { return *reinterpret_cast<const
 // Null when the entry or its tree would lie outside the table's own size, or where no memory is.
 const dt_table_entry *entry_at(ulong address, u32 index) {
   const dt_table_header &header = header_at(address);
-  const void *table = reinterpret_cast<const void *>(address);
+  const phys_size_t room = std::min<phys_size_t>(header.total_size, memory_at(address));
   u64 offset = header.dt_entries_offset + u64{index} * header.dt_entry_size;
   constexpr size_t kEntry = sizeof(dt_table_entry);
-  if (header.dt_entry_size < kEntry || offset + kEntry > header.total_size ||
-      !image_fits_memory(table, offset + kEntry))
-    return nullptr;
+  if (header.dt_entry_size < kEntry || offset + kEntry > room) return nullptr;
   auto *entry = reinterpret_cast<const dt_table_entry *>(address + offset);
   u64 end = u64{entry->dt_offset} + entry->dt_size;
-  return end <= header.total_size && image_fits_memory(table, end) ? entry : nullptr;
+  return end <= room ? entry : nullptr;
 }
 
 bool refuse_entry(u32 index) {
@@ -81,8 +81,7 @@ std::byte *android_copy_tree(ulong address, u32 size, ulong extra_room) {
 }
 
 bool android_dt_check_header(ulong hdr_addr) {
-  return image_fits_memory(reinterpret_cast<const void *>(hdr_addr), sizeof(dt_table_header)) &&
-         header_at(hdr_addr).magic == kMagic;
+  return sizeof(dt_table_header) <= memory_at(hdr_addr) && header_at(hdr_addr).magic == kMagic;
 }
 
 bool android_dt_get_fdt_by_index(ulong hdr_addr, u32 index, ulong *addr, u32 *size) {

@@ -16,6 +16,7 @@
 #include "env/env.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 namespace {
@@ -122,7 +123,7 @@ bool read_v0(const andr_boot_img_hdr_v0 &hdr, andr_image_data &data) {
     data.dtb_load_addr = hdr.dtb_addr;
   }
   data.boot_img_total_size = areas.end() - ulong(&hdr);
-  if (!image_fits_memory(&hdr, data.boot_img_total_size)) {
+  if (data.boot_img_total_size > memory_at(ulong(&hdr))) {
     printf("Incorrect boot image header\n");
     return false;
   }

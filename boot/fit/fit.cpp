@@ -49,10 +49,8 @@ int read_cell(const void *fit, int noffset, const char *property, int *value) {
 // Places and sizes in a file are claims. What lies behind the end of memory must not be touched. The running loader's
 // own memory holds leftovers of whatever was read from a card, and changes between a check and the use.
 bool leaves_memory(const void *fit, ulong start, ulong end) {
-  const ulong ram_end = gd->ram_base + gd->ram_size;
   auto in_loader = [](ulong first, ulong behind) { return overlap(first, behind, loader_bottom(), gd->ram_top); };
-  if (in_loader(start, end) && !in_loader(ulong(fit), ulong(fit) + 1)) return true;
-  return ulong(fit) >= gd->ram_base && ulong(fit) < ram_end && end > ram_end;
+  return (in_loader(start, end) && !in_loader(ulong(fit), ulong(fit) + 1)) || end - ulong(fit) > memory_at(ulong(fit));
 }
 
 }  // namespace

@@ -151,7 +151,7 @@ int choose_destination(const Request &request, Loaded &image) {
     return request.fail(9, -EBADF);
   }
   if (!load && request.load_op == FIT_LOAD_OPTIONAL_NON_ZERO) return 0;
-  if (image.length > room_at(request, load) || !ram_exists(load, image.length)) {
+  if (load < gd->ram_base || image.length > std::min(room_at(request, load), memory_at(load))) {
     printf("Error: %s overwritten\n", request.role);
     return -EXDEV;
   }

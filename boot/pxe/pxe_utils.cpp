@@ -148,7 +148,7 @@ int get_pxe_file(pxe_context *ctx, const char *file_path, ulong file_addr) {
   ulong size = 0;
   int result = get_relfile(ctx, file_path, file_addr, &size);
   if (result < 0 && result != -ENODATA) return result;  // a menu may be empty
-  if (!ram_is_free(file_addr + size, 1)) return -ENOSPC;
+  if (!writable_memory_at(file_addr + size)) return -ENOSPC;
   reinterpret_cast<char *>(file_addr)[size] = 0;
   return 1;
 }

@@ -3,7 +3,6 @@
 
 #include <cstring>
 
-#include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "drivers/block/blk.h"
@@ -107,10 +106,7 @@ int read_boot_file(fs::Volume &volume, const char *file_path, ulong addr, ulong 
   if (!size) return size.error();
   if (!*size) return -ENODATA;
   if (*size > *sizep) return -ENOSPC;
-  if (!ram_is_free(addr, *size)) {
-    log_err(LOGC_BOOT, "** Reading file would overwrite reserved memory **\n");
-    return -ENOSPC;
-  }
+  if (!check_target(addr, *size)) return -ENOSPC;
   auto done = volume.read(file_path, bytes_at(reinterpret_cast<void *>(addr), *size));
   if (!done) return done.error();
   *sizep = *done;

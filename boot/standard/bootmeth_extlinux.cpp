@@ -65,7 +65,7 @@ int extlinux_process(bootflow *bflow, const char *bootfile, bool allow_abs_path)
   ScopeExit destroy{[&] { pxe_destroy_ctx(&ctx); }};
   // Included files come behind the text: there is room for them at the address that is meant for it.
   ulong address = env_get_hex("pxefile_addr_r", 0);
-  if (ram_is_free(address, ulong(bflow->size) + 1)) {
+  if (ulong(bflow->size) < free_ram_at(address)) {
     memcpy(reinterpret_cast<void *>(address), bflow->buf, size_t(bflow->size) + 1);
   } else {
     address = ulong(bflow->buf);

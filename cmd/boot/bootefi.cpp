@@ -50,7 +50,7 @@ int run_from_memory(const char *place) {
       return CMD_RET_FAILURE;
     }
   }
-  if (!memory_exists(address, size)) {
+  if (size > memory_at(address)) {
     log_err(LOGC_EFI, "Loading image failed\n");
     return CMD_RET_FAILURE;
   }

@@ -2,25 +2,20 @@
 #include "boot/bootm.h"
 #include "boot/start_image.h"
 #include "cmd/memory_operand.h"
-#include "memory_map/mapped_flash.h"
 
 namespace tarn {
 namespace {
 
-int start_kernel(int (*start)(const ImageRequest &), bool may_lie_in_flash, int argc, char *const argv[]) {
+int start_kernel(int (*start)(const ImageRequest &), int argc, char *const argv[]) {
   constexpr ulong kHeader = 64;
   auto operand = [&](int index) { return index < argc ? argv[index] : nullptr; };
   ulong image = argc > 1 ? leading_hex(argv[1]) : image_load_addr;  // the name of a configuration may follow
-  bool exists = (may_lie_in_flash && is_in_mapped_flash(image, kHeader)) || check_ram(image, kHeader);
-  return exists ? start({operand(1), operand(2), operand(3)}) : 1;
+  return check_range(image, kHeader, memory_at(image)) ? start({operand(1), operand(2), operand(3)}) : 1;
 }
 
-int do_bootz(const cmd_tbl *, int, int argc, char *const argv[]) {
-  return start_kernel(start_arm_kernel, false, argc, argv);
-}
-
+int do_bootz(const cmd_tbl *, int, int argc, char *const argv[]) { return start_kernel(start_arm_kernel, argc, argv); }
 int do_booti(const cmd_tbl *, int, int argc, char *const argv[]) {
-  return start_kernel(start_arm64_kernel, true, argc, argv);
+  return start_kernel(start_arm64_kernel, argc, argv);
 }
 
 }  // namespace

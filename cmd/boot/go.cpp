@@ -13,7 +13,7 @@ int do_go(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 2) return CMD_RET_USAGE;
   Numbers numbers{argc, argv};
   ulong address = numbers.hex(1);
-  if (numbers.refused() || !check_memory(address, 1)) return CMD_RET_FAILURE;
+  if (numbers.refused() || !check_range(address, 1, memory_at(address))) return CMD_RET_FAILURE;
   printf("## Starting application at 0x%08lX ...\n", address);
   flush();
   using Program = ulong(int argc, char *const *argv);

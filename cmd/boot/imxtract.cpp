@@ -75,7 +75,7 @@ int find_fit_part(const cmd_tbl *cmdtp, const void *fit, const char *name, bool 
 int copy_part(ulong number, Part &part, ulong destination) {
   void *to = reinterpret_cast<void *>(destination);
   if (!check_target(destination, part.length)) return 1;
-  ulong room = std::min(kLargestPart, free_ram_at(destination) ?: kLargestPart);
+  ulong room = std::min(kLargestPart, writable_memory_at(destination));
   switch (part.comp) {
     case IH_COMP_NONE:
       printf("   Loading part %d ... ", int(number));

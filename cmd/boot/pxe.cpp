@@ -45,8 +45,8 @@ int do_pxe_boot(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
   if (!text) return CMD_RET_FAILURE;
   ulong address;
   if (!parse_address(text, &address)) return invalid_address(text);
-  if (!check_ram(address, 1)) return CMD_RET_FAILURE;
-  const ulong room = memory_up_to(address, kLongestMenu);
+  const ulong room = std::min(kLongestMenu, memory_at(address));
+  if (!check_range(address, 1, room)) return CMD_RET_FAILURE;
   if (strnlen(reinterpret_cast<const char *>(address), room) == room) {
     printf("The configuration at 0x%lx has no end\n", address);
     return CMD_RET_FAILURE;

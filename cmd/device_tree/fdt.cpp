@@ -31,7 +31,7 @@ void *as_tree(ulong address) { return reinterpret_cast<void *>(address); }
 
 // Flash memory can be read like RAM, but not written.
 bool can_be_changed(const void *tree) {
-  if (!is_in_mapped_flash(ulong(tree))) return true;
+  if (!mapped_flash_at(ulong(tree))) return true;
   printf("The device tree lies in flash memory; \"fdt move\" takes it out\n");
   return false;
 }

@@ -63,7 +63,7 @@ struct KeyValue {
   // False when memory ends before the key does.
   bool copy(const vexakey &key, ulong from) {
     address = from;
-    if (!from || !ram_exists(from, key.size * sizeof(u32))) return false;
+    if (key.size * sizeof(u32) > memory_at(from)) return false;
     Reader memory{bytes_at(reinterpret_cast<const void *>(from), key.size * sizeof(u32))};
     for (uint i = 0; i < key.size; i++) words[i] = key.format(*memory.take<le32>());
     return true;

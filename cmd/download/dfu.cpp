@@ -17,7 +17,7 @@ int update_from_package(int argc, char *const argv[], const char *interface, con
   ulong address = 0;
   if (argc == 3 || argc == 5) {
     if (!parse_ulong(argv[argc - 1], 16, &address) || !address) return CMD_RET_USAGE;
-    if (!check_ram(address, 1)) return CMD_RET_FAILURE;
+    if (!check_range(address, 1, memory_at(address))) return CMD_RET_FAILURE;
   }
   return update_tftp(address, interface, device) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }

@@ -22,9 +22,8 @@ efi_capsule_header *find_capsule(const char *text) {
   ulong address;
   bool valid = parse_ulong(text, 16, &address);
   auto *capsule = reinterpret_cast<efi_capsule_header *>(address);
-  if (valid && memory_exists(address, sizeof *capsule) &&
-      memory_exists(address, std::max<u32>(capsule->capsule_image_size, sizeof *capsule)))
-    return capsule;
+  const phys_size_t room = valid ? memory_at(address) : 0;
+  if (sizeof *capsule <= room && capsule->capsule_image_size <= room) return capsule;
   printf("Invalid address: %s", text);
   return nullptr;
 }

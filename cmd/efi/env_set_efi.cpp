@@ -42,7 +42,7 @@ bool take_memory(const char *text, Request *request) {
   if (!parse_number(end + 1, &size)) return false;
   request->from_memory = true;
   request->memory = bytes_at(reinterpret_cast<const void *>(address), size);
-  return !size || memory_exists(address, size);
+  return size <= memory_at(address);
 }
 
 // One option, with its operand if it has one.

@@ -1,4 +1,5 @@
 // The commands that work with files of any file system. Those for a single one share their bodies.
+#include "arch/global_data.h"
 #include "arch/image_layout.h"
 #include "cmd/memory_operand.h"
 #include "common/console/log.h"
@@ -9,6 +10,7 @@
 #include "fs/fs_types.h"
 #include "fs_commands.h"
 #include "lib/error_codes.h"
+#include "memory_map/lmb.h"
 #include "memory_map/ram.h"
 #include "shell/numbers.h"
 
@@ -32,14 +34,16 @@ struct Load {
   ulong address, bytes, position;  // 0 bytes: up to the end
 };
 
-// The file must not overwrite the running loader or what is reserved for others.
+// The file may lie within a reservation, but not across its end.
 std::expected<size_t, int> load_file(fs::Volume &volume, const Load &load) {
   if (load.bytes > INT64_MAX || load.position > INT64_MAX) return std::unexpected{-EINVAL};
   auto size = volume.size(load.filename);
   if (!size) return size;
   u64 amount = *size > load.position ? *size - load.position : 0;
   if (load.bytes && load.bytes < amount) amount = load.bytes;
-  if (amount && !ram_is_free(load.address, amount)) {
+  lmb map;
+  lmb_init_and_reserve(&map, gd->bd, gd->fdt_blob);
+  if (amount && (amount > writable_memory_at(load.address) || !lmb_alloc_addr(&map, load.address, amount))) {
     log_err(LOGC_CORE, "** Reading file would overwrite reserved memory **\n");
     return std::unexpected{-ENOSPC};
   }

@@ -2,7 +2,6 @@
 #include "fs/ubifs/ubifs.h"
 
 #include "boot/image.h"
-#include "common/console/log.h"
 #include "common/text/format.h"
 #include "env/env.h"
 #include "lib/error_codes.h"
@@ -40,10 +39,7 @@ int ubifs_load(const char *filename, ulong addr, size_t size) {
   auto file_size = volume.size(filename);
   if (!file_size) return file_size.error();
   if (!size || size > *file_size) size = *file_size;
-  if (!ram_is_free(addr, size)) {
-    log_err(LOGC_CORE, "** Reading file would overwrite reserved memory **\n");
-    return -ENOSPC;
-  }
+  if (!check_target(addr, size)) return -ENOSPC;
   auto done = volume.read(filename, bytes_at(reinterpret_cast<void *>(addr), size), 0);
   if (!done) return done.error();
   if (*done == *file_size) note_loaded_file(addr, *done);  // a part's size may be that of the room for it

@@ -58,18 +58,17 @@ bool read_line(char (&line)[kLongestLine + 1], bool echo) {
   return true;
 }
 
-bool store_record(lmb &map, ulong address, const u8 *data, int length) {
+bool store_record(const lmb &map, ulong address, const u8 *data, int length) {
   if (addr2info(address)) {
     int error = flash_write(reinterpret_cast<const char *>(data), address, length);
     if (error) flash_perror(error);
     return !error;
   }
-  if (!lmb_alloc_addr(&map, address, length)) {
+  if (ulong(length) > lmb_get_free_size(&map, address)) {
     report_refused(-EACCES, address, ulong(length));
     return false;
   }
   memcpy(reinterpret_cast<void *>(address), data, length);
-  (void)lmb_free(&map, address, length);  // a later record may correct this one
   return true;
 }
 
@@ -201,7 +200,7 @@ int load_binary(int argc, char *const argv[], const char *protocol, bool (*recei
   if (numbers.refused()) return CMD_RET_FAILURE;
   if (!rate) rate = console_rate;
 
-  if (!may_receive_data(address, 1)) {
+  if (!addr2info(address) && !writable_memory_at(address)) {
     report_refused(-EACCES, address, 1);
     return 1;
   }

@@ -11,7 +11,7 @@ namespace tarn {
 
 int store_received(ulong address, std::span<const u8> data) {
   if (addr2info(address)) return flash_write(reinterpret_cast<const char *>(data.data()), address, data.size());
-  if (!may_receive_data(address, data.size())) return -EACCES;
+  if (data.size() > writable_memory_at(address)) return -EACCES;
   memcpy(reinterpret_cast<void *>(address), data.data(), data.size());
   return 0;
 }

@@ -48,7 +48,7 @@ int do_mem_md(const cmd_tbl *, int flag, int argc, char *const argv[]) {
     address = address_argument(argv[1]);
     if (argc > 2) length = leading_hex(argv[2]);
   }
-  if (!open_memory(address, length, size)) return CMD_RET_FAILURE;
+  if (!check_items(address, length, size)) return CMD_RET_FAILURE;
   print_buffer(address, reinterpret_cast<const void *>(address), size, length, 16 / size);
   address += length * size;
   return 0;
@@ -71,7 +71,7 @@ int modify(int flag, int argc, char *const argv[], bool advances) {
     address = address_argument(argv[1]);
   }
   while (true) {
-    if (!open_memory(address, 1, size)) return CMD_RET_FAILURE;
+    if (!check_items(address, 1, size)) return CMD_RET_FAILURE;
     print_item(address, size);
     int length = cli_readline(" ? ");
     if (length < 0) {
@@ -99,7 +99,7 @@ int do_mem_mw(const cmd_tbl *, int, int argc, char *const argv[]) {
   ulong address = address_argument(argv[1]);
   u64 value = leading_hex(argv[2]);
   ulong count = argc == 4 ? leading_hex(argv[3]) : 1;
-  if (!open_memory(address, count, size)) return CMD_RET_FAILURE;
+  if (!check_items(address, count, size)) return CMD_RET_FAILURE;
   for (; count; --count, address += size) {
     write_memory(address, size, value);
     serve_now_and_then(count);
@@ -128,8 +128,9 @@ int do_mem_cp(const cmd_tbl *, int, int argc, char *const argv[]) {
     printf("Zero length ???\n");
     return 1;
   }
-  if (!open_memory(source, count, size) || !open_memory(target, count, size)) return CMD_RET_FAILURE;
+  if (!check_items(source, count, size)) return CMD_RET_FAILURE;
   if (addr2info(target)) return copy_to_flash(source, target, count * size);
+  if (!check_items(target, count, size)) return CMD_RET_FAILURE;
   memmove_wd(reinterpret_cast<void *>(target), reinterpret_cast<const void *>(source), count * size);
   return 0;
 }
@@ -152,7 +153,7 @@ int do_mem_cmp(const cmd_tbl *, int, int argc, char *const argv[]) {
   ulong second = address_argument(argv[2]);
   ulong count = leading_hex(argv[3]);
 
-  if (!open_memory(first, count, size) || !open_memory(second, count, size)) return CMD_RET_FAILURE;
+  if (!check_items(first, count, size) || !check_items(second, count, size)) return CMD_RET_FAILURE;
   ulong same = 0;
   for (; same < count; ++same, first += size, second += size) {
     u64 first_value = read_memory(first, size), second_value = read_memory(second, size);
@@ -175,7 +176,7 @@ int do_mem_base(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_mem_crc(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
-  if (!check_memory(leading_hex(argv[1]), leading_hex(argv[2])) ||
+  if (!check_items(leading_hex(argv[1]), leading_hex(argv[2]), 1) ||
       (argc > 3 && !check_target(leading_hex(argv[3]), sizeof(u32))))
     return CMD_RET_FAILURE;
   return hash_command("crc32", 0, cmdtp, flag, argc - 1, argv + 1);
@@ -188,7 +189,7 @@ int do_mem_loop(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (size < 0) return 1;
   ulong start = leading_hex(argv[1]);
   ulong count = leading_hex(argv[2]);
-  if (!open_memory(start, count, size)) return CMD_RET_FAILURE;
+  if (!check_items(start, count, size)) return CMD_RET_FAILURE;
   for (ulong i = 0, reads = 0;; ++reads) {
     read_memory(start + i * size, size);
     if (++i >= count) i = 0;

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <optional>
 
-#include "arch/global_data.h"
 #include "cmd/memory_operand.h"
 #include "common/console/console.h"
 #include "common/decompress/decompress.h"
@@ -29,14 +28,9 @@ std::optional<Unpacking> read_operands(int argc, char *const argv[]) {
   Numbers numbers{argc, argv};
   ulong source = numbers.hex(1), target = numbers.hex(2), most = numbers.hex(3, ~0ul);
   if (numbers.refused()) return {};
-  bool exists = check_memory(source, 1);
-  ulong input_room = exists ? free_ram_at(source) : 0, end = gd->ram_base + gd->ram_size;
-  if (!input_room) input_room = source >= gd->ram_base && source < end ? end - source : ~0ul;
-  ulong output_room = free_ram_at(target);
-  if (!output_room) printf("There is no free memory at 0x%lx\n", target);
-  output_room = std::min(output_room, most);
-  if (!exists || !output_room) return {};
-  return Unpacking{reinterpret_cast<u8 *>(source), input_room, reinterpret_cast<u8 *>(target), output_room};
+  if (!check_memory(source, 1) || !check_target(target, 1)) return {};
+  return Unpacking{reinterpret_cast<u8 *>(source), accessible_at(source), reinterpret_cast<u8 *>(target),
+                   std::min(writable_memory_at(target), most)};
 }
 
 int do_unzip(const cmd_tbl *, int, int argc, char *const argv[]) {

@@ -9,7 +9,6 @@
 #include "boot/fit/fit.h"
 #include "boot/image.h"
 #include "cmd/memory_operand.h"
-#include "common/console/log.h"
 #include "common/text/format.h"
 #include "common/time/bootstage.h"
 #include "drivers/block/block_buffer.h"
@@ -124,10 +123,7 @@ class RawImage {
   bool read(lbaint_t first, lbaint_t count) {
     if (!count) return true;
     ulong start = address_ + first * desc_->blksz, bytes = count * desc_->blksz;
-    if (!ram_is_free(start, bytes)) {
-      log_err(LOGC_CORE, "** Reading file would overwrite reserved memory **\n");
-      return false;
-    }
+    if (!check_target(start, bytes)) return false;
     if (blk_dread(desc_, info_.start + first, count, reinterpret_cast<void *>(start)) == count) return true;
     printf("** Read error on %d:%d\n", desc_->devnum, part_);
     return false;

@@ -48,7 +48,7 @@ class KernelUpdate {
 const char *KernelUpdate::read_header() {
   header_sectors_ = (sizeof(*header_) + dev_->blksz - 1) / dev_->blksz;
   u8 *memory = free_memory();
-  if (!ram_is_free(ulong(memory), header_sectors_ * dev_->blksz)) return kUnreadable;
+  if (header_sectors_ * dev_->blksz > free_ram_at(ulong(memory))) return kUnreadable;
   header_ = reinterpret_cast<andr_boot_img_hdr_v0 *>(memory);
   moved_ = memory + header_sectors_ * dev_->blksz;
   if (!move(partition_.start, header_sectors_, header_)) {
@@ -76,7 +76,7 @@ const char *KernelUpdate::plan() {
   moved_to_ = partition_.start + sectors(1 + new_kernel);
 
   bool readable = sectors(1 + old_kernel + moved_pages_) <= partition_.size &&
-                  ram_is_free(ulong(moved_), moved_pages_ * header_->page_size) &&
+                  moved_pages_ * header_->page_size <= free_ram_at(ulong(moved_)) &&
                   move(moved_from_, sectors(moved_pages_), moved_);
   if (!readable) return "cannot read ramdisk from boot partition";
   if (version >= 1 && header_->recovery_dtbo_size)

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "arch/global_data.h"
 #include "common/console/console.h"
 #include "common/dma/dma.h"
 #include "common/text/format.h"
@@ -15,7 +14,6 @@
 #include "lib/error_codes.h"
 #include "lib/text/text.h"
 #include "lib/text/uuid.h"
-#include "memory_map/lmb.h"
 #include "memory_map/ram.h"
 #include "storage/place.h"
 
@@ -43,10 +41,7 @@ int erase_on_flash(const vexaprog_part_t &part) {
 // The loader itself lies at the end of memory: only what is free is cleared.
 int erase_in_memory(const vexaprog_part_t &part) {
   puts("on ram: ");
-  lmb memory;
-  lmb_init_and_reserve(&memory, gd->bd, gd->fdt_blob);
-  u64 size = std::min<u64>(part.size, lmb_get_free_size(&memory, part.addr));
-  if (size && ram_exists(part.addr, size)) memset(reinterpret_cast<void *>(part.addr), 0, size);
+  memset(reinterpret_cast<void *>(part.addr), 0, std::min<u64>(part.size, writable_memory_at(part.addr)));
   return 0;
 }
 

@@ -115,7 +115,7 @@ void read_memory_command(vexaprog_data *) {
   size_t count;
   if (!get_word(&address)) return vexaprog_serial_result(NACK_BYTE);
   vexaprog_serial_result(ACK_BYTE);
-  if (!get_count(&count) || !ram_exists(address, count)) return vexaprog_serial_result(NACK_BYTE);
+  if (!get_count(&count) || count > memory_at(address)) return vexaprog_serial_result(NACK_BYTE);
   vexaprog_serial_result(ACK_BYTE);
   put_bytes(bytes_at(reinterpret_cast<const void *>(ulong{address}), count));
 }

@@ -108,7 +108,7 @@ void add_display(const char *variable) {
 }
 
 ulong layout_size(ulong addr) {
-  if (!ram_exists(addr, kLongestHeader)) return 0;
+  if (kLongestHeader > memory_at(addr)) return 0;
   image_header_s header = vexaprog_header_check(bytes_at(reinterpret_cast<const void *>(addr), kLongestHeader));
   return header.type == HEADER_VEXA_V1 ? header.image_length + header.length : 0;
 }
@@ -156,7 +156,7 @@ void vexaprog_init(vexaprog_data *data, ulong addr, ulong size) {
   data->read_phase = PHASE_RESET;
   if (!size) return;  // the host will send it
   const void *text = reinterpret_cast<const void *>(addr);
-  if (!ram_exists(addr, size) || parse_flash_layout(bytes_at(text, size), &data->layout, {vexaprog_error_unchecked}))
+  if (size > memory_at(addr) || parse_flash_layout(bytes_at(text, size), &data->layout, {vexaprog_error_unchecked}))
     vexaprog_error("Layout: invalid FlashLayout");
 }
 
@@ -217,7 +217,7 @@ void vexaprog_do_reset(vexaprog_data *data) {
 }
 
 bool vexaprog_start_application(ulong address) {
-  if (!ram_exists(address, sizeof(u32))) return false;
+  if (!memory_at(address)) return false;
   printf("## Starting application at 0x%p ...\n", reinterpret_cast<void *>(address));
   call_program(reinterpret_cast<ulong (*)()>(address));
   printf("## Application terminated\n");

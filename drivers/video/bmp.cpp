@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <optional>
 
-#include "arch/global_data.h"
 #include "common/text/format.h"
 #include "common/time/cyclic.h"
 #include "drivers/core/device.h"
@@ -49,20 +48,15 @@ struct Picture {
   }
 };
 
-// A picture whose header doesn't know the file's length may reach to the end of memory.
-size_t file_length(ulong address, const bmp_header &header) {
-  if (header.file_size > header.data_offset) return header.file_size;
-  ulong end = gd->ram_base + gd->ram_size;
-  return end > address ? end - address : sizeof header;
-}
-
 std::optional<Picture> find_picture(ulong address) {
-  if (!address || !memory_exists(address, sizeof(bmp_header))) return std::nullopt;
+  const phys_size_t room = memory_at(address);
+  if (room < sizeof(bmp_header)) return std::nullopt;
   const void *start = reinterpret_cast<const void *>(address);
   bmp_header header = *Reader{bytes_at(start, sizeof header)}.take<bmp_header>();
   if (header.signature[0] != 'B' || header.signature[1] != 'M') return std::nullopt;
-  size_t length = file_length(address, header);
-  if (!memory_exists(address, length)) return std::nullopt;
+  // A picture whose header doesn't know the file's length may reach to the end of memory.
+  const size_t length = header.file_size > header.data_offset ? u32{header.file_size} : room;
+  if (length > room) return std::nullopt;
   return Picture{header, bytes_at(start, length)};
 }
 

@@ -56,8 +56,7 @@ efi_status_t efi_allocate_pages(int type, int memory_type, size_t pages, u64 *me
     pages = align_up(pages, alignment / EFI_PAGE_SIZE);
     address = choose_place(type, pages << EFI_PAGE_SHIFT, alignment, *memory);
   }
-  // Not all memory is accessible from the start: asking makes it so.
-  if (!address || !memory_exists(address, pages << EFI_PAGE_SHIFT)) return EFI_OUT_OF_RESOURCES;
+  if (!address || pages << EFI_PAGE_SHIFT > memory_at(address)) return EFI_OUT_OF_RESOURCES;
   if (efi_add_memory_map_pg(address, pages, memory_type, true) != EFI_SUCCESS) return EFI_OUT_OF_RESOURCES;
   *memory = address;
   return EFI_SUCCESS;

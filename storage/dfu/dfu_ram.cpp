@@ -14,7 +14,7 @@ namespace {
 // The memory for a piece; null when it isn't all there, or doesn't belong to the window.
 void *find_memory(const dfu_entity *dfu, u64 offset, size_t size) {
   const ram_internal_data &window = dfu->data.ram;
-  if (offset <= window.size && size <= window.size - offset && ram_exists(window.start + offset, size))
+  if (offset <= window.size && size <= window.size - offset && size <= memory_at(window.start + offset))
     return reinterpret_cast<void *>(window.start + offset);
   log_err(LOGC_NONE, "request exceeds allowed area\n");
   return nullptr;
@@ -32,7 +32,7 @@ s64 read_memory(dfu_entity *dfu, u64 offset, ByteSpan buffer) {
 
 int write_memory(dfu_entity *dfu, u64 offset, ByteView data) {
   void *memory = find_memory(dfu, offset, data.size());
-  if (!memory || !ram_is_free(ulong(memory), data.size())) return -EINVAL;
+  if (!memory || data.size() > writable_memory_at(ulong(memory))) return -EINVAL;
   memcpy(memory, data.data(), data.size());
   return 0;
 }

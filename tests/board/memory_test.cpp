@@ -87,7 +87,7 @@ TEST(MemoryTest, MistypedAddressesAreRefused) {
                               "lzmadec 50000000 90000000",
                               "loadb 0",
                               "loady 50000000",
-                              "loady bff00000",
+                              "loady bf800000",
                               "crc32 90000000 ffffffff",
                               "crc32 90000000 10 0",
                               "random 90000000 ffffffffffffffff",
@@ -132,11 +132,11 @@ TEST(MemoryTest, DataStaysWhereMemoryIsFree) {
   session.run_ok("sf probe");
   session.run_ok("fdt addr ${fdtcontroladdr}");
   for (std::string command :
-       {"i2c read 50 0 1000 %", "sf read % 0 100000", "fuse readm 0 0 % 100", "random % 100000", "mtest % bff00000 0 1",
+       {"i2c read 50 0 1000 %", "sf read % 0 100000", "fuse readm 0 0 % 100", "random % 100000", "mtest % bf900000 0 1",
         "env export -t %", "fdt move ${fdtcontroladdr} % 8000", "crc32 90000000 10 %", "bootstage stash %"}) {
     size_t place = command.find('%');
-    std::string output = session.run_command(std::string(command).replace(place, 1, "bfec0000"));
-    EXPECT_NE(output.find("There is no free memory at 0xbfec0000\n"), std::string::npos) << command << output;
+    std::string output = session.run_command(std::string(command).replace(place, 1, "bf800000"));
+    EXPECT_NE(output.find("There is no free memory at 0xbf800000\n"), std::string::npos) << command << output;
     if (command.starts_with("mtest")) continue;
     output = session.run_command(command.replace(place, 1, "42020000"));
     EXPECT_NE(output.find("There is no memory at 0x42020000\n"), std::string::npos) << command << output;
@@ -145,6 +145,14 @@ TEST(MemoryTest, DataStaysWhereMemoryIsFree) {
   // Single accesses reach registers.
   EXPECT_EQ(session.run_command("itest *44240000 == 0 || echo differs"), "differs\n");
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
+}
+
+// Who reserves memory, or shows a picture, wants something to be put there.
+TEST(MemoryTest, DataMayGoToReservedMemory) {
+  Session session{{.tree = board_tree_with("reserved-memory { a@98000000 { reg = <0 0x98000000 0 0x10000>; }; };")}};
+  session.boot_to_prompt();
+  for (const char *place : {"97ffff00", "98000000", "9800ff00", "bfa00000"})
+    session.run_ok(std::string("random ") + place + " 200 1");
 }
 
 TEST(MemoryTest, UnpackingStopsBeforeTheLoader) {

@@ -130,10 +130,10 @@ std::string after(const std::string &text, std::string_view label, size_t length
 TEST(Startup, CrashIsDumpedAndResetsTheBoard) {
   for (int level : {1, 2, 3}) {
     Session session = Session::booted({.exception_level = level});
-    session.type("md 50000000 1\n");
+    session.type("md 4f000000 1\n");
     session.expect("\"Synchronous Abort\" handler, esr 0x96000010");
     std::string dump = session.read_until("Resetting CPU ...");
-    EXPECT_EQ(dump.starts_with(", far 0x50000000\r\n"), level < 3) << dump;
+    EXPECT_EQ(dump.starts_with(", far 0x4f000000\r\n"), level < 3) << dump;
     EXPECT_NE(place_of(after(dump, "elr: ", 16)).find("common/text/hexdump.cpp"), std::string::npos) << dump;
     EXPECT_NE(place_of(after(dump, "lr : ", 16)).find(".cpp:"), std::string::npos) << dump;
     std::string instructions = output_of("aarch64-linux-gnu-objdump -d --start-address=0x" + after(dump, "elr: ", 16) +

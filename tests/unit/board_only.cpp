@@ -27,9 +27,13 @@ env_location env_get_location(env_operation, int prio) { return prio ? ENVL_UNKN
 int is_flash_available() { return 0; }
 
 void arch_lmb_reserve(lmb *) {}
-bool address_exists(phys_addr_t start, phys_size_t) { return start; }
-bool memory_exists(phys_addr_t start, phys_size_t) { return start; }
-bool ram_is_free(phys_addr_t start, phys_size_t) { return start; }
+phys_size_t memory_at(phys_addr_t start) {
+  const phys_addr_t ram_end = gd->ram_base + gd->ram_size;  // of tests whose data must not reach beyond it
+  return !start ? 0 : start < ram_end ? ram_end - start : ~start;
+}
+phys_size_t accessible_at(phys_addr_t start) { return memory_at(start); }
+phys_size_t writable_memory_at(phys_addr_t start) { return memory_at(start); }
+phys_size_t free_ram_at(phys_addr_t start) { return memory_at(start); }
 
 int start_image(const ImageRequest &) { return 1; }
 int start_arm64_kernel(const ImageRequest &) { return 1; }

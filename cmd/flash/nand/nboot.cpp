@@ -68,8 +68,9 @@ class NandImage {
   // The image says itself how long it is, and may lie.
   bool read(u64 length) {
     size_t size = length;
-    if (ram_is_free(address_, length) && !nand_read_skip_bad(mtd_, loff_t(offset_), &size, nullptr, loff_t(mtd_->size),
-                                                             reinterpret_cast<u8 *>(address_)))
+    if (length <= writable_memory_at(address_) &&
+        !nand_read_skip_bad(mtd_, loff_t(offset_), &size, nullptr, loff_t(mtd_->size),
+                            reinterpret_cast<u8 *>(address_)))
       return true;
     puts("** Read error\n");
     return false;

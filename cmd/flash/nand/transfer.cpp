@@ -5,6 +5,7 @@
 #include "cmd/flash/mtd_argument.h"
 #include "cmd/flash/nand/nand_command.h"
 #include "cmd/memory_operand.h"
+#include "common/console/console.h"
 #include "common/time/cyclic.h"
 #include "drivers/mtd/nand/raw/nand.h"
 #include "drivers/mtd/nand/raw/nand_util.h"

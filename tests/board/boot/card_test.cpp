@@ -188,10 +188,10 @@ TEST_F(CardBoot, TheScanSearchesTheMainArea) {
 TEST_F(CardBoot, FilesStayOutOfTheLoader) {
   Session session = Session::booted();
   session.board().sd_slot().insert(std::make_shared<SdCard>(image(), 1));
-  session.run_command("setenv kernel_addr_r bfe00000; setenv pxe_label_override second");
+  session.run_command("setenv kernel_addr_r bf800000; setenv pxe_label_override second");
   std::string output = session.run_command("sysboot mmc 0:1 any 95900000 /boot/extlinux/extlinux.conf");
   EXPECT_NE(output.find("Skipping second for failure retrieving kernel\n"), output.npos) << output;
-  output = session.run_command("sysboot mmc 0:1 any bfe00000 /boot/extlinux/extlinux.conf");
+  output = session.run_command("sysboot mmc 0:1 any bf800000 /boot/extlinux/extlinux.conf");
   EXPECT_NE(output.find("Error reading config file\n"), output.npos) << output;
   EXPECT_EQ(session.run_command("echo alive"), "alive\n");
 }

@@ -34,6 +34,7 @@ TEST_F(HyperFlashTest, WritesAndErasesWholeSectorsOnly) {
   // The interface takes aligned words only.
   EXPECT_NE(session.run_command("md.l 60005125 1").find("60005125: 69207461"), std::string::npos);
   EXPECT_EQ(session.run_command("cp.b 90000001 60005123 1"), "Copy to Flash... Flash not Erased\n");
+  EXPECT_EQ(session.run_command("cp.b 90000000 63fffff0 11"), "Copy to Flash... Outside available Flash\n");
 
   EXPECT_EQ(session.run_command("erase 60005001 60005fff"), "Error: start address not on sector boundary\n");
   EXPECT_EQ(session.run_command("erase 60005000 60005ffe"), "Error: end address not on sector boundary\n");

@@ -46,7 +46,7 @@ TEST_F(UbifsCommands, MountListLoad) {
     const char *command, *message;
   } refused[] = {
       {"ubifsload 91000000 nothing", "** File not found nothing **\n"},
-      {"ubifsload $fdtcontroladdr numbers", "** Reading file would overwrite reserved memory **\n"},
+      {"ubifsload $fdtcontroladdr numbers", "There is no free memory at 0x"},
       {"ubifsload 91000000", "Usage:\n"},
       {"load ubi ubi0:boot 91000000 numbers 10 1", "multiple of 4096\n"},
       {"ubifsls nothing", "** File not found nothing **\n"},

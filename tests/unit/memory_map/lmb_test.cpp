@@ -75,7 +75,8 @@ TEST_F(LmbTest, Allocates) {
   EXPECT_EQ(lmb_get_free_size(&lmb_, kRam - 1), 0u);
 
   EXPECT_EQ(lmb_alloc_addr(&lmb_, kRam + 0x3000, 0x1000), kRam + 0x3000);
-  EXPECT_EQ(lmb_alloc_addr(&lmb_, kRam + 0x3000, 0x1000), 0u) << "the running program may lie there";
+  EXPECT_EQ(lmb_alloc_addr(&lmb_, kRam + 0x3800, 0x800), kRam + 0x3800) << "within a reservation";
+  EXPECT_EQ(lmb_alloc_addr(&lmb_, kRam + 0x3800, 0x1000), 0u) << "across its end";
   EXPECT_EQ(lmb_alloc_addr(&lmb_, kRam + 0xfffffff, 2), 0u);
   EXPECT_EQ(lmb_alloc_addr(&lmb_, kRam - 0x1000, 0x2000), 0u);
   EXPECT_EQ(lmb_alloc_addr(&lmb_, kRam + 0x5000, -0x800ul), 0u) << "a size that wraps around to just below";

@@ -127,6 +127,7 @@ NetworkTest::NetworkTest(const std::string &tree) : old_board_(std::exchange(gd-
 
 NetworkTest::~NetworkTest() {
   stop();
+  gd->ram_base = gd->ram_size = 0;
   gd->bd = old_board_;
 }
 
@@ -144,7 +145,8 @@ Port &NetworkTest::port(const std::string &name) { return ports[name]; }
 
 void NetworkTest::give_memory(size_t size) {
   memory.assign(size, 0xa5);
-  board_.bi_dram[0] = {ulong(memory.data()), size};
+  gd->ram_base = ulong(memory.data());
+  gd->ram_size = size;
   image_load_addr = ulong(memory.data());
   char address[20];
   snprintf(address, sizeof address, "%lx", image_load_addr);

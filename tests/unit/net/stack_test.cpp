@@ -134,6 +134,7 @@ TEST_F(StackTest, RetriesAsOftenAsToldWithAPauseAfterEachRound) {
 
 TEST_F(StackTest, ADeadServerDoesNotDisturbTheNextProtocol) {
   EXPECT_EQ(net_loop(TFTPGET), -ENONET);
+  EXPECT_NE(take_output().find("ARP Retry count exceeded"), std::string::npos);
   port().sent.clear();
   set("bootpretryperiod", "5000");
   EXPECT_EQ(net_loop(DHCP), -ENONET);
