@@ -81,7 +81,6 @@ int arch_fixup_fdt(void *blob) {
 
 int booti_setup(ulong image, ulong *relocated_addr, ulong *size, bool force_reloc) {
   const Image_header &header = *reinterpret_cast<const Image_header *>(image);
-  *relocated_addr = image;
   if (!is_arm64_kernel(image)) {
     printf("Bad Linux ARM64 Image magic!\n");
     return 1;
@@ -96,7 +95,7 @@ int booti_setup(ulong image, ulong *relocated_addr, ulong *size, bool force_relo
     flags = 0;
   }
   bool may_stay = !force_reloc && flags & kMayLieAnywhere;
-  u64 base = may_stay ? image - text_offset : gd->bd->bi_dram[0].start;
+  u64 base = may_stay ? *relocated_addr - text_offset : gd->bd->bi_dram[0].start;
   *relocated_addr = align_up(base, kArm64KernelAlignment) + text_offset;
   *size = image_size;
   return 0;
@@ -108,7 +107,7 @@ ulong booti_memory_size(ulong image) {
 
 bool booti_may_lie_anywhere(ulong image) {
   const Image_header &header = *reinterpret_cast<const Image_header *>(image);
-  return header.image_size && header.flags & kMayLieAnywhere;
+  return is_arm64_kernel(image) && header.image_size && header.flags & kMayLieAnywhere;
 }
 
 bool is_arm64_kernel(ulong image) { return reinterpret_cast<const Image_header *>(image)->magic == kImageMagic; }

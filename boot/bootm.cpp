@@ -159,7 +159,7 @@ int find_entry_point(image_format format, bootm_headers *boot) {
 int place_noload_kernel(bootm_headers *boot) {
   image_info &os = boot->os;
   if (os.os == IH_OS_LINUX && os.arch == IH_ARCH_ARM64) {
-    ulong address, size;
+    ulong address = 0, size;
     if (booti_setup(os.image_start, &address, &size, true)) return 1;
     os.type = IH_TYPE_KERNEL;
     os.load = boot->ep = address;
@@ -219,9 +219,9 @@ int find_companions(bootm_headers *boot, int flag, int argc, char *const argv[])
   // Each is used where it lies: none may have been written over another.
   const ulong tree = ulong(boot->ft_addr);
   boot->ft_content_len = tree ? fdt_length_without_room(boot->ft_addr) : 0;
-  if (bootm_ramdisk_lacks(boot, tree, tree + boot->ft_content_len, "FDT")) return 1;
+  if (bootm_check_ramdisk(boot, tree, tree + boot->ft_content_len, "FDT")) return 1;
   const image_info &os = boot->os;  // whose file may hold the ramdisk, but not the other way round
-  if (os.start > boot->rd_start && bootm_ramdisk_lacks(boot, os.start, os.end, "OS")) return 1;
+  if (os.start > boot->rd_start && bootm_check_ramdisk(boot, os.start, os.end, "OS")) return 1;
   set_working_fdt_addr(tree);
   if (boot_get_loadable(argc, argv, boot, IH_ARCH_ARM64, nullptr, nullptr)) {
     puts("Loadable(s) is corrupt or invalid\n");

@@ -86,6 +86,11 @@ using boot_os_fn = int(int state, int argc, char *const argv[], bootm_headers *i
 [[nodiscard]] int bootm_find_images(int flag, int argc, char *const argv[]);
 // The result is 0, BMERR_OVERLAP, which does no harm, or a failure.
 [[nodiscard]] int bootm_load_os(bootm_headers *images);
+// Its halves. The first one brings an OS of this size, or of an unknown one, out of its image: to the load address or,
+// where somebody is in its way, to the largest free memory. The record tells where it lies then. The second one takes
+// it to where it runs.
+[[nodiscard]] int bootm_unpack_os(bootm_headers *images, ulong size);
+[[nodiscard]] int bootm_settle_os(bootm_headers *images, ulong place, ulong memory_size);
 ulong bootm_disable_interrupts();
 [[nodiscard]] int bootm_process_cmdline_env(int flags);
 [[nodiscard]] int bootm_process_cmdline(char *buf, int maxlen, int flags);
@@ -109,6 +114,7 @@ boot_os_fn *bootm_os_get_boot_func(int os);
 // The processor's end of it.
 boot_os_fn do_bootm_linux;
 [[nodiscard]] int arch_fixup_fdt(void *blob);
+// Where an arm64 kernel runs that should go to the given address, and the memory that it needs.
 [[nodiscard]] int booti_setup(ulong image, ulong *relocated_addr, ulong *size, bool force_reloc);
 // The memory that an arm64 kernel takes, with the part that it clears behind its file; 0 for anything else.
 ulong booti_memory_size(ulong image);

@@ -5,77 +5,76 @@
 
 #include "arch/global_data.h"
 #include "boot/bootm.h"
+#include "boot/fit/only_signed.h"
 #include "boot/image.h"
 #include "common/console/console.h"
 #include "common/text/format.h"
+#include "memory_map/mapped_flash.h"
 
 namespace tarn {
 namespace {
-
-// What has been found and checked and is still needed, where it lies now. Loadables have their place already.
-template <class Visit>
-void visit_parts(const bootm_headers *boot, Visit visit) {
-  const image_info &os = boot->os;
-  visit(os.start, os.end - os.start);
-  visit(os.image_start, os.image_len);  // which may lie anywhere outside
-  visit(boot->rd_start, boot->rd_end - boot->rd_start);
-  visit(ulong(boot->ft_addr), boot->ft_content_len);
-}
 
 void reserve_loadables(lmb *list, const bootm_headers *boot) {
   for (const lmb_property &taken : lmb_entries(boot->loadables.reserved))
     lmb_reserve_rest(list, taken.base, taken.size);
 }
 
-// Everything that nobody may be put on, but for a part that moves itself. The OS may still be loaded to some of it, so
-// this is no part of the boot's list.
-class TakenMemory : public LargeLmb {
- public:
-  explicit TakenMemory(const bootm_headers *boot, ulong moving = 0) {
-    const lmb_property &window = boot->lmb.memory_regions[0];
-    (void)lmb_add(this, window.base, window.size);  // an empty list takes it
-    fdt_reserve_rest(this, boot->ft_addr);
+// What an OS can't have: memory of others, also while it runs, and what of its system has yet to be read.
+struct TakenMemory : LargeLmb {
+  TakenMemory(const bootm_headers *boot, bool has_parts) {
+    const image_info &os = boot->os;
+    const ulong ram_end = gd->ram_base + gd->ram_size;
+    lmb_reserve_rest(this, 0, gd->ram_base);
+    lmb_reserve_rest(this, ram_end, ~ram_end);
+    if (has_parts) {
+      if (boot->fit_hdr_os) lmb_reserve_rest(this, os.start, os.end - os.start);  // its tree is asked until the end
+      if (os.comp) lmb_reserve_rest(this, os.image_start, os.image_len);
+      lmb_reserve_rest(this, boot->rd_start, boot->rd_end - boot->rd_start);
+      lmb_reserve_rest(this, ulong(boot->ft_addr), boot->ft_content_len);
+    }
     for (const lmb_property &taken : lmb_entries(boot->lmb.reserved)) lmb_reserve_rest(this, taken.base, taken.size);
     reserve_loadables(this, boot);
-    visit_parts(boot, [&](ulong start, ulong size) {
-      if (start != moving) lmb_reserve_rest(this, start, size);
-    });
+    fdt_reserve_rest(this, boot->ft_addr);  // the last one: a full list may lack it rather than the others
   }
-  // In all RAM; 0 also when the list is full, since it lacks something then.
-  ulong place(ulong size, ulong align) const {
-    return reserved.cnt < reserved.max ? lmb_place_in_largest_gap(this, size, align) : 0;
-  }
+  lmb_property free_at(ulong address) const { return {address, lmb_room_before_reserved(this, address), LMB_NONE}; }
 };
 
 }  // namespace
 
 ulong bootm_room_at(const bootm_headers *boot, ulong address) {
-  ulong ram_end = gd->ram_base + gd->ram_size;
+  const ulong ram_end = gd->ram_base + gd->ram_size;
   if (address < gd->ram_base || address >= ram_end) return 0;
-  return std::min({ram_end - address, lmb_room_before_reserved(&boot->lmb, address),
-                   lmb_room_before_reserved(&boot->loadables, address)});
+  return std::min(ram_end - address, lmb_room_before_reserved(&boot->lmb, address));
 }
 
 ulong bootm_room_before_parts(const bootm_headers *boot, ulong address) {
-  ulong room = ~address;
-  visit_parts(boot, [&](ulong start, ulong size) { room = std::min(room, room_before(address, start, size)); });
-  return room;
+  const image_info &os = boot->os;
+  return std::min({room_before(address, os.start, os.end - os.start),
+                   room_before(address, os.image_start, os.image_len),  // which may lie anywhere outside
+                   room_before(address, boot->rd_start, boot->rd_end - boot->rd_start),
+                   room_before(address, ulong(boot->ft_addr), boot->ft_content_len)});
 }
 
-ulong bootm_spare_place(const bootm_headers *boot, ulong part, ulong size, ulong os_size) {
-  TakenMemory taken{boot, part};
-  lmb_reserve_rest(&taken, boot->os.load, os_size);
-  return taken.place(size, 4 * KiB);
+lmb_property bootm_free_at(const bootm_headers *boot, ulong address) {
+  // Where the OS lies already, nothing is written over before the others have moved.
+  return TakenMemory{boot, boot->os.comp || boot->os.image_start != address}.free_at(address);
 }
 
-ulong bootm_other_place(const bootm_headers *boot, ulong kernel, ulong address, ulong size) {
-  if (!booti_may_lie_anywhere(kernel)) return address;
-  TakenMemory taken{boot};
-  const ulong offset = address % kArm64KernelAlignment;
-  ulong place = lmb_try_alloc(&taken, offset + size, kArm64KernelAlignment, 0);
-  // Windows that suit other boards must not keep it where it can't run.
-  if (!place) place = taken.place(offset + size, kArm64KernelAlignment);
-  return place ? place + offset : address;
+lmb_property bootm_free_elsewhere(const bootm_headers *boot, ulong address, ulong size) {
+  const TakenMemory taken{boot, true};
+  if (taken.reserved.cnt == taken.reserved.max) return {};  // a full list lacks something
+  auto largest_of = [&](const lmb_property &range) {
+    const ulong gap = lmb_largest_gap(&taken, range.base, range.base + range.size).base;
+    return taken.free_at(align_up(gap, kArm64KernelAlignment) + address % kArm64KernelAlignment);
+  };
+  const lmb_property place = largest_of(boot->lmb.memory_regions[0]);
+  return place.size < size ? largest_of({gd->ram_base, gd->ram_size}) : place;
+}
+
+ulong bootm_place_with_room(const bootm_headers *boot, ulong address, ulong size) {
+  if (!booti_may_lie_anywhere(boot->os.image_start) || size <= bootm_free_at(boot, address).size) return address;
+  const lmb_property elsewhere = bootm_free_elsewhere(boot, address, size);
+  return size <= elsewhere.size ? elsewhere.base : address;
 }
 
 int bootm_check_tree_place(const bootm_headers *boot, ulong size) {
@@ -91,26 +90,28 @@ void bootm_reserve_for_system(bootm_headers *boot) {
   reserve_loadables(&boot->lmb, boot);
 }
 
-HeldCompanions::HeldCompanions(bootm_headers *boot)
-    : ramdisk{&boot->lmb, boot->rd_start, boot->rd_end - boot->rd_start},
-      tree{&boot->lmb, ulong(boot->ft_addr), boot->ft_content_len} {}
-
-// Scripts often give a ramdisk more room than it has, and load something else into the rest: there it ends.
-bool bootm_ramdisk_lacks(bootm_headers *boot, ulong start, ulong end, const char *what) {
-  if (!overlap(start, end, boot->rd_start, boot->rd_end)) return false;
-  const bool is_damaged = boot->rd_is_whole || start <= boot->rd_start;
-  printf("%s: RD image overlaps %s image (%s=0x%lx..0x%lx)\n", is_damaged ? "ERROR" : "WARNING", what, what, start,
-         end);
-  if (!is_damaged) boot->rd_end = start;
-  return is_damaged;
+int bootm_check_ramdisk(const bootm_headers *boot, ulong start, ulong end, const char *what, bool is_there) {
+  // Scripts often give a ramdisk more room than it has, and load something else into the rest.
+  const bool may_be_rest = is_there && !boot->rd_is_whole && start > boot->rd_start;
+  if (may_be_rest || !overlap(start, end, boot->rd_start, boot->rd_end)) return 0;
+  printf("ERROR: RD image overlaps %s image (%s=0x%lx..0x%lx)\n", what, what, start, end);
+  return 1;
 }
 
-int bootm_check_os_place(bootm_headers *boot, ulong start, ulong size) {
+int bootm_check_os_place(const bootm_headers *boot, ulong start, ulong size) {
   const ulong end = start + size, tree = ulong(boot->ft_addr);
-  if (bootm_ramdisk_lacks(boot, start, end, "OS")) return 1;
-  if (!overlap(start, end, tree, tree + boot->ft_content_len)) return 0;
-  printf("ERROR: FDT image overlaps OS image (OS=0x%lx..0x%lx)\n", start, end);
-  return 1;
+  if (bootm_check_ramdisk(boot, start, end, "OS", start == boot->os.image_start)) return 1;
+  if (overlap(start, end, tree, tree + boot->ft_content_len)) {
+    printf("ERROR: FDT image overlaps OS image (OS=0x%lx..0x%lx)\n", start, end);
+    return 1;
+  }
+  for (auto [base, length, _] : lmb_entries(boot->loadables.reserved)) {
+    if (!overlap(start, end, base, base + length)) continue;
+    printf("%s: OS image overlaps loadable (loadable=0x%llx..0x%llx)\n", only_signed_images() ? "ERROR" : "WARNING",
+           base, base + length);
+    if (only_signed_images()) return 1;
+  }
+  return 0;
 }
 
 }  // namespace tarn

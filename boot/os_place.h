@@ -1,5 +1,6 @@
-// Who lies where while a system is being started. What was found and checked must reach the system as it is: only here
-// stands what of it is still needed, and whoever moves, copies or unpacks something asks here.
+// Who lies where while a system is being started. What was found and checked must reach the system as it is, so whoever
+// moves, copies or unpacks something asks here. Of all parts only the OS gives way: it goes to where it should run or,
+// when somebody is there, to the largest free memory. Ramdisk and tree move once, when it has its place.
 #pragma once
 
 #include "lib/types.h"
@@ -9,26 +10,25 @@ namespace tarn {
 
 struct bootm_headers;
 
-// How much may be written from an address on until something is reached that must stay, such as the running loader
-// or a loadable.
+// How much may be written from an address on until others' memory is reached, such as the running loader's.
 ulong bootm_room_at(const bootm_headers *images, ulong address);
 // The same until a part of the system is reached: its image, the OS in it, the ramdisk or the device tree.
 ulong bootm_room_before_parts(const bootm_headers *images, ulong address);
-// Whether the ramdisk has lost a part that it needs, with a message, to something else that lies there.
-[[nodiscard]] bool bootm_ramdisk_lacks(bootm_headers *images, ulong start, ulong end, const char *what);
-// Refuses a place where the ramdisk or the device tree lies.
-[[nodiscard]] int bootm_check_os_place(bootm_headers *images, ulong start, ulong size);
-// Keeps both from being written over while places are looked for.
-struct HeldCompanions {
-  explicit HeldCompanions(bootm_headers *images);
-  HeldMemory ramdisk, tree;
-};
-// Where a part can go that is in the way of the OS, which may take so much memory at its load address. It may share
-// memory with the old place. 0 when there is none.
-ulong bootm_spare_place(const bootm_headers *images, ulong part, ulong size, ulong os_size);
-// For an arm64 kernel that doesn't fit where it should go, or whose device tree reserves memory there: that may be
-// copied to, but others write there while the system runs. Most may also lie elsewhere; the others keep their address.
-ulong bootm_other_place(const bootm_headers *images, ulong kernel, ulong address, ulong size);
+// The memory from an address on in which nothing lies that is still needed or that the system's tree reserves.
+lmb_property bootm_free_at(const bootm_headers *images, ulong address);
+// The largest one, within "bootm_low" and "bootm_size" if that is enough. It begins as far from a 2 MiB boundary as the
+// address, since kernels depend on that.
+lmb_property bootm_free_elsewhere(const bootm_headers *images, ulong address, ulong size);
+
+// Where an unpacked OS runs that should run at an address and needs so much memory. Most arm64 kernels may lie
+// anywhere; others have to do with what is left there.
+ulong bootm_place_with_room(const bootm_headers *images, ulong address, ulong size);
+// Refuses a place of the OS where the ramdisk, the device tree or, on boards that start only signed systems, a loadable
+// lies.
+[[nodiscard]] int bootm_check_os_place(const bootm_headers *images, ulong start, ulong size);
+// Refuses a ramdisk that loses something to what lies there or is about to.
+[[nodiscard]] int bootm_check_ramdisk(const bootm_headers *images, ulong start, ulong end, const char *what,
+                                      bool is_there = true);
 // Refuses a device tree that has got into the ramdisk's way, which only happens when the list of reservations is full.
 [[nodiscard]] int bootm_check_tree_place(const bootm_headers *images, ulong size);
 // Keeps what the system finds where it lies now: the memory that its tree reserves, and its loadables.

@@ -14,92 +14,33 @@ namespace tarn {
 namespace {
 
 constexpr int kTail = BMST_RAMDISK | BMST_PREP | BMST_FAKE | BMST_GO;
-constexpr ulong kLargestExpansion = 10;
 
-void *at(ulong address) { return reinterpret_cast<void *>(address); }
-
-int does_not_fit(ulong address) {
-  printf("ERROR: no room for the Image at 0x%lx\n", address);
-  return 1;
+// How much can be read from where a kernel lies.
+ulong length_of_memory(ulong image) {
+  const ulong flash = mapped_flash_at(image);
+  return flash ? flash : bootm_room_at(&images, image);
 }
 
-struct PackedKernel {
-  int comp;
-  ulong start, size;  // the size is a guess, and not too small
-};
-
-// Returns the length, 0 on failure.
-ulong unpack_to(ulong address, const PackedKernel &kernel) {
-  constexpr ulong kLargest = ~0u;
-  ulong room = std::min(kernel.size, kLargest / kLargestExpansion) * kLargestExpansion, length;
-  room = std::min(room, bootm_room_at(&images, address));
-  const bool failed = !room || image_decomp(kernel.comp, 0, kernel.start, IH_TYPE_KERNEL, at(address), at(kernel.start),
-                                            kernel.size, room, &length);
-  return failed ? 0 : length;
-}
-
-// Where a kernel may also stay.
-ulong largest_free_place() {
-  boot_fdt_add_mem_rsv_regions(&images.lmb, images.ft_addr);
-  return align_up(lmb_largest_gap(&images.lmb).base, kArm64KernelAlignment);
-}
-
-// Unpacks the kernel beside itself and moves it back to where it was loaded, if that is RAM with enough room.
-int unpack_kernel(int comp, ulong *place) {
-  const ulong image = *place, flash = mapped_flash_at(image);
-  ulong address = env_get_hex("kernel_comp_addr_r", 0), size = env_get_hex("kernel_comp_size", 0);
-  if (!address || !size) {
+int unpack_kernel(int comp) {
+  image_info &os = images.os;
+  os.load = env_get_hex("kernel_comp_addr_r", 0);
+  const ulong size = env_get_hex("kernel_comp_size", 0);
+  if (!os.load || !size) {
     puts("kernel_comp_addr_r or kernel_comp_size is not provided!\n");
     return 1;
   }
-  const PackedKernel kernel{comp, image, std::min(size, flash ? flash : bootm_room_at(&images, image))};
-  ulong length;
-  {
-    HeldMemory packed{&images.lmb, image, kernel.size};
-    length = unpack_to(address, kernel);
-    if (!length) {  // something may lie there, or it is the address of a board with its memory elsewhere
-      address = largest_free_place();
-      length = unpack_to(address, kernel);
-    }
-  }
-  if (!length) {
-    printf("ERROR: the Image at 0x%lx is damaged, or there is no room to unpack it\n", image);
-    return 1;
-  }
-  if (flash || std::max(length, booti_memory_size(address)) > bootm_room_at(&images, image)) *place = address;
-  else memmove_wd(at(image), at(address), length);
-  return 0;
+  os.image_len = std::min(size, length_of_memory(os.start));
+  os.comp = u8(comp);
+  os.type = IH_TYPE_KERNEL;
+  if (!bootm_unpack_os(&images, 0)) return 0;
+  printf("ERROR: the Image at 0x%lx is damaged, or there is no room to unpack it\n", os.start);
+  return 1;
 }
 
 // What was loaded into the memory behind the kernel's file may also have damaged the file.
 int check_loaded_kernel(ulong image) {
-  const bool is_loaded = !mapped_flash_at(image) && is_arm64_kernel(image) && booti_may_lie_anywhere(image);
+  const bool is_loaded = !mapped_flash_at(image) && booti_may_lie_anywhere(image);
   return is_loaded && bootm_check_os_place(&images, image, booti_memory_size(image));
-}
-
-// Brings the kernel to where it can run, and spares what belongs to it. The size is what it needs, with the memory
-// behind its file.
-int place_kernel(ulong image, ulong *destination, ulong *size) {
-  const int comp = image_decomp_type(static_cast<u8 *>(at(image)), 2);
-  if (comp <= 0 && check_loaded_kernel(image)) return 1;
-  HeldCompanions companions{&images};
-  if (comp > 0 && unpack_kernel(comp, &image)) return 1;
-  const ulong flash = mapped_flash_at(image), there = flash ? flash : bootm_room_at(&images, image);
-  if (booti_setup(image, destination, size, flash)) return 1;
-  bool may_go_there = *size <= bootm_room_at(&images, *destination);
-  // Large kernels don't fit below the secure firmware, and others reach into memory that is reserved.
-  if (!may_go_there || fdt_reserves_any(images.ft_addr, *destination, *size)) {
-    const ulong elsewhere = bootm_other_place(&images, image, *destination, *size);
-    may_go_there |= elsewhere != *destination;
-    *destination = elsewhere;
-  }
-  if (*destination == image) return 0;
-
-  printf("Moving Image from 0x%lx to 0x%lx, end=%lx\n", image, *destination, *destination + *size);
-  if (!there) return does_not_fit(image);
-  if (!may_go_there) return does_not_fit(*destination);
-  memmove_wd(at(*destination), at(image), std::min(*size, there));
-  return 0;
 }
 
 // The steps of a boot, and some systems, take these texts in a row.
@@ -144,21 +85,28 @@ int start_image(const ImageRequest &request) { return run_states(Operands{reques
 int start_arm64_kernel(const ImageRequest &request) {
   Operands operands{request};
   if (run_states(operands, BMST_START)) return 1;
-  const ulong image = operands.image();
-  images.os.start = image;
-  images.os.end = image + std::max(booti_memory_size(image), kArm64KernelHeader);  // at least, when it is packed
-  ulong destination, size;
+  image_info &os = images.os;
+  os.start = os.image_start = operands.image();
+  os.end = os.start + std::max(booti_memory_size(os.start), kArm64KernelHeader);  // at least, when it is packed
   if (find_companions(operands)) return 1;
-  images.os.end = image;  // the kernel may also be moved over itself
-  if (place_kernel(image, &destination, &size)) return 1;
-  return start_kernel(operands, destination, size, IH_ARCH_ARM64);
+  const int comp = image_decomp_type(reinterpret_cast<u8 *>(os.start), 2);
+  if (comp > 0 ? unpack_kernel(comp) : check_loaded_kernel(os.start)) return 1;
+
+  // A packed one goes back to where it was loaded, if that is RAM.
+  const ulong image = mapped_flash_at(os.start) ? os.image_start : os.start;
+  ulong place = image, size;
+  if (booti_setup(os.image_start, &place, &size, mapped_flash_at(image))) return 1;
+  if (comp <= 0) os.image_len = std::min(size, length_of_memory(image));
+  place = bootm_place_with_room(&images, place, size);
+  if (place != image) printf("Moving Image from 0x%lx to 0x%lx, end=%lx\n", image, place, place + size);
+  return bootm_settle_os(&images, place, size) || start_kernel(operands, place, size, IH_ARCH_ARM64);
 }
 
 int start_arm_kernel(const ImageRequest &request) {
   Operands operands{request};
   ulong start, end;
   if (run_states(operands, BMST_START) || bootz_setup(operands.image(), &start, &end)) return 1;
-  images.os.start = operands.image();
+  images.os.start = images.os.image_start = operands.image();
   images.os.end = images.os.start + end - start;
   if (find_companions(operands)) return 1;
   return start_kernel(operands, operands.image(), end - start, IH_ARCH_ARM);

@@ -116,13 +116,4 @@ void fdt_free_regions(lmb *lmb, const void *fdt_blob) {
   visit_reservations(fdt_blob, [lmb](u64 address, u64 size, lmb_flags) { (void)lmb_free(lmb, address, size); });
 }
 
-bool fdt_reserves_any(const void *fdt_blob, phys_addr_t start, phys_size_t size) {
-  bool found = false;
-  visit_reservations(fdt_blob, [&](u64 address, u64 length, lmb_flags) {
-    found |=
-        address < start + size && start < address + std::min(length, ~address);  // endless ones end with all memory
-  });
-  return found;
-}
-
 }  // namespace tarn

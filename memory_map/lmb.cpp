@@ -181,17 +181,15 @@ lmb_property lmb_next_gap(const lmb *lmb, phys_addr_t start, phys_addr_t end) {
   return start < end ? lmb_property{start, end - start, LMB_NONE} : lmb_property{};
 }
 
-lmb_property lmb_largest_gap(const lmb *lmb) {
-  phys_addr_t start = gd->ram_base;
+lmb_property lmb_largest_gap(const lmb *lmb, phys_addr_t start, phys_addr_t end) {
   lmb_property largest{};
-  for (lmb_property gap; (gap = lmb_next_gap(lmb, start, gd->ram_base + gd->ram_size)).size;
-       start = gap.base + gap.size)
+  for (lmb_property gap; (gap = lmb_next_gap(lmb, start, end)).size; start = gap.base + gap.size)
     if (gap.size > largest.size) largest = gap;
   return largest;
 }
 
 phys_addr_t lmb_place_in_largest_gap(const lmb *lmb, phys_size_t size, ulong align) {
-  const lmb_property gap = lmb_largest_gap(lmb);
+  const lmb_property gap = lmb_largest_gap(lmb, gd->ram_base, gd->ram_base + gd->ram_size);
   const phys_addr_t place = gap.size < size ? 0 : align_down(gap.base + gap.size - size, align);
   return place < gap.base ? 0 : place;
 }

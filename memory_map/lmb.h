@@ -58,7 +58,6 @@ void lmb_init_and_reserve_range(lmb *lmb, phys_addr_t base, phys_size_t size, co
 void boot_fdt_add_mem_rsv_regions(lmb *lmb, const void *fdt_blob);
 void fdt_reserve_rest(lmb *lmb, const void *fdt_blob);  // without a word about what somebody has already
 void fdt_free_regions(lmb *lmb, const void *fdt_blob);  // the opposite, for who may write there
-bool fdt_reserves_any(const void *fdt_blob, phys_addr_t start, phys_size_t size);
 
 // Of a node of "/reserved-memory". The secure OS shares its memory with nobody, whether the tree says so or not.
 bool must_stay_unmapped(const void *fdt_blob, int node);
@@ -80,8 +79,8 @@ void lmb_report_full(const lmb *lmb);  // says so when no range can be added, wh
 phys_addr_t lmb_alloc_addr(lmb *lmb, phys_addr_t base, phys_size_t size);
 // The first part of a range that nobody has reserved, with the size 0 when there is none.
 lmb_property lmb_next_gap(const lmb *lmb, phys_addr_t start, phys_addr_t end);
-lmb_property lmb_largest_gap(const lmb *lmb);  // of all RAM
-// Its highest place, which isn't reserved yet; 0 when it is too small.
+lmb_property lmb_largest_gap(const lmb *lmb, phys_addr_t start, phys_addr_t end);
+// The highest place in that of all RAM, which isn't reserved yet; 0 when it is too small.
 phys_addr_t lmb_place_in_largest_gap(const lmb *lmb, phys_size_t size, ulong align);
 phys_size_t lmb_get_free_size(const lmb *lmb, phys_addr_t addr);
 // How far it is from an address to a range, or to the first one that is reserved: 0 within it.

@@ -176,9 +176,9 @@ const Way ways[] = {
     {"LegacyPacked", [] { return legacy_kernel(through("gzip -c", kernel()), 1); },
      "bootm 8f800000 95c00000:48000 95800000", kElsewhere},
     {"LegacyOverItsRamdisk", [] { return legacy_kernel(kernel(), 0, 0x95c40000); },
-     "bootm 8f800000 95c00000:48000 95800000", 0x95c40000},
+     "bootm 8f800000 95c00000:48000 95800000", 0x95e40000},
     {"LegacyPackedOverItsRamdisk", [] { return legacy_kernel(through("gzip -c", kernel()), 1, kRamdisk); },
-     "bootm 8f800000 95c00000:48000 95800000", kRamdisk},
+     "bootm 8f800000 95c00000:48000 95800000", 0x95e00000},
     {"LegacyInPlace", [] { return legacy_kernel(kernel(), 0, kKernel + kLegacyHeader); }, "bootm 8f800000 - 95800000",
      kKernel + kLegacyHeader, false},
     {"LegacyInPlaceWithItsTree",
@@ -793,7 +793,7 @@ const Refusal refusals[] = {
        put_little_endian(image, 24, 0);
        return image;
      },
-     "booti 8f800000 80100010:10 95800000", "ERROR: no room for the Image at 0x80100000\n"},
+     "booti 8f800000 80100010:10 95800000", "ERROR: RD image overlaps OS image (OS=0x80100000..0x80110000)\n"},
     {"ImageOffsetBehindMemory",
      [] {
        std::string image = image_with(8, 0x40000000);
@@ -817,8 +817,8 @@ const Refusal refusals[] = {
     {"TreeOverKernelThatMoves", [] { return std::string(kMiB, '\0') + image_with(16, 8 * kMiB); },
      "cp.b 95800000 90000000 4000; booti 8f900000 - 90000000",
      "ERROR: FDT image overlaps OS image (OS=0x8f900000..0x90100000)\n"},
-    {"KernelUnpackedOverTree", [] { return legacy_kernel(packed_kernel(), 1, 0x95800000); }, kBoot,
-     "ERROR: FDT image overlaps OS image (OS=0x95800000..0x95"},
+    {"KernelUnpackedOverTree", [] { return legacy_kernel(through("gzip -c", kernel_that_moves()), 1, 0x95800000); },
+     kBoot, "ERROR: FDT image overlaps OS image (OS=0x95800000..0x95"},
     {"TreeIntoTheLoader",
      [] {
        std::string image = kernel();
