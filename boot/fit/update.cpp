@@ -61,6 +61,8 @@ bool can_be_checked(const void *fit, int node) {
   return false;
 }
 
+int parts_written;  // by the last update
+
 // One sub-image: 0, 1 when it was left out, or the negative error that ends the update.
 int process(const void *fit, int node, const Target &target) {
   Piece piece{.name = fdt_get_name(fit, node, nullptr)};
@@ -80,6 +82,7 @@ int process(const void *fit, int node, const Target &target) {
     return 1;
   }
   if (!fit_image_check_type(fit, node, IH_TYPE_FIRMWARE)) return 0;
+  parts_written++;
   return dfu_write_by_name(piece.name, piece.data, uint(piece.size), target.interface, target.devstring);
 }
 
@@ -133,7 +136,9 @@ int update_tftp(ulong addr, const char *interface, const char *devstring) {
 }
 
 int fit_update(const void *fit) {
-  return fit && is_package(fit) ? process_all(fit, {false, nullptr, nullptr}) : -EINVAL;
+  parts_written = 0;
+  const int result = fit && is_package(fit) ? process_all(fit, {false, nullptr, nullptr}) : -EINVAL;
+  return result || parts_written ? result : -ENODATA;  // without any the other bank would start as it was
 }
 
 }  // namespace tarn

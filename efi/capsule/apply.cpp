@@ -131,7 +131,8 @@ efi_status_t apply_items(const Update &update, ByteView body) {
   auto header = in.take<efi_firmware_management_capsule_header>();
   if (!header) return not_enough_data();
   if (header->version != 1) return EFI_UNSUPPORTED;
-  if (!in.skip(header->embedded_driver_count * sizeof(le64))) return not_enough_data();
+  // Whatever succeeds starts the other bank, so what brings no firmware must not.
+  if (!header->payload_item_count || !in.skip(header->embedded_driver_count * sizeof(le64))) return not_enough_data();
   for (uint i = 0; i < header->payload_item_count; i++) {
     auto offset = in.take<le64>();
     if (!offset) return not_enough_data();
