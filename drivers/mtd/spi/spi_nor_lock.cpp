@@ -97,11 +97,12 @@ int vxa_unlock(spi_nor *nor, loff_t ofs, u64 len) {
   bool top = protection.is_unlocked(u8(status), protection.below(range));
   bool bottom = protection.has_bottom() && protection.is_unlocked(u8(status), protection.above(range));
   if (!top && !bottom) return -EINVAL;
+  if (bottom && status & SR_TB) top = false;  // what is closed lies there
 
   u64 still_locked = top ? protection.size() - range.end : range.start;
   int fraction = still_locked ? kWholeChip - (floor_log2(protection.size()) - ceil_log2(still_locked)) : 0;
   if (fraction < 0 || fraction > kWholeChip) return -EINVAL;
-  u8 wanted = Protection::with(u8(status), u8(fraction), !top);
+  u8 wanted = Protection::with(u8(status), u8(fraction), !top && still_locked);
   if (!still_locked) wanted &= u8(~SR_SRWD);
   if (wanted == status) return 0;
   if (fraction > Protection::fraction_of(u8(status))) return -EINVAL;  // would close something else

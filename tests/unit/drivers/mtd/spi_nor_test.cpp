@@ -285,6 +285,10 @@ TEST_F(SpiNor, ProtectionIsAFractionOfTheChip) {
       {0x9c, false, 0, 12 * kMiB, 0, 0x94},
       {0x94, false, 13 * kMiB, kMiB, -EINVAL, 0x94},
       {0, true, 12 * kMiB, 5 * kMiB, -EINVAL, 0},
+      {0xb4, false, 0, 4 * kMiB, 0, 0},
+      {0xb4, false, 0, 16 * kMiB, 0, 0},
+      {0xb4, false, 2 * kMiB, 2 * kMiB, 0, 0xb0},
+      {0xb4, false, 0, 2 * kMiB, -EINVAL, 0xb4},
   };
   for (auto &test : kCases) {
     chip.status = test.before;
