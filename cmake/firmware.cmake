@@ -62,7 +62,7 @@ set(script ${CMAKE_SOURCE_DIR}/arch/arm/cpu/armv8/q-tarn.lds)
 set(libraries /usr/lib/aarch64-linux-gnu)
 include(${CMAKE_SOURCE_DIR}/cmake/libfdt.cmake)
 target_link_options(q-tarn PRIVATE
-  -nostdlib -static-pie -Wl,--no-dynamic-linker -Wl,--gc-sections -Wl,-T,${script} -Wl,--build-id=none
+  -mno-fix-cortex-a53-843419 -nostdlib -static-pie -Wl,--no-dynamic-linker -Wl,--gc-sections -Wl,-T,${script} -Wl,--build-id=none
   ${libfdt_replacements} -Wl,-z,norelro -Wl,-z,noseparate-code -Wl,--no-warn-rwx-segments -Wl,-Map=${QTARN_OUTPUT}/q-tarn.map
   -L${CMAKE_SOURCE_DIR}/arch/arm/cpu/armv8)
 target_link_libraries(q-tarn PRIVATE

@@ -126,7 +126,11 @@ ExitCode run(Board &board, Terminal &terminal, const Options &options) {
       case Cpu::Stop::kPowerOff: return kDone;
       case Cpu::Stop::kHandover:
         board.milestone("hand-over");
-        write_handover(board, *options.handover);
+        terminal.flush();
+        if (options.handover) write_handover(board, *options.handover);
+        else
+          std::cerr << "\r\nsimboard: the loader has handed over. The simulated board runs only the loader; "
+                       "scripts/boot-kernel shows a Linux.\r\n";
         return kDone;
       case Cpu::Stop::kReset:
         if (!options.reboot) return kWasReset;
@@ -201,7 +205,7 @@ int main_program(int argc, char **argv) {
   if (options.real_time) board.clock.follow_wall_clock();
   if (options.trace) board.cpu.trace(65536);
   if (options.profile) board.cpu.profile();
-  board.cpu.stop_at_handover(options.handover.has_value());
+  board.cpu.stop_at_handover(true);
   insert_media(board, options);
   plug_in(board, options);
   board.start(Reset::kPowerOn);

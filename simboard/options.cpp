@@ -38,7 +38,7 @@ const char kUsage[] =
   --tap NAME           plug the Ethernet port into this TAP device instead; the wall clock then drives the board
   --pcap FILE          record the frames on the Ethernet cable
   --dump ADDR,LEN,FILE write memory to a file at the end (repeatable)
-  --handover DIR       at the entry into an operating system write DIR/ram.bin, DIR/regs.json and end with 0
+  --handover DIR       at the entry into an operating system write DIR/ram.bin and DIR/regs.json
   --real-time          follow the wall clock instead of the virtual one
   --limit SECONDS      give up after so much virtual time (exit 3)
   --no-reboot          end with 2 at a reset instead of starting again
@@ -48,8 +48,8 @@ const char kUsage[] =
 
 Ends with 3 when the firmware has given up in an endless loop and nobody can type.
 Ends with 4 and a report when the firmware breaks a rule of the hardware.
-Ends with 0 after a power-off by the firmware, when the leave key is pressed, or when standard input is at its end and
-the firmware has waited for input for 5 virtual seconds. Waiting takes no real time, unless somebody may still type.
+Ends with 0 after a power-off by the firmware, at the entry into an operating system, when the leave key is pressed, or
+when standard input is at its end and the firmware has waited for input for 5 virtual seconds. Waiting takes no real time, unless somebody may still type.
 Numbers are decimal, or hexadecimal with 0x. Commands can be piped in, after a key that stops the countdown:
   printf '\nversion\npoweroff\n' | simboard
 )";

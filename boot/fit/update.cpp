@@ -61,8 +61,6 @@ bool can_be_checked(const void *fit, int node) {
   return false;
 }
 
-int parts_written;  // by the last update
-
 // One sub-image: 0, 1 when it was left out, or the negative error that ends the update.
 int process(const void *fit, int node, const Target &target) {
   Piece piece{.name = fdt_get_name(fit, node, nullptr)};
@@ -82,7 +80,6 @@ int process(const void *fit, int node, const Target &target) {
     return 1;
   }
   if (!fit_image_check_type(fit, node, IH_TYPE_FIRMWARE)) return 0;
-  parts_written++;
   return dfu_write_by_name(piece.name, piece.data, uint(piece.size), target.interface, target.devstring);
 }
 
@@ -104,6 +101,15 @@ bool is_package(const void *fit) {
   // A package has no configuration that could be signed.
   if (!fit_requires_signature("conf") || fit_requires_signature("image")) return true;
   printf("No key of this board can vouch for an update, aborting auto-update\n");
+  return false;
+}
+
+// An update that succeeds starts the other bank, so it must not leave that one as it was.
+bool brings_firmware(const void *fit) {
+  int node, images = fdt_path_offset(fit, "/images");
+  fdt_for_each_subnode(node, fit, images) {
+    if (fit_image_check_type(fit, node, IH_TYPE_FIRMWARE)) return true;
+  }
   return false;
 }
 
@@ -136,9 +142,7 @@ int update_tftp(ulong addr, const char *interface, const char *devstring) {
 }
 
 int fit_update(const void *fit) {
-  parts_written = 0;
-  const int result = fit && is_package(fit) ? process_all(fit, {false, nullptr, nullptr}) : -EINVAL;
-  return result || parts_written ? result : -ENODATA;  // without any the other bank would start as it was
+  return fit && is_package(fit) && brings_firmware(fit) ? process_all(fit, {false, nullptr, nullptr}) : -EINVAL;
 }
 
 }  // namespace tarn

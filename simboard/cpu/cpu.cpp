@@ -276,7 +276,7 @@ void Cpu::fetch(uint64_t address, uint64_t size) {
 bool Cpu::system_takes_over(uint64_t control) const {
   constexpr uint64_t kLargestLoader = 4 << 20;
   if (!(sctlr() & kMmuOn) || control & kMmuOn) return false;
-  uint64_t vectors = read_system_register({uint8_t(exception_level() == 2 ? 4 : 0), 12, 0, 0});
+  uint64_t vectors = read_system_register({kLevelOp1[exception_level()], 12, 0, 0});
   return block_ - vectors + kLargestLoader >= 2 * kLargestLoader;
 }
 

@@ -40,6 +40,9 @@ class ProgramTest : public testing::Test {
 TEST_F(ProgramTest, ExitCodesTellHowItEnded) {
   EXPECT_EQ(run("--limit 60", "\n\npoweroff\n"), 0);
   EXPECT_EQ(run("--no-reboot --limit 60", "\n\nreset\n"), 2);
+  // The least that the loader takes for a kernel.
+  EXPECT_EQ(run("--limit 60", "\n\nmw 90000038 644d5241\nbooti 90000000 - ${fdtcontroladdr}\n"), 0);
+  EXPECT_NE(file("err").find("the loader has handed over"), std::string::npos);
   EXPECT_EQ(run("--limit 0.001"), 3);
   EXPECT_EQ(run("--ram 100M"), 1);
   EXPECT_NE(file("err").find("512M to 4G"), std::string::npos);

@@ -144,6 +144,7 @@ TEST_F(UpdateTest, OnlyWholeRequestsAreTaken) {
   EXPECT_EQ(fit_update(nullptr), -EINVAL);
   std::vector<u64> nothing(32);
   EXPECT_EQ(fit_update(nothing.data()), -EINVAL);
+  EXPECT_EQ(fit_update(package(piece("kernel", "no firmware", "kernel")).data()), -EINVAL);
   EXPECT_EQ(update_tftp(ulong(nothing.data()), "mmc", nullptr), -EINVAL);
 }
 

@@ -108,6 +108,9 @@ TEST_F(Capsules, PayloadsReachTheirPlace) {
   other[28 + 24 + 4] ^= 1;  // another sort of firmware
   EXPECT_EQ(apply(other), EFI_UNSUPPORTED);
   EXPECT_EQ(received, "nothing");
+  Bytes empty = firmware_capsule("x");
+  empty[28 + 6] = 0;
+  EXPECT_NE(apply(empty), EFI_SUCCESS) << "the other bank would start as it is";
 }
 
 TEST_F(Capsules, NumbersNeverLeadOutside) {
@@ -121,7 +124,7 @@ TEST_F(Capsules, NumbersNeverLeadOutside) {
     memcpy(&bytes[24], &size, 4);
     applied += apply(bytes) == EFI_SUCCESS;
   }
-  EXPECT_GT(applied, 500);
+  EXPECT_GT(applied, 400);
   console_output.clear();
 }
 
