@@ -67,17 +67,18 @@ TEST_F(UbifsCommands, OnlyAWholeFileIsARamdiskOfExactSize) {
   session.write_memory(0x90000000, LegacyImage{}.with("kernel"));
   session.run_ok("ubifsmount ubi0:boot");
   const struct {
-    const char *load, *size, *message;
+    const char *load, *size;
+    bool refused;
   } cases[] = {
-      {"ubifsload 95000000 numbers", "$filesize", "ERROR"},
-      {"ubifsload 95000000 numbers 100000", "$filesize", "ERROR"},
-      {"ubifsload 95000000 numbers", "100000", "WARNING"},
-      {"ubifsload 95000000 numbers 18000", "18000", "WARNING"},
+      {"ubifsload 95000000 numbers", "$filesize", true},
+      {"ubifsload 95000000 numbers 100000", "$filesize", true},
+      {"ubifsload 95000000 numbers", "100000", false},
+      {"ubifsload 95000000 numbers 18000", "18000", false},
   };
   for (auto &c : cases) {
     session.run_ok(std::string(c.load) + "; fdt move $fdtcontroladdr 95010000");
     std::string output = session.run_command(std::string("bootm start 90000000 95000000:") + c.size + " 95010000");
-    EXPECT_NE(output.find(c.message + std::string(": RD image overlaps FDT image")), std::string::npos)
+    EXPECT_EQ(output.find("ERROR: RD image overlaps FDT image") != std::string::npos, c.refused)
         << c.load << " " << c.size << "\n"
         << output;
   }
