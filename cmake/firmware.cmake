@@ -4,8 +4,7 @@ enable_language(ASM)
 include(${CMAKE_SOURCE_DIR}/cmake/floors.cmake)
 set(sources)
 foreach(folder ${floors})
-  file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp ${CMAKE_SOURCE_DIR}/${folder}/*.S
-       ${CMAKE_SOURCE_DIR}/${folder}/*.c)
+  file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp ${CMAKE_SOURCE_DIR}/${folder}/*.S)
   list(APPEND sources ${found})
 endforeach()
 

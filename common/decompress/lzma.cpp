@@ -1,11 +1,7 @@
-// LZMA streams: 5 bytes of properties, the uncompressed size, the data.
+// LZMA streams. The output itself serves as the dictionary.
+#include <algorithm>
+
 #include "common/decompress/decompress.h"
-
-extern "C" {
-#include <lzma/LzmaDec.h>
-}
-
-#include "common/heap/heap.h"
 #include "common/heap/owner.h"
 #include "common/time/cyclic.h"
 #include "lib/bytes.h"
@@ -13,63 +9,219 @@ extern "C" {
 namespace tarn {
 namespace {
 
+// With the numbers that the LZMA SDK gave them.
+enum Result { kDone = 0, kDamaged = 1, kNoMemory = 2, kUnsupported = 4, kInputEnds = 6, kOutputFull = 7 };
+
 struct LzmaHeader {
-  u8 properties[LZMA_PROPS_SIZE];
+  u8 properties;  // (position bits * 5 + literal position bits) * 9 + previous byte's bits
+  le32 dictionary_size;
   le64 size;
+  u8 zero;  // the data begin with it
 };
-static_assert(sizeof(LzmaHeader) == 13);
+static_assert(sizeof(LzmaHeader) == 14);
 constexpr u64 kUnknownSize = ~0ull;
+constexpr u32 kSmallestDictionary = 4 * KiB;
+constexpr u32 kEndMark = ~0u;  // in place of a distance
 
-void *SzAlloc(void *, size_t size) { return malloc(size); }
-void SzFree(void *, void *address) { free(address); }
+// How probable a 0 is, in 1/2048. Each place where a bit can stand has its own, which follows the bits found there.
+using Chance = u16;
+constexpr uint kEven = 1024, kCertain = 2048;
 
-// Straight into the output, in steps between which the watchdog is served.
-int decode(const u8 *properties, u8 *out, SizeT *out_length, const u8 *in, SizeT in_length) {
-  constexpr SizeT kStep = 1 * MiB;
-  SizeT room = std::exchange(*out_length, 0);
-  ISzAlloc allocator{SzAlloc, SzFree};
-  CLzmaDec decoder;
-  LzmaDec_Construct(&decoder);
-  if (int ret = LzmaDec_AllocateProbs(&decoder, properties, LZMA_PROPS_SIZE, &allocator)) return ret;
-  ScopeExit free_state{[&] { LzmaDec_FreeProbs(&decoder, &allocator); }};
-  decoder.dic = out;
-  decoder.dicBufSize = room;
-  LzmaDec_Init(&decoder);
+// The data are one long number. The range in which it lies is divided in proportion to the chances of the next bit, and
+// the part that holds the number tells the bit. All is inlined, so that this stays in registers.
+class BitDecoder {
+ public:
+  explicit BitDecoder(ByteView data) : data_{data} {
+    for (int i = 0; i < 4; i++) take_byte();
+  }
+  bool is_starved() const { return taken_ > data_.size(); }
+  bool is_at_end() const { return !number_; }  // every whole stream leaves 0
+
+  [[gnu::always_inline]] bool bit(Chance &zero) {
+    const u32 part = range_ / kCertain * zero;
+    const bool one = number_ >= part;
+    if (one) {
+      number_ -= part;
+      range_ -= part;
+      zero -= zero / 32;
+    } else {
+      range_ = part;
+      zero += (kCertain - zero) / 32;
+    }
+    refill();
+    return one;
+  }
+  [[gnu::always_inline]] bool even_bit() {
+    range_ /= 2;
+    const bool one = number_ >= range_;
+    if (one) number_ -= range_;
+    refill();
+    return one;
+  }
+  // A number, whose bits' places depend on the bits before them.
+  [[gnu::always_inline]] uint bits(uint count, Chance *chances) {
+    uint place = 1;
+#pragma GCC unroll 8
+    for (uint i = 0; i < count; i++) place = place << 1 | bit(chances[place]);
+    return place - (1 << count);
+  }
+  [[gnu::always_inline]] uint bits_from_lowest(uint count, Chance *chances) {
+    uint value = 0;
+    for (uint i = 0, place = 1; i < count; i++) {
+      const bool one = bit(chances[place]);
+      place = place << 1 | one;
+      value |= one << i;
+    }
+    return value;
+  }
+
+ private:
+  [[gnu::always_inline]] void refill() {
+    if (range_ >> 24) return;
+    range_ <<= 8;
+    take_byte();
+  }
+  [[gnu::always_inline]] void take_byte() {
+    number_ <<= 8;
+    if (taken_ < data_.size()) number_ |= u8(data_[taken_]);
+    taken_++;
+  }
+
+  ByteView data_;
+  size_t taken_ = 0;
+  u32 range_ = ~0u, number_ = 0;
+};
+
+// What the last symbols were: up to 6 the last one was a literal, else a match.
+constexpr uint kStates = 12, kFirstAfterMatch = 7;
+constexpr uint kPositions = 16;
+
+struct LengthChances {
+  Chance not_short, not_medium;
+  Chance short_ones[kPositions][8], medium_ones[kPositions][8], long_ones[256];
+};
+
+struct Chances {
+  Chance match[kStates][kPositions], repeated[kStates], not_latest[kStates], not_second[kStates], not_third[kStates],
+      not_single[kStates][kPositions];
+  LengthChances new_lengths, repeated_lengths;
+  Chance slots[4][64], middle_bits[115], lowest_bits[16];
+  Chance literals[][0x300];
+};
+
+// A literal behind a match differs from the byte that would have continued it: up to the first bit that does, the bits
+// have places of their own.
+[[gnu::always_inline]] inline uint decode_other_than(uint expected, BitDecoder &in, Chance *chances) {
+  uint place = 1, table = 0x100;
+  while (place < 0x100) {
+    expected <<= 1;
+    const uint expected_bit = expected & table;
+    const bool one = in.bit(chances[table + expected_bit + place]);
+    place = place << 1 | one;
+    table &= one ? expected_bit : ~expected_bit;
+  }
+  return place;
+}
+
+[[gnu::always_inline]] inline uint decode_length(BitDecoder &in, LengthChances &chances, uint position) {
+  if (!in.bit(chances.not_short)) return 2 + in.bits(3, chances.short_ones[position]);
+  if (!in.bit(chances.not_medium)) return 10 + in.bits(3, chances.medium_ones[position]);
+  return 18 + in.bits(8, chances.long_ones);
+}
+
+// The distance less 1. Its slot tells the two highest bits, and how many follow.
+[[gnu::always_inline]] inline u32 decode_distance(BitDecoder &in, Chances &chances, uint length) {
+  const uint slot = in.bits(6, chances.slots[std::min(length, 5u) - 2]);
+  if (slot < 4) return slot;
+  const uint low_bits = slot / 2 - 1;
+  u32 distance = 2 | slot % 2;
+  if (slot < 14) {
+    distance <<= low_bits;
+    return distance + in.bits_from_lowest(low_bits, chances.middle_bits + distance - slot);
+  }
+  for (uint i = 4; i < low_bits; i++) distance = distance << 1 | in.even_bit();
+  return distance << 4 | in.bits_from_lowest(4, chances.lowest_bits);
+}
+
+int decode(const LzmaHeader &header, Chances &chances, ByteView data, u8 *out, size_t room, size_t *produced) {
+  constexpr size_t kStep = 1 * MiB;  // between two looks at the periodic work
+  const uint previous_bits = header.properties % 9;
+  const uint literal_mask = (1 << header.properties / 9 % 5) - 1, position_mask = (1 << header.properties / 45) - 1;
+  const u32 dictionary_size = std::max<u32>(header.dictionary_size, kSmallestDictionary);
+  BitDecoder in{data};
+  u32 distances[4] = {};  // of the last matches, less 1, the latest first
+  uint state = 0;
+  size_t at = 0, pause = 0;
+  auto end = [&](Result result) {
+    *produced = at;
+    return in.is_starved() ? kInputEnds : result;
+  };
 
   for (;;) {
-    bool is_last = room - decoder.dicPos <= kStep;
-    SizeT used = in_length;
-    ELzmaStatus status;
-    int ret = LzmaDec_DecodeToDic(&decoder, is_last ? room : decoder.dicPos + kStep, in, &used,
-                                  is_last ? LZMA_FINISH_END : LZMA_FINISH_ANY, &status);
-    in += used;
-    in_length -= used;
-    *out_length = decoder.dicPos;
-    schedule();
-    if (ret) return ret;
-    if (status == LZMA_STATUS_NEEDS_MORE_INPUT) return SZ_ERROR_INPUT_EOF;
-    if (is_last || status != LZMA_STATUS_NOT_FINISHED) return SZ_OK;
+    if (at >= pause) {
+      schedule();
+      if (at == room && in.is_at_end()) return end(kDone);
+      pause = std::min(room, at + kStep);
+    }
+    const uint position = at & position_mask;
+    if (!in.bit(chances.match[state][position])) {
+      const uint previous = at ? out[at - 1] : 0;
+      Chance *places = chances.literals[(at & literal_mask) << previous_bits | previous >> (8 - previous_bits)];
+      const uint literal =
+          state < kFirstAfterMatch ? in.bits(8, places) : decode_other_than(out[at - distances[0] - 1], in, places);
+      if (at == room || in.is_starved()) return end(kDamaged);
+      out[at++] = u8(literal);
+      state = state < 4 ? 0 : state < 10 ? state - 3 : state - 6;
+      continue;
+    }
+
+    const bool repeated = in.bit(chances.repeated[state]);
+    uint chosen = 3;  // of the distances; a new one takes the place of the last
+    bool single = false;
+    if (repeated) {
+      if (!in.bit(chances.not_latest[state])) chosen = 0;
+      else if (!in.bit(chances.not_second[state])) chosen = 1;
+      else if (!in.bit(chances.not_third[state])) chosen = 2;
+      single = !chosen && !in.bit(chances.not_single[state][position]);
+    }
+    LengthChances &lengths = repeated ? chances.repeated_lengths : chances.new_lengths;
+    const uint length = single ? 1 : decode_length(in, lengths, position);
+    const u32 distance = repeated ? distances[chosen] : decode_distance(in, chances, length);
+    for (uint i = 3; i; i--) {  // faster than a loop from "chosen" on
+      if (i <= chosen) distances[i] = distances[i - 1];
+    }
+    distances[0] = distance;
+    state = state < kFirstAfterMatch ? 7 + repeated + single : 10 + repeated;
+
+    if (distance >= std::min<size_t>(at, dictionary_size) || in.is_starved())
+      return end(distance == kEndMark && in.is_at_end() ? kDone : kDamaged);
+    const size_t wanted = at + length;
+    for (const size_t stop = std::min(wanted, room); at < stop; at++) out[at] = out[at - distance - 1];
+    if (at < wanted) return end(kDamaged);
   }
 }
 
 }  // namespace
 
 int lzmaBuffToBuffDecompress(u8 *out_stream, size_t *uncompressed_size, const u8 *in_stream, size_t length) {
-  if (length < sizeof(LzmaHeader)) return SZ_ERROR_INPUT_EOF;
-  LzmaHeader header;
-  memcpy(&header, in_stream, sizeof header);
-  const u8 *data = in_stream + sizeof header;
-
-  SizeT in_length = within_memory(data, length - sizeof header);
-  SizeT out_length = within_memory(out_stream, *uncompressed_size);
-  if (header.size != kUnknownSize) {
-    if (header.size > out_length) return SZ_ERROR_OUTPUT_EOF;
-    out_length = header.size;
+  Reader in{bytes_at(in_stream, within_memory(in_stream, length))};
+  auto header = in.take<LzmaHeader>();
+  if (!header) return kInputEnds;
+  size_t room = within_memory(out_stream, *uncompressed_size);
+  if (header->size != kUnknownSize) {
+    if (header->size > room) return kOutputFull;
+    room = header->size;
   }
+  *uncompressed_size = 0;
+  if (header->properties >= 9 * 5 * 5) return kUnsupported;
+  if (header->zero) return kDamaged;
 
-  int ret = decode(header.properties, out_stream, &out_length, data, in_length);
-  *uncompressed_size = out_length;
-  return ret;
+  const uint literal_bits = header->properties % 9 + header->properties / 9 % 5;
+  const size_t count = (sizeof(Chances) + (sizeof *Chances::literals << literal_bits)) / sizeof(Chance);
+  HeapPtr<Chance> memory{static_cast<Chance *>(malloc(count * sizeof(Chance)))};
+  if (!memory) return kNoMemory;
+  std::fill_n(memory.get(), count, kEven);
+  return decode(*header, *reinterpret_cast<Chances *>(memory.get()), in.rest(), out_stream, room, uncompressed_size);
 }
 
 }  // namespace tarn

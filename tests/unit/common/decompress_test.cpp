@@ -49,6 +49,10 @@ struct Format {
   Decoder decode;
 };
 
+int unpack_lzma(const Bytes &in, u8 *out, size_t *length) {
+  return lzmaBuffToBuffDecompress(out, length, in.data(), in.size());
+}
+
 const Format formats[] = {
     {"gzip", "gzip -c",
      [](const Bytes &in, u8 *out, size_t *length) {
@@ -57,10 +61,8 @@ const Format formats[] = {
        *length = size;
        return ret;
      }},
-    {"lzma", "xz --format=lzma -c",
-     [](const Bytes &in, u8 *out, size_t *length) {
-       return lzmaBuffToBuffDecompress(out, length, in.data(), in.size());
-     }},
+    {"lzma", "xz --format=lzma -c", unpack_lzma},
+    {"lzma_for_words", "xz --format=lzma --lzma1=lc=1,lp=2,pb=3 -c", unpack_lzma},
     {"lzop", "lzop -c",
      [](const Bytes &in, u8 *out, size_t *length) { return lzop_decompress(in.data(), in.size(), out, length); }},
     {"lz4", "lz4 -q -c -B4 --content-size",
@@ -99,6 +101,9 @@ TEST_P(Decompress, NothingChangesBehindTheResult) {
       ASSERT_EQ(GetParam().decode(packed, out.data(), &length), 0);
       ASSERT_EQ(length, data.size());
       EXPECT_EQ(std::count(out.begin() + length, out.end(), 0xee), 200) << data.size();
+
+      length--;  // a part is no result
+      EXPECT_NE(GetParam().decode(packed, out.data(), &length), 0) << data.size();
     }
   }
 }
@@ -111,11 +116,26 @@ TEST_P(Decompress, DamagedStreamsStayInBounds) {
     if (round % 2) damaged.resize(random() % damaged.size());
     for (int i = random() % 4; i >= 0 && !damaged.empty(); i--)
       damaged[random() % (random() % 2 ? damaged.size() : std::min<size_t>(damaged.size(), 40))] = u8(random());
+    damaged.shrink_to_fit();  // reading behind it gets noticed
     Bytes out(data.size());
     size_t length = out.size();
     GetParam().decode(damaged, out.data(), &length);
     ASSERT_LE(length, out.size());
   }
+}
+
+// A size in the header takes the place of the mark at the end.
+TEST(Lzma, EndsAtItsSize) {
+  Bytes ten_zeros{0x5d, 0, 0, 1, 0, 10};
+  ten_zeros.resize(30);
+  Bytes out(20, 0xee);
+  size_t length = 9;
+  EXPECT_EQ(unpack_lzma(ten_zeros, out.data(), &length), 7);
+  EXPECT_EQ(out[0], 0xee);
+  length = out.size();
+  EXPECT_EQ(unpack_lzma(ten_zeros, out.data(), &length), 0);
+  EXPECT_EQ(length, 10u);
+  EXPECT_EQ(std::ranges::count(out, 0), 10);
 }
 
 TEST(Gunzip, TellsWhyAHeaderIsRefused) {
