@@ -13,7 +13,8 @@ set_target_properties(q-tarn PROPERTIES
   CXX_STANDARD 23 CXX_EXTENSIONS ON OUTPUT_NAME q-tarn.elf RUNTIME_OUTPUT_DIRECTORY ${QTARN_OUTPUT})
 target_compile_options(q-tarn PRIVATE
   -O2 -g -fpie -mstrict-align -ffixed-x18 -mno-outline-atomics -march=armv8-a+crc -fno-stack-protector
-  -ffunction-sections -fdata-sections -fvisibility=hidden -fno-asynchronous-unwind-tables
+  -fno-align-functions -fno-align-loops -ffunction-sections -fdata-sections -fvisibility=hidden
+  -fno-asynchronous-unwind-tables
   -Wall -Wextra -Wno-missing-field-initializers -Wno-unused-parameter -Wno-format
   -Werror=unused-result
   $<$<COMPILE_LANGUAGE:CXX>:-fno-exceptions -fno-rtti -fno-threadsafe-statics -fno-use-cxa-atexit>
