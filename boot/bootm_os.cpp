@@ -100,6 +100,7 @@ static int do_bootm_standalone(int state, int argc, char *const argv[], bootm_he
 static int do_bootm_netbsd(int state, int argc, char *const argv[], bootm_headers *images) {
   if (state != BMST_GO) return 0;
   if (!goes_now(state, images)) return 1;
+  argc--, argv++;  // the image's address
   const legacy_img_hdr *header = nullptr;
   if (images->legacy_hdr_os_copy.ih_type == IH_TYPE_MULTI) {
     ulong data, length;
@@ -133,6 +134,7 @@ static int do_bootm_rtems(int state, int, char *const[], bootm_headers *images) 
 static int do_bootm_plan9(int state, int argc, char *const argv[], bootm_headers *images) {
   if (state != BMST_GO) return 0;
   if (!goes_now(state, images)) return 1;
+  argc--, argv++;  // the image's address
   if (ulong address = env_get_hex("confaddr", 0)) {
     char *configuration = reinterpret_cast<char *>(address);
     const char *arguments = env_get("bootargs");

@@ -104,6 +104,11 @@ int Volume::write(const char *path, ByteView data, u64 offset) {
   return error;
 }
 
+int Volume::patch(const char *path, ByteView data, u64 offset) {
+  int error = refresh();
+  return error ? error : system_->patch(path, data, offset);
+}
+
 int Volume::replace(const char *path, ByteView contents) {
   int error = refresh();
   if (!error) error = system_->replace(path, contents);

@@ -56,7 +56,7 @@ class Directory {
 };
 
 // Errors are negative numbers. -ENOENT only says that there is no such file: who makes or replaces one that can't be
-// read would lose what it holds.
+// read would lose what it holds. That is lost already where reading gives -EBADMSG.
 class Volume {
  public:
   Volume(Volume &&);
@@ -74,6 +74,8 @@ class Volume {
 
   // The file ends where the data end.
   [[nodiscard]] int write(const char *path, ByteView data, u64 offset = 0);
+  // Changes bytes that the file has already, and leaves those behind them. -ENOSYS where only whole files are written.
+  [[nodiscard]] int patch(const char *path, ByteView data, u64 offset);
   // Gives the file these contents. Whatever happens, it has the old ones or the new: where the volume has no room for
   // both, this fails, while write() gives up the old ones first.
   [[nodiscard]] int replace(const char *path, ByteView contents);

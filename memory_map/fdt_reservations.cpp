@@ -71,7 +71,7 @@ bool must_stay_unmapped(const void *fdt_blob, int node) {
          std::string_view{fdt_get_name(fdt_blob, node, nullptr)}.starts_with("optee");
 }
 
-void plan_dram_map() {
+void plan_dram_map(phys_addr_t shared, phys_size_t size) {
   struct lmb lmb;
   lmb_init(&lmb);
   // What the loader uses itself stays mapped, whatever the tree says: its place at the top of memory, and until the
@@ -99,6 +99,10 @@ void plan_dram_map() {
   for (const lmb_property &taken : lmb_entries(lmb.reserved)) {
     if (taken.flags != LMB_NOMAP) continue;
     map_up_to(std::min(taken.base, ram_end));
+    if (size && shared >= taken.base && shared + size <= taken.base + taken.size) {
+      start = align_down(shared, kPage);
+      map_up_to(align_up(shared + size, kPage));
+    }
     start = std::max(start, taken.base + taken.size);
   }
   map_up_to(ram_end);

@@ -226,9 +226,9 @@ void receive_error(ByteView error) {
   ByteView text = reader.rest();
   printf("\nTFTP error: '%.*s' (%d)\n", int(net_text_length(text)), reinterpret_cast<const char *>(text.data()),
          u16(*code));
+  conversation().refused = *code <= TFTP_ERR_ACCESS_DENIED;  // some servers say 0 when a file is missing
   if (*code == TFTP_ERR_FILE_NOT_FOUND || *code == TFTP_ERR_ACCESS_DENIED) {
     puts("Not retrying...\n");
-    conversation().refused = true;
     return net_fail();
   }
   puts("Starting again\n\n");

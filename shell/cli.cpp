@@ -2,7 +2,6 @@
 #include "shell/cli.h"
 
 #include <cstring>
-#include <optional>
 
 #include "common/heap/owner.h"
 #include "common/text/format.h"
@@ -11,21 +10,6 @@
 #include "shell/command.h"
 
 namespace tarn {
-namespace {
-
-constinit uint boot_scripts, running_boot_script;
-
-// "bootcmd", "distro_bootcmd" and "bootcmd_" with the name of a medium.
-bool is_way_to_boot(const char *variable) { return strstr(variable, "bootcmd"); }
-
-}  // namespace
-
-BootScript::BootScript() : outer_{running_boot_script} {
-  if (!outer_) running_boot_script = ++boot_scripts;
-}
-BootScript::~BootScript() { running_boot_script = outer_; }
-uint BootScript::number() { return running_boot_script; }
-
 int run_command(const char *cmd, int flag) {
   int parse_flags = PARSEF_SEMICOLON | PARSEF_ONE_LIST;
   if (flag & CMDF_FROM_ENV) parse_flags |= PARSEF_NEWLINE_CONTINUES;
@@ -56,8 +40,6 @@ int do_run(const cmd_tbl *, int flag, int argc, char *const argv[]) {
       printf("## Error: \"%s\" not defined\n", argv[i]);
       return 1;
     }
-    std::optional<BootScript> boots;
-    if (is_way_to_boot(argv[i])) boots.emplace();
     if (int result = run_command(script, flag | CMDF_FROM_ENV)) return result;
   }
   return 0;

@@ -17,19 +17,6 @@ void cli_init();
 // The body of "run": executes the scripts held by the named variables.
 [[nodiscard]] int do_run(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 
-// While one lives, the commands that run are those by which this board boots: a way to boot within another belongs to
-// it.
-class BootScript {
- public:
-  BootScript();
-  BootScript(const BootScript &) = delete;
-  ~BootScript();
-  static uint number();  // of the one that is running, another for each; 0 for none
-
- private:
-  uint outer_;
-};
-
 // The shell.
 constexpr int PARSEF_ONE_LIST = 1;           // return after the first complete list has run
 constexpr int PARSEF_SEMICOLON = 2;          // ";" separates commands
@@ -53,11 +40,7 @@ constexpr char CLI_PROMPT[] = "VEXOR> ";
 
 extern char console_buffer[CLI_BUFFER_SIZE];
 
-// Whoever has pressed a key gets at least so many seconds for the next one. It may have been noise on the line, and
-// then an unattended board has to go on.
-constexpr int kPatienceWithPeople = 60;
-
-// Both return the line's length, -1 for Ctrl-C, and -2 when `timeout` seconds (0: none) pass without a key.
+// Both return the line's length, -1 for Ctrl-C, and -2 when `timeout` seconds (0: none) pass before the first key.
 // The second one offers the buffer's present content for editing.
 int cli_readline(const char *prompt);
 int cli_readline_into_buffer(const char *prompt, char *buffer, int timeout);

@@ -59,7 +59,7 @@ class LineEditor {
   int run(int timeout) {
     cli_ch_state decoder;
     cli_ch_init(&decoder);
-    for (;; timeout = timeout ? std::max(timeout, kPatienceWithPeople) : 0) {
+    for (;; timeout = 0) {
       int key = cli_ch_process(&decoder, 0);
       if (!key) {
         if (timeout && !wait_for_key(ulong(timeout) * 1000)) return kTimedOut;

@@ -1,7 +1,6 @@
 // Menus: choosing an item by typing its key, with a default after a time-out.
 #include "shell/menu.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "common/console/console.h"
@@ -64,7 +63,7 @@ int ask(menu *m, void **choice) {
       *choice = chosen->data;
       return 1;
     }
-    if (m->timeout) m->timeout = std::max(m->timeout, kPatienceWithPeople);
+    m->timeout = 0;  // somebody is there
   }
 }
 

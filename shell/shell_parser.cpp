@@ -72,6 +72,9 @@ bool ShellParser::take(int c) {
       in_quotes_ = !in_quotes_;
       word_quoted_ = true;
       return true;
+    case '\'':  // a lone one in double quotes is an apostrophe
+      if (in_quotes_ && input_.next[strcspn(input_.next, "'\"")] == '\'') return read_literal(c);
+      break;
     case '$':
       if (operators_) return read_reference();
       break;

@@ -86,7 +86,6 @@ void cli_secure_boot_cmd(const char *cmd) {
     hang();
   }
   char *const argv[] = {const_cast<char *>(cmd), nullptr};
-  const BootScript boots;
   int result = cmdtp->cmd(cmdtp, 0, 1, argv);
   printf("## Error: \"%s\" returned (code %d)\n", cmd, result);
   hang();
@@ -98,7 +97,6 @@ void autoboot_command(const char *cmd) {
     gd->flags &= ~GD_FLG_SILENT;
     return;
   }
-  const BootScript boots;
   (void)run_command_list(cmd, -1, 0);  // the prompt follows
 }
 

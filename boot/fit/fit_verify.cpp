@@ -47,9 +47,8 @@ const char *fit_node_name(const void *fit, int noffset) {
 }
 
 void fit_report_node_error(const void *fit, const char *message, int noffset, int parent, const char *kind) {
-  printf(" error!\n%s ", message);
-  if (noffset > 0) printf("for '%s' hash node ", fit_node_name(fit, noffset));
-  printf("in '%s' %s node\n", fit_node_name(fit, parent), kind);
+  printf(" error!\n%s for '%s' hash node in '%s' %s node\n", message, fit_node_name(fit, noffset),
+         fit_node_name(fit, parent), kind);
 }
 
 int calculate_hash(const void *data, int data_len, const char *name, u8 *value, int *value_len) {

@@ -1,6 +1,5 @@
 #include "boot/fit/update.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include <libfdt.h>
@@ -8,7 +7,7 @@
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/image_layout.h"
 #include "boot/fit/fit.h"
-#include "boot/fit/image_signature.h"
+#include "boot/fit/only_signed.h"
 #include "boot/image.h"
 #include "common/console/log.h"
 #include "common/heap/owner.h"
@@ -51,21 +50,11 @@ struct Piece {
   ulong load;
 };
 
-// Without a hash nobody could tell a damaged piece from a good one.
-bool can_be_checked(const void *fit, int node) {
-  if (fit_requires_signature("image")) return true;
-  int child;
-  fdt_for_each_subnode(child, fit, node) {
-    if (fit_is_hash_node(fit_node_name(fit, child))) return true;
-  }
-  return false;
-}
-
 // One sub-image: 0, 1 when it was left out, or the negative error that ends the update.
 int process(const void *fit, int node, const Target &target) {
   Piece piece{.name = fdt_get_name(fit, node, nullptr)};
   printf("Processing update '%s' :", piece.name);
-  if (!can_be_checked(fit, node) || !fit_image_verify(fit, node)) {
+  if (!fit_image_verify(fit, node)) {
     printf("Error: invalid update hash, aborting\n");
     return 1;
   }
@@ -99,7 +88,7 @@ bool is_package(const void *fit) {
     return false;
   }
   // A package has no configuration that could be signed.
-  if (!fit_requires_signature("conf") || fit_requires_signature("image")) return true;
+  if (fit_image_may_stand_alone()) return true;
   printf("No key of this board can vouch for an update, aborting auto-update\n");
   return false;
 }

@@ -13,8 +13,8 @@ namespace {
 constexpr int kMostSteps = 1000;
 
 int do_bootflow_scan(const cmd_tbl *, int, int argc, char *const argv[]) {
-  if (argc > 1) {
-    if (*argv[1] == '-') printf("Flags not supported: enable CONFIG_BOOTSTD_FULL\n");
+  if (argc > 1 && *argv[1] == '-') {
+    printf("Flags not supported: enable CONFIG_BOOTSTD_FULL\n");
     return CMD_RET_USAGE;
   }
   bootstd_priv *std;

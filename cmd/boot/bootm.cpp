@@ -101,7 +101,6 @@ int do_bootm(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
 }  // namespace
 
 int do_bootd(const cmd_tbl *, int flag, int, char *const[]) {
-  const BootScript boots;
   const char *command = env_get("bootcmd");
   return command ? run_command(command, flag) : CMD_RET_FAILURE;
 }

@@ -52,7 +52,7 @@ int skip_bad_blocks(const mtd_info *mtd, u64 *offset) {
   while (*offset < mtd->size) {
     int bad = mtd_block_isbad(const_cast<mtd_info *>(mtd), loff_t(*offset));
     if (bad <= 0) return bad;
-    *offset += mtd->erasesize - mtd_mod_by_eb(*offset, mtd);
+    *offset += mtd->erasesize;
   }
   return -ENOSPC;
 }
@@ -203,10 +203,8 @@ int do_mtd_io(const cmd_tbl *, int, int argc, char *const argv[]) {
   return error ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
-// A block that fails to erase is worn, and the next one may be fine. Memories without bad blocks have no such excuse:
-// there an error means that nothing works.
+// A block that fails to erase is worn or protected, and the next one may be fine.
 int erase_blocks(mtd_info *mtd, u64 offset, u64 length, bool skip_bad) {
-  int worn = 0, erased = 0;
   for (u64 end = offset + length; offset < end; offset += mtd->erasesize) {
     schedule();
     int bad = skip_bad ? mtd_block_isbad(mtd, loff_t(offset)) : 0;
@@ -220,10 +218,9 @@ int erase_blocks(mtd_info *mtd, u64 offset, u64 length, bool skip_bad) {
     }
     erase_info erase = {.mtd = mtd, .addr = offset, .len = mtd->erasesize};
     int error = mtd_erase(mtd, &erase);
-    if (error && (error != -EIO || !mtd_has_bad_blocks(mtd))) return error;
-    ++(error ? worn : erased);
+    if (error && error != -EIO) return error;
   }
-  return worn && !erased ? -EIO : 0;
+  return 0;
 }
 
 int do_mtd_erase(const cmd_tbl *, int, int argc, char *const argv[]) {
@@ -244,10 +241,6 @@ int do_mtd_erase(const cmd_tbl *, int, int argc, char *const argv[]) {
   }
   if (offset >= mtd->size || length > mtd->size - offset) {
     printf("Erasure beyond the end of %s (0x%llx)\n", mtd->name, mtd->size);
-    return CMD_RET_FAILURE;
-  }
-  if (!length) {
-    printf("Nothing to erase\n");
     return CMD_RET_FAILURE;
   }
   printf("Erasing 0x%08llx ... 0x%08llx (%d eraseblock(s))\n", offset, offset + length - 1,

@@ -99,9 +99,8 @@ int do_load(int argc, char *const argv[], int fstype) {
 
 int do_save(int argc, char *const argv[], int fstype) {
   if (argc < 6 || argc > 7) return CMD_RET_USAGE;
-  ulong address, bytes, position = 0;
-  if (!parse_number(argv[3], &address) || !parse_number(argv[5], &bytes)) return CMD_RET_FAILURE;
-  if (argc > 6 && !parse_number(argv[6], &position)) return CMD_RET_FAILURE;
+  const ulong address = leading_hex(argv[3]), bytes = leading_hex(argv[5]);
+  const ulong position = argc > 6 ? leading_hex(argv[6]) : 0;
   if (bytes && !check_memory(address, bytes)) return CMD_RET_FAILURE;
   auto volume = open_volume(argc, argv, fstype);
   if (!volume) return CMD_RET_FAILURE;
@@ -137,7 +136,7 @@ int do_ln(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_fstype(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3 || argc > 4) return CMD_RET_USAGE;
-  auto volume = open_volume(argc, argv, FS_TYPE_ANY);
+  auto volume = fs::open(argv[1], argv[2]);  // scripts ask for partitions that may have none
   if (!volume) return CMD_RET_FAILURE;
   const char *name = volume->type_name();
   if (argc == 4) return result(env_set(argv[3], name));

@@ -26,9 +26,8 @@ int do_ubifs_ls(const cmd_tbl *, int, int argc, char *const argv[]) {
     return CMD_RET_FAILURE;
   }
   const char *directory = argc > 1 ? argv[1] : "/";
-  int error = UbifsFileSystem{}.list(directory);
-  if (!error) return CMD_RET_SUCCESS;
-  printf("** %s %s **\n", error == -ENOENT ? "File not found" : "Can't read", directory);
+  if (!UbifsFileSystem{}.list(directory)) return CMD_RET_SUCCESS;
+  printf("** File not found %s **\n", directory);
   return CMD_RET_FAILURE;
 }
 

@@ -104,10 +104,6 @@ class RawImage {
     u64 length = find_length();
     if (!length) return false;
     blocks_ = (length + desc_->blksz - 1) / desc_->blksz;
-    if (blocks_ > info_.size) {
-      printf("** The image says that it is longer than its partition **\n");
-      return record(kImageRead, false);
-    }
     if (!record(kImageRead, read(1, blocks_ - 1))) return false;
     flush_cache(address_, blocks_ * desc_->blksz);
     if (!is_fit_) return true;

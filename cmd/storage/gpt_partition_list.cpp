@@ -75,7 +75,7 @@ bool parse_partition(const blk_desc *desc, std::string_view pieces, bool last, d
   char number[64];
   if (!name || !store(*name, partition->name) || !size || !store(*size, number)) return false;
   // Only the last partition can have "the rest".
-  bool rest = !strcmp(number, "-");
+  bool rest = !strcmp(number, "-") || !strcmp(number, "0");
   if (rest ? !last : !store_blocks(desc, number, &partition->size) || !partition->size) return false;
   if (start && (!store(*start, number) || !store_blocks(desc, number, &partition->start))) return false;
   if (type && !store(*type, partition->type_guid)) return false;

@@ -26,12 +26,10 @@ int deliver(const char *text, const char *variable) {
   return CMD_RET_SUCCESS;
 }
 
-// Null after a message. The lower layer tells of malformed texts.
+// Null without it: scripts ask whether there is one.
 blk_desc *find_device(char *const argv[]) {
   blk_desc *desc;
-  int found = blk_get_device_by_str(argv[1], argv[2], &desc);
-  if (found == -ENODEV) printf("** Bad device specification %s %s **\n", argv[1], argv[2]);
-  return found < 0 ? nullptr : desc;
+  return blk_get_device_by_str(argv[1], argv[2], &desc) < 0 ? nullptr : desc;
 }
 
 template <auto Text>
@@ -94,10 +92,7 @@ int do_part_property(const cmd_tbl *, int, int argc, char *const argv[]) {
     part = part_get_info_by_name(desc, argv[3], &info);
     found = part >= 0;
   }
-  if (!found) {
-    printf("** No partition %s **\n", argv[3]);
-    return CMD_RET_FAILURE;
-  }
+  if (!found) return CMD_RET_FAILURE;
 
   char text[24];
   if constexpr (What == Property::kNumber) snprintf(text, sizeof text, "0x%x", part);
@@ -107,8 +102,10 @@ int do_part_property(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_part_set(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
-  blk_desc *desc = find_device(argv);
-  if (!desc) return CMD_RET_FAILURE;
+  blk_desc *desc;
+  int found = blk_get_device_by_str(argv[1], argv[2], &desc);
+  if (found == -ENODEV) printf("** Bad device specification %s %s **\n", argv[1], argv[2]);  // others are told already
+  if (found < 0) return CMD_RET_FAILURE;
   desc->part_type = part_get_type_by_name(argv[3]);
   if (desc->part_type == PART_TYPE_UNKNOWN) {
     printf("Unknown partition type '%s'\n", argv[3]);

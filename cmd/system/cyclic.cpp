@@ -1,6 +1,8 @@
 // "cyclic": shows the periodic functions and registers one for demonstration.
 #include "common/time/cyclic.h"
 
+#include <algorithm>
+
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "common/time/timing.h"
@@ -11,22 +13,19 @@ namespace tarn {
 
 namespace {
 
-constexpr long kLongestDelayUs = 1'000'000;  // whatever is typed waits for it
-
 void cyclic_demo(void *ctx) { udelay(*static_cast<const uint *>(ctx)); }
 
 int do_cyclic_demo(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
-  const long cycle = leading_number(argv[1]), delay = leading_number(argv[2]);
-  if (cycle < 0 || delay < 0 || delay > kLongestDelayUs) return CMD_RET_USAGE;
+  const uint cycle_ms = uint(std::max(0l, leading_number(argv[1]))),
+             delay = uint(std::max(0l, leading_number(argv[2])));
 
   auto delay_us = HeapPtr<uint>::zeroed();
   if (!delay_us) {
     printf("out of memory\n");
     return CMD_RET_FAILURE;
   }
-  const uint cycle_ms = uint(cycle);
-  *delay_us = uint(delay);
+  *delay_us = delay;
   if (!cyclic_register(cyclic_demo, cycle_ms * 1000, "cyclic_demo", delay_us.get())) {
     printf("Registering of cyclic_demo failed\n");
     return CMD_RET_FAILURE;

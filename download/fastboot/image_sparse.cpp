@@ -42,7 +42,7 @@ class SparseWriter {
   bool write_raw(u64 size);
   bool write_fill(u64 size);
   bool skip_checksum();
-  bool write_blocks(const void *data, lbaint_t count, const char *failure);
+  bool write_blocks(const void *data, lbaint_t count, const char *complaint, const char *failure);
   bool fits(lbaint_t count);
 
   // Reports why it cannot go on.
@@ -69,14 +69,14 @@ bool SparseWriter::fits(lbaint_t count) {
   return fail("Request would exceed partition size!");
 }
 
-bool SparseWriter::write_blocks(const void *data, lbaint_t count, const char *failure) {
+bool SparseWriter::write_blocks(const void *data, lbaint_t count, const char *complaint, const char *failure) {
   lbaint_t done = info_->write(info_, block_, count, data);
   if (done == count) {
     block_ += count;
     bytes_written_ += count * info_->blksz;
     return true;
   }
-  printf("%s: Write failed, block #%llu [%llu]\n", "write_sparse_image", u64(block_), u64(done));
+  printf("%s%llu [%llu]\n", complaint, u64(block_), u64(done));
   return fail(failure);
 }
 
@@ -92,7 +92,9 @@ bool SparseWriter::write_raw(u64 size) {
   while (!data->empty()) {
     size_t piece = std::min(data->size(), size_t(kBounceBlocks * info_->blksz));
     memcpy(bounce.get(), data->data(), piece);
-    if (!write_blocks(bounce.get(), piece / info_->blksz, "flash write failure(incomplete)")) return false;
+    if (!write_blocks(bounce.get(), piece / info_->blksz, "write_sparse_chunk_raw: Write failed, block #",
+                      "flash write failure(incomplete)"))
+      return false;
     data = data->subspan(piece);
   }
   return true;
@@ -108,7 +110,8 @@ bool SparseWriter::write_fill(u64 size) {
   std::fill_n(buffer.get(), kFillBufferSize / sizeof(u32), *value);
   for (lbaint_t piece; count; count -= piece) {
     piece = std::min(count, in_buffer);
-    if (!write_blocks(buffer.get(), piece, "flash write failure")) return false;
+    if (!write_blocks(buffer.get(), piece, "write_sparse_image: Write failed, block # ", "flash write failure"))
+      return false;
   }
   return true;
 }

@@ -87,6 +87,8 @@ template <class... Arguments>
 int dm_gpio_free(udevice *dev, gpio_desc *desc);
 int gpio_free_list(udevice *dev, gpio_desc *desc, int count);
 int gpio_free_list_nodev(gpio_desc *desc, int count);
+// For a device that drives lines itself which its pin settings have claimed for it.
+void gpio_take_from_pins(udevice *dev, const char *list_name);
 // For the pin controller: the line belongs to `label` from now on, whoever had it.
 [[nodiscard]] int gpio_relabel(udevice *dev, uint offset, const char *label);
 

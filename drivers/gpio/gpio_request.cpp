@@ -77,12 +77,12 @@ int gpio_hog_of_to_plat(udevice *dev) {
     if (dev_read_bool(dev, "output-high")) {
       hog->value = 1;
     } else if (!dev_read_bool(dev, "output-low")) {
-      printf("%s: missing gpio-hog state.\n", dev->name);
+      printf("%s: missing gpio-hog state.\n", __func__);
       return -EINVAL;
     }
   }
   if (int err = dev_read_u32_array(dev, "gpios", hog->val, 2)) {
-    printf("%s: wrong gpios property, 2 values needed %d\n", dev->name, err);
+    printf("%s: wrong gpios property, 2 values needed %d\n", __func__, err);
     return err;
   }
   const char *name = dev_read_string(dev, "line-name");
@@ -129,6 +129,15 @@ int gpio_dev_request_index(udevice *dev, const char *nodename, const char *list_
   *desc = {.dev = dev};
   ofnode_phandle_args args{.node = ofnode_null(), .args_count = 2, .args = {u32(index), dtflags}};
   return request_translated(desc, &args, flags, {nodename, list_name, index, false});
+}
+
+void gpio_take_from_pins(udevice *dev, const char *list_name) {
+  ofnode_phandle_args args;
+  for (int i = 0; !dev_read_phandle_with_args(dev, list_name, "#gpio-cells", 0, i, &args); ++i) {
+    gpio_desc line{};
+    if (uclass_get_device_by_ofnode(UCLASS_GPIO, args.node, &line.dev)) continue;
+    if (!translate(&line, &args)) dm_gpio_free(line.dev, &line);
+  }
 }
 
 gpio_desc *devm_gpiod_get_index(udevice *dev, const char *id, uint index, ulong flags) {

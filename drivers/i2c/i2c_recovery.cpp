@@ -1,6 +1,5 @@
 // Recovery of a stuck bus. A chip that was interrupted in the middle of a read holds the data line low until it has
 // been clocked through; the two lines are driven as plain GPIO lines for that.
-#include "common/heap/owner.h"
 #include "common/time/timing.h"
 #include "drivers/core/device.h"
 #include "drivers/gpio/gpio.h"
@@ -63,14 +62,13 @@ int i2c_deblock_gpio_loop(gpio_desc *sda_pin, gpio_desc *scl_pin, uint scl_count
 int i2c_deblock(udevice *bus) {
   if (auto deblock = driver_ops<dm_i2c_ops>(bus)->deblock) return deblock(bus);
 
+  gpio_take_from_pins(bus, "gpios");
   gpio_desc pins[2];  // data, clock
   int count = gpio_request_list_by_name(bus, "gpios", pins, std::size(pins), GDF_IN);
   if (count < 0) return count;
-  ScopeExit free_pins{[&] { gpio_free_list(bus, pins, count); }};
-  if (count < int(std::size(pins))) return -ENOENT;
-
-  if (int error = pinctrl_select_state(bus, "gpio")) return error;
-  int result = i2c_deblock_gpio_loop(&pins[0], &pins[1], 9, 0, 5);
+  int result = count < int(std::size(pins)) ? -ENOENT : pinctrl_select_state(bus, "gpio");
+  if (!result) result = i2c_deblock_gpio_loop(&pins[0], &pins[1], 9, 0, 5);
+  gpio_free_list(bus, pins, count);
   int error = pinctrl_select_state(bus, "default");
   return error ? error : result;
 }

@@ -167,7 +167,8 @@ class mtd_devices {
 
 // Error pointers when nothing is found. Each success takes a reference.
 mtd_info *get_mtd_device(mtd_info *mtd, int num);
-mtd_info *get_mtd_device_nm(const char *name);  // says so when several have the name
+// Of several with the name, a partition on the memory that the board has started from, else the last.
+mtd_info *get_mtd_device_nm(const char *name);
 void __put_mtd_device(mtd_info *mtd);
 void put_mtd_device(mtd_info *mtd);
 
@@ -175,14 +176,10 @@ void put_mtd_device(mtd_info *mtd);
 struct mtd_place {
   const mtd_info *flash;
   u64 offset;
-  bool operator==(const mtd_place &) const = default;
 };
 mtd_place mtd_place_of(const mtd_info *mtd, u64 offset = 0);
 
-// A name that partitions of several memories have means the one that somebody changed last. If nobody has, and for
-// scripts that boot, it means the one on the memory that the board has started from.
-void mtd_note_change(const mtd_info *flash, u64 offset, u64 length);
-bool mtd_is_boot_memory(const mtd_info *flash);
+bool mtd_is_boot_memory(const mtd_info *mtd);  // or a part of it
 
 // Tells those who keep records of the content, as EVT_FLASH_CHANGES. The functions below do so themselves: it is for
 // who reaches the chips on another way.

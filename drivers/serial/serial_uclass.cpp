@@ -122,8 +122,10 @@ udevice *find_console() {
 // --- Hooks ---
 
 int serial_post_probe(udevice *dev) {
-  if (ops(dev)->setbrg) {
-    if (int ret = ops(dev)->setbrg(dev, gd->baudrate)) return ret;
+  if (auto setbrg = ops(dev)->setbrg) {
+    // Somebody may have stored a rate that the console can't make.
+    if (!gd->cur_serial_dev && setbrg(dev, gd->baudrate)) gd->baudrate = kUsualBaudrate;
+    if (int ret = setbrg(dev, gd->baudrate)) return ret;
   }
   if (!(gd->flags & GD_FLG_RELOC)) return 0;
 
@@ -175,8 +177,6 @@ int on_baudrate(const char *, const char *value, env_op op, int flags) {
 }  // namespace
 
 int serial_init() {
-  // Settings that are read before the table of variables exists have not passed on_baudrate.
-  if (!is_baudrate(gd->baudrate)) gd->baudrate = kUsualBaudrate;
   udevice *dev = find_console();
   if (!dev) panic_str("No serial driver found");
   gd->cur_serial_dev = dev;

@@ -63,6 +63,7 @@ int vexa_serial_setbrg(udevice *dev, int baudrate) {
   if (baudrate <= 0) return -EINVAL;
   const UartLayout &reg = uart->layout();
   u32 divisor = (u32(uart->clock_rate) + u32(baudrate) / 2) / u32(baudrate);
+  if (divisor < 8 || divisor > 0xffff) return -EINVAL;
   u32 oversampling = divisor < 16 ? 8 : 16;
 
   // The divisor may only change while the port is disabled.

@@ -215,6 +215,12 @@ DRIVER(vexor_bsec) = {
     .ops = &vexor_bsec_ops,
 };
 
+std::span<const u8> get_otp_mirror() {
+  udevice *dev;
+  const ns_mirror *mirror = get_otp_device(&dev) ? nullptr : priv<vexor_bsec_priv>(dev)->mirror;
+  return {reinterpret_cast<const u8 *>(mirror), mirror ? sizeof(ns_mirror) : 0};
+}
+
 int get_otp_device(udevice **devp) { return uclass_get_device_by_driver(UCLASS_MISC, DRIVER_GET(vexor_bsec), devp); }
 
 }  // namespace tarn

@@ -2,6 +2,8 @@
 // boot stage, and the firewall that decides which peripherals this processor may use.
 #pragma once
 
+#include <span>
+
 #include "devicetree/ofnode_handle.h"
 #include "lib/types.h"
 
@@ -66,6 +68,7 @@ int get_eth_nb();
 // The one-time-programmable words: a misc device. Where a transfer begins tells which of its spaces is meant.
 constexpr u32 kOtpShadow = 0, kOtpFuses = 0x80000000, kOtpLocks = 0xc0000000;
 [[nodiscard]] int get_otp_device(udevice **devp);
+std::span<const u8> get_otp_mirror();  // the copy of them that the secure firmware keeps in memory, if any
 
 // Resource isolation: a peripheral is granted while a driver uses it.
 [[nodiscard]] int vexa_rifsc_grant_access(ofnode device_node);

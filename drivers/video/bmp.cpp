@@ -1,4 +1,4 @@
-// Draws pictures in the BMP format. They come from files and the network: what lies outside the file is never read, and
+// Draws pictures in the BMP format. They come from files and the network: what lies outside memory is never read, and
 // what lies outside the display never drawn.
 #include <algorithm>
 #include <optional>
@@ -48,16 +48,14 @@ struct Picture {
   }
 };
 
+// The header's length of the file is wrong with some programs, so a picture may reach to the end of memory.
 std::optional<Picture> find_picture(ulong address) {
   const phys_size_t room = memory_at(address);
   if (room < sizeof(bmp_header)) return std::nullopt;
   const void *start = reinterpret_cast<const void *>(address);
   bmp_header header = *Reader{bytes_at(start, sizeof header)}.take<bmp_header>();
   if (header.signature[0] != 'B' || header.signature[1] != 'M') return std::nullopt;
-  // A picture whose header doesn't know the file's length may reach to the end of memory.
-  const size_t length = header.file_size > header.data_offset ? u32{header.file_size} : room;
-  if (length > room) return std::nullopt;
-  return Picture{header, bytes_at(start, length)};
+  return Picture{header, bytes_at(start, room)};
 }
 
 std::optional<Picture> find_picture_or_say(ulong address) {

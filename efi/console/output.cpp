@@ -1,6 +1,5 @@
 // Text output for applications, by escape sequences that terminals and the display's console understand.
 #include <algorithm>
-#include <utility>
 
 #include "common/console/console.h"
 #include "common/heap/owner.h"
@@ -152,7 +151,6 @@ std::optional<size_t> read_number(char terminator) {
 }
 
 std::optional<Size> ask_terminal() {
-  if (tstc()) return {};  // somebody has typed ahead: an answer could not be told from that, and it is not ours to drop
   printf(
       "\x1b"
       "7\x1b[r\x1b[999;999H\x1b[6n");  // the cursor stops at the last corner
@@ -182,8 +180,10 @@ constinit efi_simple_text_output_protocol efi_con_out = {
 
 void efi_setup_console_size() {
   static bool known;
-  if (std::exchange(known, true)) return;
+  if (known) return;
   std::optional<Size> size = size_of_display();
+  if (!size && tstc()) return;  // somebody has typed ahead: an answer could not be told from that
+  known = true;
   if (!size) size = ask_terminal();
   if (!size || !size->rows || !size->columns) return;
   if (size->columns >= 80 && size->rows >= 50) {

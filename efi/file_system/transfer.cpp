@@ -5,6 +5,7 @@
 #include "common/dma/dma.h"
 #include "common/text/charset.h"
 #include "efi/file_system/file.h"
+#include "lib/error_codes.h"
 
 namespace tarn {
 namespace {
@@ -82,29 +83,22 @@ efi_status_t dir_read(file_handle *directory, size_t *buffer_size, void *buffer)
   return EFI_SUCCESS;
 }
 
-// The file systems leave no holes, and end a file where a write ends. So zeros up to the new data, and what lies behind
-// them, are written along: all in one go, after which the file has changed as a whole or not at all.
-struct WholeChange {
-  HeapPtr<std::byte> data;  // null: the new data alone
-  u64 start;
-  size_t size;
-};
-efi_status_t add_surroundings(fs::Volume &volume, const char *path, const void *buffer, WholeChange *change) {
+// What lies behind the data stays. Where file systems only write whole files, it is written along, and so are zeros up
+// to the data, since none leaves holes.
+int write_into(fs::Volume &volume, const char *path, ByteView data, u64 start) {
   auto old_size = volume.size(path);
-  if (!old_size) return EFI_DEVICE_ERROR;
-  const u64 end = change->start + change->size;
-  const size_t gap = change->start > *old_size ? change->start - *old_size : 0, behind = gap + change->size;
-  const size_t tail = *old_size > end ? *old_size - end : 0;
-  if (!gap && !tail) return EFI_SUCCESS;
-  change->data = dma_buffer<std::byte>(behind + tail);
-  std::byte *data = change->data.get();
-  if (!data) return EFI_OUT_OF_RESOURCES;
-  memset(data, 0, gap);
-  memcpy(data + gap, buffer, change->size);
-  if (tail && volume.read(path, {data + behind, tail}, end) != tail) return EFI_DEVICE_ERROR;
-  change->start -= gap;
-  change->size = behind + tail;
-  return EFI_SUCCESS;
+  if (!old_size) return old_size.error();
+  const u64 end = start + data.size();
+  const size_t gap = start > *old_size ? start - *old_size : 0, tail = *old_size > end ? *old_size - end : 0;
+  if (!gap && !tail) return volume.write(path, data, start);
+  if (int error = tail ? volume.patch(path, data, start) : -ENOSYS; error != -ENOSYS) return error;
+  const size_t behind = gap + data.size();
+  auto whole = dma_buffer<std::byte>(behind + tail);
+  if (!whole) return -ENOMEM;
+  memset(whole.get(), 0, gap);
+  memcpy(&whole[gap], data.data(), data.size());
+  if (tail && volume.read(path, {&whole[behind], tail}, end) != tail) return -EIO;
+  return volume.write(path, {whole.get(), behind + tail}, start - gap);
 }
 
 }  // namespace
@@ -131,11 +125,7 @@ efi_status_t efi_file_write_int(efi_file_handle *self, size_t *buffer_size, cons
   if (*buffer_size > size_t(INT64_MAX - file->offset)) return EFI_DEVICE_ERROR;
   auto volume = file->fs->open();
   if (!volume) return EFI_DEVICE_ERROR;
-  const char *path = file->path.get();
-  WholeChange change = {{}, u64(file->offset), *buffer_size};
-  if (efi_status_t status = add_surroundings(*volume, path, buffer, &change)) return status;
-  const void *source = change.data ? change.data.get() : buffer;
-  if (volume->write(path, bytes_at(source, change.size), change.start)) return EFI_DEVICE_ERROR;
+  if (write_into(*volume, file->path.get(), bytes_at(buffer, *buffer_size), u64(file->offset))) return EFI_DEVICE_ERROR;
   file->offset += s64(*buffer_size);
   return EFI_SUCCESS;
 }

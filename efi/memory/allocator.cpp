@@ -51,6 +51,7 @@ efi_status_t efi_allocate_pages(int type, int memory_type, size_t pages, u64 *me
   if (type == EFI_ALLOCATE_ADDRESS && (*memory % EFI_PAGE_SIZE || !efi_check_allocated(*memory, false)))
     return EFI_NOT_FOUND;
   u64 address = *memory;  // whoever chooses it gets just what he asks for
+  const u64 asked = pages;
   if (type != EFI_ALLOCATE_ADDRESS) {
     const u64 alignment = granularity(memory_type);
     pages = align_up(pages, alignment / EFI_PAGE_SIZE);
@@ -58,6 +59,7 @@ efi_status_t efi_allocate_pages(int type, int memory_type, size_t pages, u64 *me
   }
   if (!address || pages << EFI_PAGE_SHIFT > memory_at(address)) return EFI_OUT_OF_RESOURCES;
   if (efi_add_memory_map_pg(address, pages, memory_type, true) != EFI_SUCCESS) return EFI_OUT_OF_RESOURCES;
+  efi_mark_filling(address + (asked << EFI_PAGE_SHIFT), pages - asked, memory_type);
   *memory = address;
   return EFI_SUCCESS;
 }
@@ -68,7 +70,7 @@ efi_status_t efi_free_pages(u64 memory, size_t pages) {
     printf("%s: illegal free 0x%llx, 0x%zx\n", __func__, static_cast<unsigned long long>(memory), pages);
     return EFI_INVALID_PARAMETER;
   }
-  pages = efi_with_filling(memory, pages);
+  pages += efi_filling_at(memory + (pages << EFI_PAGE_SHIFT));
   return efi_add_memory_map_pg(memory, pages, EFI_CONVENTIONAL_MEMORY, false) ? EFI_NOT_FOUND : EFI_SUCCESS;
 }
 
@@ -110,8 +112,8 @@ void *efi_alloc(size_t size) {
 
 void *efi_alloc_aligned_pages(u64 length, int memory_type, size_t alignment) {
   if (!std::has_single_bit(alignment)) return nullptr;
-  const u64 unit = granularity(memory_type);
-  u64 pages = align_up(efi_size_in_pages(length), unit / EFI_PAGE_SIZE);
+  const u64 unit = granularity(memory_type), asked = efi_size_in_pages(length);
+  u64 pages = align_up(asked, unit / EFI_PAGE_SIZE);
   u64 extra = alignment <= unit ? 0 : alignment / EFI_PAGE_SIZE - 1;
   u64 address = 0;
   if (efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, memory_type, pages + extra, &address) != EFI_SUCCESS) return nullptr;
@@ -119,6 +121,7 @@ void *efi_alloc_aligned_pages(u64 length, int memory_type, size_t alignment) {
   u64 aligned_end = aligned + pages * EFI_PAGE_SIZE;
   if (aligned > address) efi_free_pages(address, (aligned - address) / EFI_PAGE_SIZE);
   if (end > aligned_end) efi_free_pages(aligned_end, (end - aligned_end) / EFI_PAGE_SIZE);
+  efi_mark_filling(aligned + asked * EFI_PAGE_SIZE, pages - asked, memory_type);
   return reinterpret_cast<void *>(aligned);
 }
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <span>
 
 #include "common/heap/heap.h"
@@ -16,6 +17,9 @@ namespace tarn {
 size_t efi_memory_map_key;
 
 namespace {
+
+// Marks the type of pages that only fill the last large page of a block, and are given back with those before them.
+constexpr int kFilling = 0x100;
 
 struct PageRange {
   u64 first, end;  // numbers of pages
@@ -71,7 +75,7 @@ bool is_all_free(u64 first, u64 end) {
 }
 
 u64 attributes_of(int type) {
-  switch (type) {
+  switch (type & ~kFilling) {
     case EFI_RUNTIME_SERVICES_CODE:
     case EFI_RUNTIME_SERVICES_DATA: return EFI_MEMORY_WB | EFI_MEMORY_RUNTIME;
     case EFI_MMAP_IO: return EFI_MEMORY_RUNTIME;
@@ -81,11 +85,17 @@ u64 attributes_of(int type) {
 
 efi_mem_desc describe(const PageRange &range) {
   u64 start = range.first << EFI_PAGE_SHIFT;
-  return {.type = u32(range.type),
+  return {.type = u32(range.type & ~kFilling),
           .physical_start = start,
           .virtual_start = start,
           .num_pages = range.end - range.first,
           .attribute = attributes_of(range.type)};
+}
+
+// Others don't see what is filling.
+bool goes_on(const PageRange &range) {
+  const PageRange *before = &range - 1;
+  return &range != ranges && before->end == range.first && (before->type | kFilling) == (range.type | kFilling);
 }
 
 }  // namespace
@@ -143,13 +153,15 @@ u64 efi_find_free_memory(u64 length, u64 alignment, u64 max_addr) {
   return place ? place : find_free_memory(length, alignment, max_addr, false);
 }
 
-u64 efi_with_filling(u64 address, u64 pages) {
-  constexpr u64 kTogether = kLargestPage / EFI_PAGE_SIZE;
+void efi_mark_filling(u64 address, u64 pages, int memory_type) {
   const u64 first = address >> EFI_PAGE_SHIFT;
+  if (pages && reserve_room()) paint({first, first + pages, memory_type | kFilling});
+}
+
+u64 efi_filling_at(u64 address) {
   for (const PageRange &range : known_ranges())
-    if (range.first <= first && first < range.end && pages <= range.end - first && efi_outlives_loader(range.type))
-      return std::min(range.end, align_up(first + pages, kTogether)) - first;
-  return pages;
+    if (range.first == address >> EFI_PAGE_SHIFT && range.type & kFilling) return range.end - range.first;
+  return 0;
 }
 
 bool efi_check_allocated(u64 address, bool must_be_allocated) {
@@ -162,12 +174,15 @@ bool efi_check_allocated(u64 address, bool must_be_allocated) {
 efi_status_t efi_get_memory_map(size_t *size, efi_mem_desc *map, size_t *key, size_t *descriptor_size, u32 *version) {
   if (!size) return EFI_INVALID_PARAMETER;
   size_t room = *size;
-  *size = range_count * sizeof *map;
+  *size = size_t(std::ranges::count_if(known_ranges(), std::not_fn(goes_on))) * sizeof *map;
   if (descriptor_size) *descriptor_size = sizeof *map;
   if (version) *version = EFI_MEMORY_DESCRIPTOR_VERSION;
   if (room < *size) return EFI_BUFFER_TOO_SMALL;
   if (!map) return EFI_INVALID_PARAMETER;
-  std::ranges::transform(known_ranges(), map, describe);
+  for (const PageRange &range : known_ranges()) {
+    if (goes_on(range)) map[-1].num_pages += range.end - range.first;
+    else *map++ = describe(range);
+  }
   if (key) *key = efi_memory_map_key;
   return EFI_SUCCESS;
 }

@@ -16,8 +16,9 @@ constexpr bool efi_outlives_loader(int type) {
 // The highest free place that ends at or below `max_addr` and that nobody holds, for a length of whole alignments; 0
 // when there is none.
 u64 efi_find_free_memory(u64 length, u64 alignment, u64 max_addr);
-// How many pages become free with these ones, which may have been filled up to the end of a large page.
-u64 efi_with_filling(u64 address, u64 pages);
+// Pages behind a block that fill its last large page, and how many of them begin at an address.
+void efi_mark_filling(u64 address, u64 pages, int memory_type);
+u64 efi_filling_at(u64 address);
 // Whether the address belongs to known memory that is in use, or to free memory.
 [[nodiscard]] bool efi_check_allocated(u64 address, bool must_be_allocated);
 

@@ -267,9 +267,9 @@ efi_status_t read_system_partition() {
   auto volume = open_system_partition();
   if (!volume) return EFI_SUCCESS;
   auto length = read_file(*volume, buffer);
-  const bool missing = !length && length.error() == -ENOENT;
+  const bool missing = !length && length.error() == -ENOENT, damaged = !length && length.error() == -EBADMSG;
   const size_t size = length.value_or(0);
-  const bool known = (length || missing) && take_over(buffer.first(size));
+  const bool known = (length || missing || damaged) && take_over(buffer.first(size));
   if (!known || (size < sizeof(efi_var_file) && !missing)) log_err(LOGC_EFI, "Failed to load EFI variables\n");
   if (known) efi_system_partition.variables = SystemPartition::READ;
   return EFI_SUCCESS;

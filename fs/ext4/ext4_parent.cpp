@@ -50,8 +50,8 @@ bool ParentDirectory::find(const char *path) {
       return false;
     }
   }
-  if (node_.inode.flags & INODE_INDEXED) {
-    puts("hash tree directory\n");
+  if (node_.inode.flags & (INODE_INDEXED | INODE_ENCRYPTED)) {
+    puts(node_.inode.flags & INODE_INDEXED ? "hash tree directory\n" : "encrypted directory\n");
     return false;
   }
   return search_dir();

@@ -13,7 +13,7 @@ namespace tarn {
 
 namespace {
 
-constexpr u32 WRITABLE_INCOMPAT = 0x2c6, WRITABLE_RO_COMPAT = 0x7b;
+constexpr u32 WRITABLE_INCOMPAT = 0x102c6, WRITABLE_RO_COMPAT = 0x807b;
 constexpr u16 NEW_FILE_MODE = 0x81ed, NEW_LINK_MODE = 0xa1ff;
 
 // Other features change the meaning of what is written here.

@@ -19,6 +19,7 @@ class FatFileSystem final : public FileSystem {
   // The same, but a position of -1 appends.
   [[nodiscard]] int write_at(const char *path, loff_t position, ByteView data);
   [[nodiscard]] int replace(const char *path, ByteView contents) override;
+  [[nodiscard]] int patch(const char *path, ByteView data, u64 offset) override;
   [[nodiscard]] bool has_room(u64 size) override;
   [[nodiscard]] int remove(const char *path) override;
   [[nodiscard]] int make_directory(const char *path) override;

@@ -37,18 +37,18 @@ void fat2rtc(u16 date, u16 time, rtc_time *tm) {
   rtc_calc_weekday(tm);
 }
 
-int invalid_chain() {
+int invalid_chain(int error) {
   printf("Invalid FAT entry\n");
-  return -EIO;
+  return error;
 }
 
 // Consecutive clusters are read at once, straight to where the data belongs.
 int read_chain(const Volume &volume, AllocationTable &table, u32 cluster, u64 offset, u64 size, u8 *to) {
   while (size) {
-    if (!volume.is_cluster(cluster)) return invalid_chain();
+    if (!volume.is_cluster(cluster)) return invalid_chain(-EBADMSG);
     u64 wanted = (offset + size + volume.cluster_size - 1) / volume.cluster_size;
     auto run = table.run(cluster, u32(wanted));
-    if (!run) return invalid_chain();
+    if (!run) return invalid_chain(run.error());
     cluster = run->next;
     u64 available = u64(run->length) * volume.cluster_size;
     if (offset >= available) {

@@ -36,12 +36,6 @@ int Target::open_for_new(const char *path) {
   return open(path);
 }
 
-bool Target::is_protected() const {
-  if (entry.is_directory() || !(entry.record.attr & ATTR_RO)) return false;
-  print_error(0, "file is read-only");
-  return true;
-}
-
 int Target::add(dir_entry record, u32 start) {
   set_first_cluster(record, start);
   int error = add_entry(volume, table, directory, name, record);

@@ -24,8 +24,6 @@ struct Target {
   [[nodiscard]] int open_for_new(const char *path);
   // 0, -ENOENT, or why nobody can tell.
   [[nodiscard]] int find() { return find_entry(volume, table, directory, name, Match::exactly, entry); }
-  // Says so when the file is marked as read-only. For a directory the mark means nothing.
-  bool is_protected() const;
   u32 start() const { return first_cluster(volume, entry.record); }
 
   // Adds the entry for clusters that are written already; they are given back when that fails.

@@ -63,9 +63,8 @@ int FatFileSystem::remove(const char *path) {
   if (target.entry.is_directory()) {
     if (int error = check_empty(target)) return error;
   }
-  if (target.is_protected()) return -EACCES;
   u32 start = target.start();
-  if (start) {
+  if (target.volume.is_cluster(start)) {
     if (int error = check_chain(target.volume, target.table, start)) return error;
   }
   if (int error = remove_entry(target.volume, target.entry)) return error;

@@ -1,7 +1,7 @@
 // Writing and deleting. Whatever happens in between, the volume holds a file as it was before or as it is afterwards:
 // new contents go to free clusters, the writing of one directory sector makes them the file's, and only then are the
 // old clusters given back. Only where old and new don't fit side by side the old ones go first, if the caller allows
-// it.
+// it. Who changes a part of a file changes it where it lies, which can take effect by halves.
 #include <algorithm>
 
 #include "common/text/format.h"
@@ -15,70 +15,35 @@ namespace tarn {
 namespace {
 
 constexpr loff_t kLargestFile = 0xffffffff;
-constexpr u64 kCopyChunk = 65536;
 
 // --- Contents ---
 
-// What a file is to become: `kept` bytes of the old contents, then the new data.
-struct Contents {
-  u32 old_start;
-  u64 kept;
-  const u8 *data;
-  u64 size;
-  bool old_may_go_first = false;
-
-  u64 total() const { return kept + size; }
-};
-
-// Only the last piece of a file may end within a sector, which is then filled with zeros.
-int write_bytes(const Volume &volume, ChainCursor &to, const u8 *data, u64 size) {
-  while (size) {
-    auto extent = to.take(size);
+// Of a sector that is written in part the file keeps the rest, or it is filled with zeros.
+int write_bytes(const Volume &volume, ChainCursor &to, ByteView data, bool keeps_rest) {
+  const u64 sector_size = volume.sector_size;
+  HeapPtr<u8> edge;
+  while (!data.empty()) {
+    auto extent = to.take(data.size());
     if (!extent) return extent.error();
-    u64 sector = extent->sector + extent->offset / volume.sector_size;
-    u64 whole = extent->size / volume.sector_size, tail = extent->size % volume.sector_size;
-    if (whole && !volume.write(sector, whole, data)) return -EIO;
-    if (tail) {
-      HeapPtr<u8> last = allocate_blocks(volume.device, 1);
-      if (!last) return -ENOMEM;
-      memset(last.get(), 0, volume.sector_size);
-      memcpy(last.get(), data + whole * volume.sector_size, tail);
-      if (!volume.write(sector + whole, 1, last.get())) return -EIO;
+    for (u64 at = extent->offset, end = at + extent->size, size; at < end; at += size, data = data.subspan(size)) {
+      auto *bytes = reinterpret_cast<const u8 *>(data.data());
+      u64 sector = extent->sector + at / sector_size, within = at % sector_size, count = 1;
+      size = std::min(end - at, sector_size - within);
+      if (size == sector_size) {
+        count = (end - at) / sector_size;
+        size = count * sector_size;
+      } else {
+        if (!edge) edge = allocate_blocks(volume.device, 1);
+        if (!edge) return -ENOMEM;
+        memset(edge.get(), 0, sector_size);
+        if (keeps_rest && !volume.read(sector, 0, sector_size, edge.get())) return -EIO;
+        memcpy(&edge[within], bytes, size);
+        bytes = edge.get();
+      }
+      if (!volume.write(sector, count, bytes)) return -EIO;
     }
-    data += extent->size;
-    size -= extent->size;
   }
   return 0;
-}
-
-int read_bytes(const Volume &volume, ChainCursor &from, u8 *data, u64 size) {
-  while (size) {
-    auto extent = from.take(size);
-    if (!extent) return extent.error();
-    if (!volume.read(extent->sector, extent->offset, extent->size, data)) return -EIO;
-    data += extent->size;
-    size -= extent->size;
-  }
-  return 0;
-}
-
-// Writes the contents from byte `start` on, the beginning of a sector; `from` and `to` stand there.
-int write_contents(const Volume &volume, Contents contents, u64 start, ChainCursor from, ChainCursor to) {
-  HeapPtr<u8> chunk;
-  while (start < contents.kept) {
-    if (!chunk) chunk = allocate_blocks(volume.device, kCopyChunk / volume.sector_size);
-    if (!chunk) return -ENOMEM;
-    u64 size = std::min(kCopyChunk, contents.kept - start);
-    if (int error = read_bytes(volume, from, chunk.get(), size)) return error;
-    // The new data begins in the sector where the old ends.
-    u64 fill = std::min<u64>(-size % volume.sector_size, contents.size);
-    memcpy(&chunk[size], contents.data, fill);
-    contents.data += fill;
-    contents.size -= fill;
-    if (int error = write_bytes(volume, to, chunk.get(), size + fill)) return error;
-    start += size;
-  }
-  return write_bytes(volume, to, contents.data, contents.size);
 }
 
 int no_space(u64 size) {
@@ -88,66 +53,52 @@ int no_space(u64 size) {
 
 int writing_failed() { return print_error(-EIO, "writing contents"); }
 
-int new_chain_failed(int error, const Contents &contents) {
-  if (error == -ENOSPC) no_space(contents.total());
-  return writing_failed();
-}
-
 u64 clusters_for(const Volume &volume, u64 size) { return (size + volume.cluster_size - 1) / volume.cluster_size; }
 
 // Writes the whole contents to clusters of their own.
-std::expected<u32, int> write_new_chain(const Volume &volume, AllocationTable &table, const Contents &contents) {
-  auto start = allocate_chain(volume, table, clusters_for(volume, contents.total()));
+std::expected<u32, int> write_new_chain(const Volume &volume, AllocationTable &table, ByteView data) {
+  auto start = allocate_chain(volume, table, clusters_for(volume, data.size()));
   if (!start) return start;
-  ChainCursor from{volume, table, contents.old_start}, to{volume, table, *start};
-  if (int error = write_contents(volume, contents, 0, from, to)) {
+  ChainCursor to{volume, table, *start};
+  if (int error = write_bytes(volume, to, data, false)) {
     (void)release_chain(volume, table, *start);  // the error is told; lost clusters harm nobody
     return std::unexpected{error};
   }
   return start;
 }
 
-int relink(AllocationTable &table, u32 last, u32 next) {
-  if (int error = table.set(last, next ? next : kEndOfChain)) return error;
-  return table.flush();
+int new_chain_failed(int error, ByteView data) {
+  if (error == -ENOSPC) no_space(data.size());
+  return writing_failed();
 }
 
-// Lengthens the file: the new data goes behind the old, where nobody looks until the entry tells the new size.
-int append(const Volume &volume, AllocationTable &table, const Contents &contents) {
-  u64 start = align_down(contents.kept, volume.sector_size);
-  u64 clusters = (contents.kept - 1) / volume.cluster_size, room = (clusters + 1) * volume.cluster_size;
-  u32 last = contents.old_start;
-  for (u64 i = 0; i < clusters; ++i) {
+// Gives a file of `old_size` bytes as many clusters as `size` needs. What others have reserved behind its end goes,
+// too.
+int fit_chain(const Volume &volume, AllocationTable &table, u32 start, u64 old_size, u64 size) {
+  const u64 kept = clusters_for(volume, std::min(old_size, size));
+  u32 last = start;
+  for (u64 i = 1; i < kept; ++i) {
     auto following = table.next(last);
     if (!following) return following.error();
     if (!*following) return -EIO;  // shorter than the entry says
     last = *following;
   }
-  u64 more = contents.total() > room ? contents.total() - room : 0;
-  auto added = allocate_chain(volume, table, (more + volume.cluster_size - 1) / volume.cluster_size, last);
-  if (!added) return added.error() == -ENOSPC ? no_space(contents.size) : added.error();
-  // Clusters behind the end of the file, which some systems reserve, make room for the new ones.
+  auto added = allocate_chain(volume, table, clusters_for(volume, size) - kept, last);
+  if (!added) return added.error() == -ENOSPC ? no_space(size - old_size) : added.error();
   auto surplus = table.next(last);
   if (!surplus) return surplus.error();
-  // A link to clusters that hold no data yet does no harm, since the size is still the old one.
-  if (*added || *surplus) {
-    if (int error = relink(table, last, *added)) return error;
-    if (int error = release_chain(volume, table, *surplus)) return error;
-  }
-  ChainCursor from{volume, table, contents.old_start};
-  int error = from.skip(start);
-  if (!error) error = write_contents(volume, contents, start, from, from);
-  if (error && !relink(table, last, 0)) (void)release_chain(volume, table, *added);  // as above
-  return error;
+  if (!*added && !*surplus) return 0;
+  if (int error = table.set(last, *added ? *added : kEndOfChain)) return error;
+  if (int error = table.flush()) return error;
+  return release_chain(volume, table, *surplus);
 }
 
 // --- The file ---
 
-// Whether new contents that need nothing of the old ones fit when those are given up.
-bool fits_without_old(Target &target, const Contents &contents) {
-  if (!contents.old_may_go_first || contents.kept || !contents.old_start) return false;
-  u64 missing = clusters_for(target.volume, contents.total());
-  for (u32 cluster = contents.old_start; missing && cluster; --missing) {
+// Whether new contents fit when the old ones are given up.
+bool fits_without_old(Target &target, u64 size) {
+  u64 missing = clusters_for(target.volume, size);
+  for (u32 cluster = target.start(); missing && target.volume.is_cluster(cluster); --missing) {
     auto following = target.table.next(cluster);
     if (!following) return false;
     cluster = *following;
@@ -163,57 +114,70 @@ int make_empty(Target &target) {
   return target.release(old_start);
 }
 
-int replace_contents(Target &target, Contents contents) {
-  auto start = write_new_chain(target.volume, target.table, contents);
+int replace_contents(Target &target, ByteView data, bool old_may_go_first) {
+  auto start = write_new_chain(target.volume, target.table, data);
   // The only case in which a power cut costs the old file: there is no room for both.
-  if (!start && start.error() == -ENOSPC && fits_without_old(target, contents)) {
+  if (!start && start.error() == -ENOSPC && old_may_go_first && fits_without_old(target, data.size())) {
     if (int error = make_empty(target)) return error;
-    contents.old_start = 0;
-    start = write_new_chain(target.volume, target.table, contents);
+    start = write_new_chain(target.volume, target.table, data);
   }
-  if (!start) return new_chain_failed(start.error(), contents);
-  dir_entry &record = target.entry.record;
-  set_first_cluster(record, *start);
-  record.size = u32(contents.total());
+  if (!start) return new_chain_failed(start.error(), data);
+  u32 old_start = target.start();
+  set_first_cluster(target.entry.record, *start);
+  target.entry.record.size = u32(data.size());
   if (int error = update_entry(target.volume, target.entry)) return error;
-  return target.release(contents.old_start);
+  return target.release(old_start);
 }
 
-int overwrite(Target &target, Contents contents) {
-  dir_entry &record = target.entry.record;
-  u64 position = contents.kept;
-  bool has_clusters = contents.old_start || record.size;
-  if (has_clusters && check_chain(target.volume, target.table, contents.old_start)) return writing_failed();
-  if (!position || position < record.size) return replace_contents(target, contents);
-  if (!contents.size) return 0;
-  if (append(target.volume, target.table, contents)) return writing_failed();
-  record.size = u32(contents.total());
-  return update_entry(target.volume, target.entry);
+// Up to the end of the sector in which the file ends, its bytes lie there already.
+int write_in_place(Target &target, u64 position, ByteView data) {
+  const u64 old_end = align_up(u64{target.entry.record.size}, u64{target.volume.sector_size});
+  const size_t there = std::min(data.size(), size_t(old_end - position));
+  ChainCursor to{target.volume, target.table, target.start()};
+  int error = to.skip(position);
+  if (!error) error = write_bytes(target.volume, to, data.first(there), true);
+  if (error) printf("Error get-and-setting cluster\n");
+  else error = write_bytes(target.volume, to, data.subspan(there), false);
+  return error;
 }
 
-int create(Target &target, const u8 *data, u64 size) {
-  const Contents contents{.old_start = 0, .kept = 0, .data = data, .size = size};
-  auto start = write_new_chain(target.volume, target.table, contents);
-  if (!start) return new_chain_failed(start.error(), contents);
+// The file ends behind the data. New clusters hold nothing that counts until the entry tells the new size.
+int write_from(Target &target, u64 position, ByteView data) {
+  const Volume &volume = target.volume;
+  const u64 old_size = target.entry.record.size, size = position + data.size();
+  const u32 start = target.start();
+  if (size > old_size && fit_chain(volume, target.table, start, old_size, size)) return writing_failed();
+  if (write_in_place(target, position, data)) {
+    if (size > old_size) (void)fit_chain(volume, target.table, start, size, old_size);  // the error is told
+    return writing_failed();
+  }
+  target.entry.record.size = u32(size);
+  if (int error = update_entry(volume, target.entry)) return error;
+  return size < old_size ? fit_chain(volume, target.table, start, old_size, size) : 0;
+}
+
+int create(Target &target, ByteView data) {
+  auto start = write_new_chain(target.volume, target.table, data);
+  if (!start) return new_chain_failed(start.error(), data);
   dir_entry record{};
   record.attr = ATTR_ARCH;
-  record.size = u32(size);
+  record.size = u32(data.size());
   return target.add(record, *start);
 }
 
-int write_file(Target &&target, const char *path, loff_t pos, ByteView contents, bool old_may_go_first) {
+int write_file(Target &&target, const char *path, loff_t pos, ByteView data, bool old_may_go_first) {
   if (int error = target.open_for_new(path)) return error;
   int missing = target.find();
   if (missing && missing != -ENOENT) return missing;
   if (!missing && target.entry.is_directory()) return -EISDIR;
-  if (!missing && target.is_protected()) return -EACCES;
 
   loff_t old_size = missing ? 0 : loff_t{target.entry.record.size};
   if (pos == -1 && !missing) pos = old_size;
-  if (pos < 0 || pos > old_size || contents.size() > u64(kLargestFile - pos)) return -EINVAL;
-  auto *data = reinterpret_cast<const u8 *>(contents.data());
-  if (missing) return create(target, data, contents.size());
-  return overwrite(target, {target.start(), u64(pos), data, contents.size(), old_may_go_first});
+  if (pos < 0 || pos > old_size || data.size() > u64(kLargestFile - pos)) return -EINVAL;
+  if (missing) return create(target, data);
+  const bool has_clusters = target.volume.is_cluster(target.start());
+  if ((has_clusters || pos) && check_chain(target.volume, target.table, target.start())) return writing_failed();
+  return pos ? write_from(target, u64(pos), data) : replace_contents(target, data, old_may_go_first);
 }
 
 }  // namespace
@@ -228,6 +192,13 @@ int FatFileSystem::replace(const char *path, ByteView contents) {
 
 int FatFileSystem::write(const char *path, ByteView data, u64 offset) {
   return offset > u64(kLargestFile) ? -EINVAL : write_at(path, loff_t(offset), data);
+}
+
+int FatFileSystem::patch(const char *path, ByteView data, u64 offset) {
+  Target target{device_, partition_};
+  int error = target.open(path);
+  if (!error) error = target.find();
+  return error ? error : write_in_place(target, offset, data);
 }
 
 bool FatFileSystem::has_room(u64 size) {

@@ -47,12 +47,13 @@ constexpr ubifs_compressor ubifs_compressors[] = {
 
 int ubifs_decompress(const ubifs_info *c, const u8 *in_buf, int in_len, u8 *out_buf, int *out_len, int compr_type) {
   if (compr_type >= int(std::size(ubifs_compressors))) {
-    ubifs_err(c, "invalid compression type %d", compr_type);
+    ubifs_err(c, "ubifs_decompress", "invalid compression type %d", compr_type);
     return -EINVAL;
   }
   const ubifs_compressor &compr = ubifs_compressors[compr_type];
   int err = compr.decompress(in_buf, in_len, out_buf, out_len);
-  if (err) ubifs_err(c, "cannot decompress %d bytes, compressor %s, error %d", in_len, compr.name, err);
+  if (err)
+    ubifs_err(c, "ubifs_decompress", "cannot decompress %d bytes, compressor %s, error %d", in_len, compr.name, err);
   return err;
 }
 

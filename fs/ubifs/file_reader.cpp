@@ -56,7 +56,7 @@ int ubifs_file_reader::read_block(u8 *addr, u32 block) {
                                 dn->compr_type) &&
               length == size;
   if (!good) {
-    ubifs_err(c_, "bad data node (block %u, inode %lu)", block, ulong{inum_});
+    ubifs_err(c_, "read_block", "bad data node (block %u, inode %lu)", block, ulong{inum_});
     return -EINVAL;
   }
   memset(addr + size, 0, size_t(UBIFS_BLOCK_SIZE - size));

@@ -17,11 +17,11 @@ int validate_inode(const ubifs_info *c, const ubifs_ino_node &ino) {
   uint type = ino.mode & kTypeMask, compressor = ino.compr_type & 3;
   s64 size = s64(ino.size);
   if (size < 0 || size > kLargestFile) {
-    ubifs_err(c, "inode is too large (%lld)", size);
+    ubifs_err(c, "validate_inode", "inode is too large (%lld)", size);
     return 1;
   }
   if (compressor >= kCompressors) {
-    ubifs_err(c, "unknown compression type %d", int(compressor));
+    ubifs_err(c, "validate_inode", "unknown compression type %d", int(compressor));
     return 2;
   }
   if (u64{ino.xattr_names} + ino.xattr_cnt > kMostAttributes) return 3;
@@ -32,7 +32,7 @@ int validate_inode(const ubifs_info *c, const ubifs_ino_node &ino) {
 
 int fill_inode(const ubifs_info *c, const ubifs_ino_node &ino, ubifs_inode *inode) {
   if (int broken = validate_inode(c, ino)) {
-    ubifs_err_in(c, "ubifs_iget", "inode %lu validation failed, error %d", ulong{inode->inum}, broken);
+    ubifs_err(c, "ubifs_iget", "inode %lu validation failed, error %d", ulong{inode->inum}, broken);
     return -EINVAL;
   }
   inode->mode = ino.mode;
@@ -52,7 +52,7 @@ int ubifs_iget(ubifs_info *c, u32 inum, ubifs_inode *inode) {
   if (!ino) return -ENOMEM;
   int err = ubifs_tnc_locate(c, {inum, UBIFS_INO_KEY}, ino.get());
   if (!err) err = fill_inode(c, *ino, inode);
-  if (err) ubifs_err(c, "failed to read inode %lu, error %d", ulong{inum}, err);
+  if (err) ubifs_err(c, "ubifs_iget", "failed to read inode %lu, error %d", ulong{inum}, err);
   return err;
 }
 

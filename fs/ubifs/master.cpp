@@ -19,7 +19,7 @@ int scan_for_master(ubifs_info *c, int lnum, LastMaster *last) {
   if (sleb->empty()) return 0;
   const ubifs_scan_node &snod = sleb->last();
   if (snod.type != UBIFS_MST_NODE) {
-    ubifs_err(c, "unexpected node type %d master LEB %d:%d", snod.type, lnum, snod.offs);
+    ubifs_err(c, "scan_for_master", "unexpected node type %d master LEB %d:%d", snod.type, lnum, snod.offs);
     return -EINVAL;
   }
   last->offs = snod.offs;
@@ -75,7 +75,7 @@ int grow(ubifs_info *c) {
   int old_leb_cnt = int(c->mst_node.leb_cnt), added = c->leb_cnt - old_leb_cnt;
   if (!added) return 0;
   if (added < 0 || c->leb_cnt < UBIFS_MIN_LEB_CNT) {
-    ubifs_err_in(c, "ubifs_read_master", "bad leb_cnt on master node");
+    ubifs_err(c, "ubifs_read_master", "bad leb_cnt on master node");
     return -EINVAL;
   }
   c->lst.empty_lebs += added;
@@ -128,7 +128,7 @@ int ubifs_read_master(ubifs_info *c) {
   if ((err = grow(c))) return err;
   int broken = validate_master(c);
   if (!broken) return 0;
-  ubifs_err(c, "bad master node at offset %d error %d", c->mst_offs, broken);
+  ubifs_err(c, "validate_master", "bad master node at offset %d error %d", c->mst_offs, broken);
   return -EINVAL;
 }
 

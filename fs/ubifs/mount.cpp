@@ -56,19 +56,20 @@ int init_constants_early(ubifs_info *c) {
   c->min_io_size = c->di.min_io_size;
   c->max_write_size = c->di.max_write_size;
   if (c->leb_size < UBIFS_MIN_LEB_SZ) {
-    ubifs_err(c, "too small LEBs (%d bytes), min. is %d bytes", c->leb_size, UBIFS_MIN_LEB_SZ);
+    ubifs_err(c, "init_constants_early", "too small LEBs (%d bytes), min. is %d bytes", c->leb_size, UBIFS_MIN_LEB_SZ);
     return -EINVAL;
   }
   if (c->leb_cnt < UBIFS_MIN_LEB_CNT) {
-    ubifs_err(c, "too few LEBs (%d), min. is %d", c->leb_cnt, UBIFS_MIN_LEB_CNT);
+    ubifs_err(c, "init_constants_early", "too few LEBs (%d), min. is %d", c->leb_cnt, UBIFS_MIN_LEB_CNT);
     return -EINVAL;
   }
   if (!std::has_single_bit(u32(c->min_io_size))) {
-    ubifs_err(c, "bad min. I/O size %d", c->min_io_size);
+    ubifs_err(c, "init_constants_early", "bad min. I/O size %d", c->min_io_size);
     return -EINVAL;
   }
   if (c->max_write_size < c->min_io_size || !std::has_single_bit(u32(c->max_write_size))) {
-    ubifs_err(c, "bad write buffer size %d for %d min. I/O unit", c->max_write_size, c->min_io_size);
+    ubifs_err(c, "init_constants_early", "bad write buffer size %d for %d min. I/O unit", c->max_write_size,
+              c->min_io_size);
     return -EINVAL;
   }
   if (c->min_io_size == 1) {
@@ -102,12 +103,12 @@ int check_volume_is_not_empty(const ubifs_info *c) {
     int mapped = ubi_is_mapped(c->ubi, lnum);
     if (mapped > 0) return 0;
     if (mapped < 0) {
-      ubifs_err_in(c, "ubifs_is_mapped", "ubi_is_mapped failed for LEB %d, error %d", lnum, mapped);
+      ubifs_err(c, "ubifs_is_mapped", "ubi_is_mapped failed for LEB %d, error %d", lnum, mapped);
       return mapped;
     }
   }
   bool ro_media = c->vi.corrupted || c->di.ro_mode || c->vi.vol_type == UBI_STATIC_VOLUME;
-  ubifs_err_in(c, "mount_ubifs", "can't format empty UBI volume: read-only %s", ro_media ? "UBI volume" : "mount");
+  ubifs_err(c, "mount_ubifs", "can't format empty UBI volume: read-only %s", ro_media ? "UBI volume" : "mount");
   return -EROFS;
 }
 

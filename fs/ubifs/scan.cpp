@@ -24,11 +24,11 @@ int scan_padding_node(const ubifs_info *c, const u8 *buf, int lnum, int offs, bo
   auto *pad = reinterpret_cast<const ubifs_pad_node *>(buf);
   s64 skipped = s64{pad->ch.len} + pad->pad_len;
   if (offs + skipped > c->leb_size) {
-    if (!quiet) ubifs_err(c, "bad pad node at LEB %d:%d", lnum, offs);
+    if (!quiet) ubifs_err(c, "ubifs_scan_a_node", "bad pad node at LEB %d:%d", lnum, offs);
     return SCANNED_A_BAD_PAD_NODE;
   }
   if (skipped % 8) {
-    if (!quiet) ubifs_err(c, "bad padding length %d - %d", offs, int(offs + skipped));
+    if (!quiet) ubifs_err(c, "ubifs_scan_a_node", "bad padding length %d - %d", offs, int(offs + skipped));
     return SCANNED_A_BAD_PAD_NODE;
   }
   return int(skipped);
@@ -63,7 +63,8 @@ int ubifs_start_scan(const ubifs_info *c, int lnum, int offs, u8 *sbuf) {
   schedule();
   int err = ubifs_leb_read(c, lnum, sbuf + offs, offs, c->leb_size - offs, false);
   if (!err || err == -EBADMSG) return 0;
-  ubifs_err(c, "cannot read %d bytes from LEB %d:%d, error %d", c->leb_size - offs, lnum, offs, err);
+  ubifs_err(c, "ubifs_start_scan", "cannot read %d bytes from LEB %d:%d, error %d", c->leb_size - offs, lnum, offs,
+            err);
   return err;
 }
 
@@ -99,9 +100,9 @@ int ubifs_end_of_erased(const u8 *buf, int from, int size) {
 
 void ubifs_scanned_corruption(const ubifs_info *c, int lnum, int offs, const u8 *buf) {
   constexpr int kShown = 8192;
-  ubifs_err(c, "corruption at LEB %d:%d", lnum, offs);
+  ubifs_err(c, "ubifs_scanned_corruption", "corruption at LEB %d:%d", lnum, offs);
   int len = std::min(c->leb_size - offs, kShown);
-  ubifs_err(c, "first %d bytes from LEB %d:%d", len, lnum, offs);
+  ubifs_err(c, "ubifs_scanned_corruption", "first %d bytes from LEB %d:%d", len, lnum, offs);
   print_hex_dump("", DUMP_PREFIX_OFFSET, 32, 4, buf, size_t(len), true);
 }
 
@@ -112,27 +113,27 @@ ubifs_scan_result ubifs_scan(const ubifs_info *c, int lnum, int offs, u8 *sbuf, 
   auto corrupted = [&](int at) {
     if (!quiet) {
       ubifs_scanned_corruption(c, lnum, at, sbuf + at);
-      ubifs_err_in(c, "ubifs_scan", "LEB %d scanning failed", lnum);
+      ubifs_err(c, "ubifs_scan", "LEB %d scanning failed", lnum);
     }
     return std::unexpected(-EUCLEAN);
   };
 
   ubifs_scan_end end = ubifs_scan_nodes(c, &sleb, sbuf, &offs, quiet);
   if (end.error) {
-    ubifs_err(c, "LEB %d scanning failed, error %d", lnum, end.error);
+    ubifs_err(c, "ubifs_scan", "LEB %d scanning failed, error %d", lnum, end.error);
     return std::unexpected(end.error);
   }
   if (end.code != SCANNED_EMPTY_SPACE) {
-    ubifs_err(c, "%s", end.code == SCANNED_GARBAGE ? "garbage" : "bad node");
+    ubifs_err(c, "ubifs_scan", "%s", end.code == SCANNED_GARBAGE ? "garbage" : "bad node");
     return corrupted(offs);
   }
   if (offs % c->min_io_size) {
-    if (!quiet) ubifs_err(c, "empty space starts at non-aligned offset %d", offs);
+    if (!quiet) ubifs_err(c, "ubifs_scan", "empty space starts at non-aligned offset %d", offs);
     return corrupted(offs);
   }
   sleb.endpt = offs;
   if (int first = ubifs_end_of_erased(sbuf, offs, c->leb_size); first < c->leb_size) {
-    if (!quiet) ubifs_err(c, "corrupt empty space at LEB %d:%d", lnum, first);
+    if (!quiet) ubifs_err(c, "ubifs_scan", "corrupt empty space at LEB %d:%d", lnum, first);
     return corrupted(first);
   }
   return sleb;

@@ -15,17 +15,17 @@ constexpr int kKeySize = 8;
 int check_version(const ubifs_info *c, const ubifs_sb_node &sup) {
   int version = int(sup.fmt_version), ro_compat = int(sup.ro_compat_version);
   if (version > UBIFS_FORMAT_VERSION && ro_compat > UBIFS_RO_COMPAT_VERSION) {
-    ubifs_err_in(c, "ubifs_read_superblock",
-                 "on-flash format version is w%d/r%d, but software only supports up to version w%d/r%d", version,
-                 ro_compat, UBIFS_FORMAT_VERSION, UBIFS_RO_COMPAT_VERSION);
+    ubifs_err(c, "ubifs_read_superblock",
+              "on-flash format version is w%d/r%d, but software only supports up to version w%d/r%d", version,
+              ro_compat, UBIFS_FORMAT_VERSION, UBIFS_RO_COMPAT_VERSION);
     return -EINVAL;
   }
   if (version < kOldestFormat) {
-    ubifs_err_in(c, "ubifs_read_superblock", "on-flash format version %d is not supported", version);
+    ubifs_err(c, "ubifs_read_superblock", "on-flash format version %d is not supported", version);
     return -EINVAL;
   }
   if (sup.key_fmt) {
-    ubifs_err_in(c, "ubifs_read_superblock", "unsupported key format");
+    ubifs_err(c, "ubifs_read_superblock", "unsupported key format");
     return -EINVAL;
   }
   return 0;
@@ -41,31 +41,32 @@ int validate_sb(const ubifs_info *c, const ubifs_sb_node &sup) {
 
   if (sup.key_hash >= kHashes) return 2;
   if (int(sup.min_io_size) != c->min_io_size) {
-    ubifs_err(c, "min. I/O unit mismatch: %d in superblock, %d real", int(sup.min_io_size), c->min_io_size);
+    ubifs_err(c, "validate_sb", "min. I/O unit mismatch: %d in superblock, %d real", int(sup.min_io_size),
+              c->min_io_size);
     return 1;
   }
   if (int(sup.leb_size) != c->leb_size) {
-    ubifs_err(c, "LEB size mismatch: %d in superblock, %d real", int(sup.leb_size), c->leb_size);
+    ubifs_err(c, "validate_sb", "LEB size mismatch: %d in superblock, %d real", int(sup.leb_size), c->leb_size);
     return 1;
   }
   bool has_room = log >= UBIFS_MIN_LOG_LEBS && lpt >= UBIFS_MIN_LPT_LEBS && orph >= UBIFS_MIN_ORPH_LEBS;
   if (!has_room || main < kJournalHeads + 6) return 4;
   if (s64 least = before_main + jheads + 6; c->leb_cnt < least || c->leb_cnt > c->vi.size) {
-    ubifs_err(c, "bad LEB count: %d in superblock, %d on UBI volume, %d minimum required", c->leb_cnt, c->vi.size,
-              int(least));
+    ubifs_err(c, "validate_sb", "bad LEB count: %d in superblock, %d on UBI volume, %d minimum required", c->leb_cnt,
+              c->vi.size, int(least));
     return 1;
   }
   if (c->max_leb_cnt < c->leb_cnt) {
-    ubifs_err(c, "max. LEB count %d less than LEB count %d", c->max_leb_cnt, c->leb_cnt);
+    ubifs_err(c, "validate_sb", "max. LEB count %d less than LEB count %d", c->max_leb_cnt, c->leb_cnt);
     return 1;
   }
   if (s64 least = s64{c->leb_size} * UBIFS_MIN_BUD_LEBS; max_bud_bytes < least) {
-    ubifs_err(c, "too small journal (%lld bytes), must be at least %lld bytes", max_bud_bytes, least);
+    ubifs_err(c, "validate_sb", "too small journal (%lld bytes), must be at least %lld bytes", max_bud_bytes, least);
     return 1;
   }
   if (max_bud_bytes > main_bytes) {
-    ubifs_err(c, "too large journal size (%lld bytes), only %lld bytes available in the main area", max_bud_bytes,
-              main_bytes);
+    ubifs_err(c, "validate_sb", "too large journal size (%lld bytes), only %lld bytes available in the main area",
+              max_bud_bytes, main_bytes);
     return 1;
   }
   if (jheads != kJournalHeads) return 9;
@@ -73,7 +74,8 @@ int validate_sb(const ubifs_info *c, const ubifs_sb_node &sup) {
     return 10;  // an index eraseblock must hold more than one node
   if (lsave < 0 || (lsave > 256 && lsave > c->max_leb_cnt - before_main)) return 11;
   if (uint compressor = sup.default_compr & 3; compressor >= kCompressors) {
-    ubifs_err(c, "unknown compression type %d", int(compressor));  // zstd, which Linux takes for an empty volume
+    ubifs_err(c, "validate_sb", "unknown compression type %d",
+              int(compressor));  // zstd, which Linux takes for an empty volume
     return 13;
   }
   if (rp_size < 0 || rp_size > main_bytes) return 14;
@@ -111,14 +113,14 @@ void set_layout(ubifs_info *c, const ubifs_sb_node &sup) {
 int check_log_size(const ubifs_info *c, const ubifs_sb_node &sup) {
   int commit = align_up(int(sizeof(ubifs_cs_node) + kJournalHeads * sizeof(ubifs_ref_node)), c->min_io_size);
   if (commit > c->leb_size) {
-    ubifs_err_in(c, "init_constants_sb", "too small LEB size %d, at least %d needed", c->leb_size, commit);
+    ubifs_err(c, "init_constants_sb", "too small LEB size %d, at least %d needed", c->leb_size, commit);
     return -EINVAL;
   }
   s64 buds = (s64(sup.max_bud_bytes) + c->leb_size - 1) / c->leb_size;
   s64 references = buds * align_up(int(sizeof(ubifs_ref_node)), c->min_io_size);
   s64 least = (references + c->leb_size - 1) / c->leb_size + 1;
   if (c->log_lebs >= least) return 0;
-  ubifs_err_in(c, "init_constants_sb", "too small log %d LEBs, required min. %d LEBs", c->log_lebs, int(least));
+  ubifs_err(c, "init_constants_sb", "too small log %d LEBs, required min. %d LEBs", c->log_lebs, int(least));
   return -EINVAL;
 }
 
@@ -135,7 +137,7 @@ int ubifs_read_superblock(ubifs_info *c) {
   c->leb_cnt = int(sup->leb_cnt);
   if (c->leb_cnt < c->vi.size && c->leb_cnt < c->max_leb_cnt) c->leb_cnt = std::min(c->max_leb_cnt, c->vi.size);
   if (int broken = validate_sb(c, *sup)) {
-    ubifs_err(c, "bad superblock, error %d", broken);
+    ubifs_err(c, "ubifs_read_superblock", "bad superblock, error %d", broken);
     return -EINVAL;
   }
   set_layout(c, *sup);

@@ -106,7 +106,7 @@ int UbifsFileSystem::list(const char *path) {
     dent = ubifs_tnc_next_ent(c, (*dent)->key.value(), {(*dent)->name(), (*dent)->nlen});
   }
   if (dent.error() == -ENOENT) return 0;
-  ubifs_err_in(c, "ubifs_printdir", "cannot find next direntry, error %d", dent.error());
+  ubifs_err(c, "ubifs_printdir", "cannot find next direntry, error %d", dent.error());
   return dent.error();
 }
 
@@ -142,8 +142,7 @@ std::expected<size_t, int> UbifsFileSystem::read(const char *path, ByteSpan buff
     u32 block = to_block(offset + done);
     int err = is_whole || last_block ? reader.read_block(is_whole ? to : last_block.get(), block) : -ENOMEM;
     if (err) {
-      ubifs_err_in(c, "do_readpage", "cannot read page %lu of inode %lu, error %d", ulong{block}, ulong{inode.inum},
-                   err);
+      ubifs_err(c, "do_readpage", "cannot read page %lu of inode %lu, error %d", ulong{block}, ulong{inode.inum}, err);
       printf("Error reading file '%s'\n", path);
       return std::unexpected{err};
     }

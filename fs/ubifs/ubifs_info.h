@@ -124,10 +124,9 @@ struct ubifs_info {
   bool in_lpt_area(s64 lnum) const { return lnum >= lpt_first && lnum <= lpt_last; }
 };
 
-// Messages name the routine that found the fault.
-#define ubifs_err_in(c, routine, format, ...)                                                                     \
+// Messages name the routine that found the fault, which may be no function here.
+#define ubifs_err(c, routine, format, ...)                                                                        \
   log_err(::tarn::LOGC_FS, "UBIFS error (ubi%d:%d pid %d): %s: " format "\n", (c)->vi.ubi_num, (c)->vi.vol_id, 0, \
           routine __VA_OPT__(, ) __VA_ARGS__)
-#define ubifs_err(c, ...) ubifs_err_in(c, __func__, __VA_ARGS__)
 
 }  // namespace tarn

@@ -7,6 +7,7 @@
 #include "common/panic/panic.h"
 #include "common/text/format.h"
 #include "efi/efi_loader.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 namespace {
@@ -22,9 +23,10 @@ void show_regs(const pt_regs *regs) {
 void show_code(ulong elr) {
   const u32 *code = reinterpret_cast<const u32 *>(elr & ~3ul);
   printf("Code: ");
-  // There may be nothing before the page.
+  // There may be nothing before the page. Whether there is can be told once the final translation tables are in use.
   constexpr ulong kPage = 4096;
   int before = int(std::min((elr & (kPage - 1)) / sizeof *code, 4ul));
+  if (gd->flags & GD_FLG_RELOC && memory_at(ulong(code - 4)) >= 16) before = 4;
   for (int i = -before; i < 0; i++) printf("%08x ", code[i]);
   printf("(%08x) \n", code[0]);
 }

@@ -64,8 +64,10 @@ int find_window(mtd_internal_data *place, DfuArguments arguments) {
   return -EINVAL;
 }
 
-int check_window(const mtd_internal_data &place) {
+int check_window(mtd_internal_data &place) {
   u32 block = place.info->erasesize;
+  // Boards of one family have chips of several sizes, and one list.
+  if (place.start < place.info->size) place.size = std::min(place.size, place.info->size - place.start);
   if (place.start % block) printf("Offset not aligned with a block (0x%x)\n", block);
   else if (place.size % block) printf("Size not aligned with a block (0x%x)\n", block);
   else return place.start > place.info->size || place.size > place.info->size - place.start ? -EINVAL : 0;

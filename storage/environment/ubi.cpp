@@ -22,7 +22,7 @@ constexpr const char *kVolume[] = {"qtarn_config", "qtarn_config_r"};
 mtd_info *find_own_partition() {
   mtd_probe_devices();
   for (mtd_info &mtd : mtd_devices())
-    if (mtd.parent && !strcmp(mtd.name, kPartition) && mtd_is_boot_memory(mtd.parent)) return &mtd;
+    if (mtd.parent && !strcmp(mtd.name, kPartition) && mtd_is_boot_memory(&mtd)) return &mtd;
   return nullptr;
 }
 

@@ -43,11 +43,6 @@ class OpenBlock {
   int error_ = 0;
 };
 
-int limit_reached(u64 limit, const char *doing, u64 offset) {
-  printf("Limit reached 0x%llx while %s at offset 0x%llx\n", limit, doing, offset);
-  return -ENOSPC;
-}
-
 int transfer_failed(const char *doing, u64 place, int err) {
   printf("Failure while %s at offset 0x%llx\n", doing, place);
   return err;
@@ -104,7 +99,10 @@ int FlashArea::open_block(u64 number, u64 *place) {
   int err;
   do {
     if ((err = find_block(number, place))) return err;
-    if (*place == end()) return limit_reached(end(), "writing", *place);
+    if (*place == end()) {
+      printf("Limit reached 0x%llx while erasing at offset 0x%llx, remaining 0x%x\n", end(), end(), block);
+      return -ENOSPC;
+    }
     u64 bad = *place;
     while (bad > told && mtd_block_isbad(flash_, loff_t(bad - block)) > 0) bad -= block;
     for (; bad < *place; bad += block) printf("Skipping bad block at 0x%08llx\n", bad);
@@ -165,7 +163,10 @@ int FlashArea::write_blocks(u64 offset, ByteView piece) {
     u64 place, within = offset % block;
     int err = within ? find_block(offset / block, &place) : open_block(offset / block, &place);
     if (err) return err;
-    if (place == end()) return limit_reached(end(), "writing", place);
+    if (place == end()) {
+      printf("Limit reached 0x%llx while writing at offset 0x%llx\n", end(), end());
+      return -ENOSPC;
+    }
     ByteView part = piece.first(std::min<u64>(piece.size(), block - within));
     if ((err = write_within(place + within, part))) return err;
     offset += part.size();

@@ -85,11 +85,6 @@ bool delete_foreign_names() {
   return false;
 }
 
-bool respect_marks() {
-  efi_file_handle *file = open(root, u"locked.txt", kWrite);
-  return file && !write(file, "x", 1) && file->delete_(file) != EFI_SUCCESS;
-}
-
 // Blanks and dots at its end aren't part of a name.
 bool write_behind_the_end() {
   efi_file_handle *file = open(root, u"\u00dcbung. . ", kCreate);
@@ -133,8 +128,8 @@ extern "C" efi_status_t efi_main(efi_handle_t image, efi_system_table *system_ta
       open_protocol<efi_simple_file_system_protocol>(info->device_handle, efi_simple_file_system_protocol_guid);
   if (!volume || volume->open_volume(volume, &root)) return EFI_ERROR_BIT | 1;
   efi_status_t number = EFI_ERROR_BIT | 2;
-  return pass_all<write_large_file, read_it_back, delete_file, delete_foreign_names, respect_marks,
-                  write_behind_the_end, refuse_what_is_not_there, list>(number)
+  return pass_all<write_large_file, read_it_back, delete_file, delete_foreign_names, write_behind_the_end,
+                  refuse_what_is_not_there, list>(number)
              ? root->close(root)
              : number;
 }

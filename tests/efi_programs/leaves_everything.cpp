@@ -46,13 +46,14 @@ constexpr VendorPath vendor_path(u8 type, const efi_guid_t &guid) {
 }
 
 u8 blocks[64][512];
-efi_block_io_media media{.media_present = true, .block_size = 512, .last_block = 63};
+efi_block_io_media media{.media_present = true, .block_size = 512, .io_align = 4096, .last_block = 63};
 
 efi_handle_t disk_handle;
 bool may_go_while_read;
 efi_handle_t exits_while_read;  // this image, when it does
 
 efi_status_t read_blocks(efi_block_io *, u32, u64 first, size_t size, void *buffer) {
+  if (reinterpret_cast<u64>(buffer) % media.io_align) return EFI_INVALID_PARAMETER;
   if (exits_while_read) boot->exit(exits_while_read, EFI_SUCCESS, 0, nullptr);
   if (!boot->disconnect_controller(disk_handle, nullptr, nullptr)) may_go_while_read = true;
   boot->copy_mem(buffer, blocks[first], size);

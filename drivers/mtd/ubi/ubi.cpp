@@ -20,9 +20,7 @@ ubi_device *current;
 // What UBI knows of the partition would soon destroy what somebody else writes there.
 int let_go(void *, event *event) {
   const event_flash_change &change = event->data.flash_change;
-  if (UbiOwnChange::is_going_on) return 0;  // which doesn't say either whom the user means
-  mtd_note_change(change.flash, change.offset, change.length);
-  if (!current) return 0;
+  if (UbiOwnChange::is_going_on || !current) return 0;
   const mtd_info *mtd = current->mtd;
   mtd_place own = mtd_place_of(mtd);
   if (own.flash != change.flash || change.offset >= own.offset + mtd->size) return 0;
@@ -84,17 +82,8 @@ int (*ubi_unmount)();
 
 ubi_device *ubi_current_device() { return current; }
 
-// Another memory may have a partition of that name, too, and be meant by now.
-static bool is_current(const char *part_name) {
-  if (!current || strcmp(current->mtd->name, part_name)) return false;
-  mtd_info *meant = get_mtd_device_nm(part_name);
-  if (is_error(meant)) return false;
-  put_mtd_device(meant);
-  return meant == current->mtd;
-}
-
 int ubi_part(const char *part_name, const char *vid_header_offset) {
-  if (is_current(part_name)) {
+  if (current && !strcmp(current->mtd->name, part_name)) {
     printf("UBI partition '%s' already selected\n", part_name);
     return 0;
   }
@@ -222,7 +211,7 @@ int ubi_remove_vol(const char *volume) {
   ubi_device *ubi = vol->ubi;
   printf("Remove UBI volume %s (id %d)\n", vol->name, vol->vol_id);
   if (int err = remove_volume(vol)) {
-    ubi_err(ubi, "cannot remove volume %s, error %d\n", vol->name, err);
+    ubi_err(ubi, "ubi_remove_vol", "cannot remove volume %s, error %d\n", vol->name, err);
     return err;
   }
   ubi->volumes[vol->vol_id] = nullptr;

@@ -48,7 +48,8 @@ int Scan::take_image_seq() {
   u32 image_seq = ec_hdr_->image_seq;
   if (!ubi_->image_seq) ubi_->image_seq = image_seq;
   if (!image_seq || ubi_->image_seq == image_seq) return 0;
-  ubi_err(ubi_, "bad image sequence number %d in PEB %d, expected %d\n", image_seq, aeb_->pnum, ubi_->image_seq);
+  ubi_err(ubi_, "scan_peb", "bad image sequence number %d in PEB %d, expected %d\n", image_seq, aeb_->pnum,
+          ubi_->image_seq);
   ubi_dump_ec_hdr(ec_hdr_.get());
   return -EINVAL;
 }
@@ -84,8 +85,10 @@ int Scan::check_corruption() {
     add_to_list(&ai_->erase, true);
     return 0;
   }
-  ubi_err(ubi_, "PEB %d contains corrupted VID header, and the data does not contain all 0xFF\n", aeb_->pnum);
-  ubi_err(ubi_, "this may be a non-UBI PEB or a severe VID header corruption which requires manual inspection\n");
+  ubi_err(ubi_, "check_corruption", "PEB %d contains corrupted VID header, and the data does not contain all 0xFF\n",
+          aeb_->pnum);
+  ubi_err(ubi_, "check_corruption",
+          "this may be a non-UBI PEB or a severe VID header corruption which requires manual inspection\n");
   ubi_dump_vid_hdr(vid_hdr_.get());
   log_err(LOGC_NONE, "hexdump of PEB %d offset %d, length %d\n", aeb_->pnum, ubi_->leb_start, ubi_->leb_size);
   ubi_dump_bytes(ubi_->peb_buf, ubi_->leb_size);
@@ -128,7 +131,7 @@ int Scan::place_leb(Next *next) {
         add_to_list(&ai_->alien, false);
         ai_->alien_peb_count++;
         return 0;
-      default: ubi_err(ubi_, "incompatible internal volume %d:%d found\n", vol_id, lnum); return -EINVAL;
+      default: ubi_err(ubi_, "scan_peb", "incompatible internal volume %d:%d found\n", vol_id, lnum); return -EINVAL;
     }
   }
   *next = Next::counts_erasures;
@@ -165,7 +168,7 @@ int Scan::scan_peb(int pnum) {
 }
 
 void list_corrupted_pebs(const ubi_device *ubi, const ubi_attach_info &ai) {
-  ubi_err(ubi, "%d PEBs are corrupted and preserved\n", ai.corr_peb_count);
+  ubi_err(ubi, "late_analysis", "%d PEBs are corrupted and preserved\n", ai.corr_peb_count);
   log_err(LOGC_NONE, "Corrupted PEBs are:");
   for (const ubi_ainf_peb &aeb : ubi_pebs_in(&ai.corr)) log_continue(" %d", aeb.pnum);
   log_continue("\n");
@@ -184,13 +187,14 @@ int late_analysis(ubi_device *ubi, ubi_attach_info *ai) {
   if (ai->corr_peb_count) {
     list_corrupted_pebs(ubi, *ai);
     if (ai->corr_peb_count >= max_corr) {
-      ubi_err(ubi, "too many corrupted PEBs, refusing\n");
+      ubi_err(ubi, "late_analysis", "too many corrupted PEBs, refusing\n");
       return -EINVAL;
     }
   }
   if (ai->empty_peb_count + ai->maybe_bad_peb_count == usable) {
     if (ai->maybe_bad_peb_count > 2) {
-      ubi_err(ubi, "MTD device is not UBI-formatted and possibly contains non-UBI data - refusing it\n");
+      ubi_err(ubi, "late_analysis",
+              "MTD device is not UBI-formatted and possibly contains non-UBI data - refusing it\n");
       return -EINVAL;
     }
     ai->is_empty = true;
@@ -221,7 +225,7 @@ int scan_all(ubi_device *ubi, ubi_attach_info *ai) {
 
 int early_erase_peb(ubi_device *ubi, ubi_ainf_peb *aeb) {
   if (aeb->ec >= UBI_MAX_ERASECOUNTER - 1) {
-    ubi_err(ubi, "erase counter overflow at PEB %d, EC %d\n", aeb->pnum, aeb->ec);
+    ubi_err(ubi, "early_erase_peb", "erase counter overflow at PEB %d, EC %d\n", aeb->pnum, aeb->ec);
     return -EINVAL;
   }
   UbiEcHeader ec_hdr{ubi};
@@ -256,7 +260,7 @@ ubi_ainf_peb *ubi_early_get_peb(ubi_device *ubi, ubi_attach_info *ai) {
     list_del(&aeb.link);
     return &aeb;
   }
-  ubi_err(ubi, "no free eraseblocks\n");
+  ubi_err(ubi, "ubi_early_get_peb", "no free eraseblocks\n");
   return nullptr;
 }
 

@@ -15,11 +15,11 @@ int volume_type(const ubi_vid_hdr *vid_hdr) {
 // All LEBs of a volume agree about it.
 int validate_vid_hdr(const ubi_device *ubi, const ubi_vid_hdr *vid_hdr, const ubi_ainf_volume *av, int pnum) {
   if (!av->leb_count) return 0;
-  if (volume_type(vid_hdr) != av->vol_type) ubi_err(ubi, "inconsistent vol_type\n");
-  else if (int(vid_hdr->used_ebs) != av->used_ebs) ubi_err(ubi, "inconsistent used_ebs\n");
-  else if (int(vid_hdr->data_pad) != av->data_pad) ubi_err(ubi, "inconsistent data_pad\n");
+  if (volume_type(vid_hdr) != av->vol_type) ubi_err(ubi, "validate_vid_hdr", "inconsistent vol_type\n");
+  else if (int(vid_hdr->used_ebs) != av->used_ebs) ubi_err(ubi, "validate_vid_hdr", "inconsistent used_ebs\n");
+  else if (int(vid_hdr->data_pad) != av->data_pad) ubi_err(ubi, "validate_vid_hdr", "inconsistent data_pad\n");
   else return 0;
-  ubi_err(ubi, "inconsistent VID header at PEB %d\n", pnum);
+  ubi_err(ubi, "validate_vid_hdr", "inconsistent VID header at PEB %d\n", pnum);
   ubi_dump_vid_hdr(vid_hdr);
   ubi_dump_av(av);
   return -EINVAL;
@@ -53,7 +53,7 @@ struct Choice {
 // A copy counts only when it is complete: until then its original is still there.
 Choice ubi_compare_lebs(ubi_device *ubi, const ubi_ainf_peb *first, int pnum, const ubi_vid_hdr *vid_hdr) {
   if (first->sqnum == vid_hdr->sqnum) {
-    ubi_err(ubi, "unsupported on-flash UBI format\n");
+    ubi_err(ubi, "ubi_compare_lebs", "unsupported on-flash UBI format\n");
     return {.error = -EINVAL};
   }
   bool second_is_newer = vid_hdr->sqnum > first->sqnum;
@@ -66,7 +66,7 @@ Choice ubi_compare_lebs(ubi_device *ubi, const ubi_ainf_peb *first, int pnum, co
     pnum = first->pnum;
     int err = ubi_io_read_vid_hdr(ubi, pnum, first_hdr.get(), false);
     if (err && err != UBI_IO_BITFLIPS) {
-      ubi_err(ubi, "VID of PEB %d header is bad, but it was OK earlier, err %d\n", pnum, err);
+      ubi_err(ubi, "ubi_compare_lebs", "VID of PEB %d header is bad, but it was OK earlier, err %d\n", pnum, err);
       return {.error = err < 0 ? err : -EIO};
     }
     bitflips = err;
@@ -118,7 +118,7 @@ int ubi_add_to_av(ubi_device *ubi, ubi_attach_info *ai, int pnum, int ec, const 
   }
 
   if (old->sqnum == sqnum && sqnum) {
-    ubi_err(ubi, "two LEBs with same sequence number %llu\n", sqnum);
+    ubi_err(ubi, "ubi_add_to_av", "two LEBs with same sequence number %llu\n", sqnum);
     ubi_dump_aeb(old, 0);
     ubi_dump_vid_hdr(vid_hdr);
     return -EINVAL;

@@ -103,7 +103,7 @@ ubi_volume_desc *ubi_open_volume(int ubi_num, int vol_id, int mode) {
   auto desc = HeapPtr<ubi_volume_desc>::zeroed();
   if (desc) desc->mode = mode;
   if (int err = open_volume(ubi, vol_id, desc.get())) {
-    ubi_err(ubi, "cannot open device %d, volume %d, error %d\n", ubi_num, vol_id, err);
+    ubi_err(ubi, "ubi_open_volume", "cannot open device %d, volume %d, error %d\n", ubi_num, vol_id, err);
     ubi_put_device(ubi);
     return error_pointer<ubi_volume_desc>(err);
   }

@@ -32,12 +32,12 @@ int place_headers(ubi_device *ubi, int vid_hdr_offset, const char *caller) {
   ubi->vid_hdr_shift = ubi->vid_hdr_offset - ubi->vid_hdr_aloffset;
   s64 leb_start = align_up(s64(ubi->vid_hdr_offset) + kHeaderSize, s64(ubi->min_io_size));
   if (ubi->vid_hdr_shift % 4) {
-    ubi_err_in(ubi, caller, "unaligned VID header shift %d\n", ubi->vid_hdr_shift);
+    ubi_err(ubi, caller, "unaligned VID header shift %d\n", ubi->vid_hdr_shift);
     return -EINVAL;
   }
   bool header_fits = ubi->vid_hdr_offset >= kHeaderSize && ubi->vid_hdr_shift + kHeaderSize <= ubi->vid_hdr_alsize;
   if (!header_fits || leb_start > ubi->peb_size - kHeaderSize) {
-    ubi_err_in(ubi, caller, "bad VID header (%d) or data offsets (%d)\n", ubi->vid_hdr_offset, int(leb_start));
+    ubi_err(ubi, caller, "bad VID header (%d) or data offsets (%d)\n", ubi->vid_hdr_offset, int(leb_start));
     return -EINVAL;
   }
   ubi->leb_start = int(leb_start);
@@ -48,7 +48,7 @@ int place_headers(ubi_device *ubi, int vid_hdr_offset, const char *caller) {
 int io_init(ubi_device *ubi, int vid_hdr_offset, int max_beb_per1024) {
   const mtd_info *mtd = ubi->mtd;
   if (mtd->numeraseregions) {
-    ubi_err(ubi, "multiple regions, not implemented\n");
+    ubi_err(ubi, "io_init", "multiple regions, not implemented\n");
     return -EINVAL;
   }
   if (vid_hdr_offset < 0) return -EINVAL;
@@ -63,12 +63,12 @@ int io_init(ubi_device *ubi, int vid_hdr_offset, int max_beb_per1024) {
   ubi->min_io_size = int(mtd->writesize);
   ubi->hdrs_min_io_size = int(mtd->writesize >> mtd->subpage_sft);
   if (!is_power_of_two(ubi->min_io_size)) {
-    ubi_err(ubi, "min. I/O unit (%d) is not power of 2\n", ubi->min_io_size);
+    ubi_err(ubi, "io_init", "min. I/O unit (%d) is not power of 2\n", ubi->min_io_size);
     return -EINVAL;
   }
   ubi->max_write_size = int(mtd->writebufsize);
   if (ubi->max_write_size < ubi->min_io_size || !is_power_of_two(ubi->max_write_size)) {
-    ubi_err(ubi, "bad write buffer size %d for %d min. I/O unit\n", ubi->max_write_size, ubi->min_io_size);
+    ubi_err(ubi, "io_init", "bad write buffer size %d for %d min. I/O unit\n", ubi->max_write_size, ubi->min_io_size);
     return -EINVAL;
   }
   if (int err = place_headers(ubi, vid_hdr_offset, __func__)) return err;
@@ -87,12 +87,12 @@ int autoresize(ubi_device *ubi) {
   if (!ubi->avail_pebs) {
     ubi_vtbl_record record = ubi->vtbl[id];
     int err = ubi_change_vtbl_record(ubi, id, &record);
-    if (err) ubi_err(ubi, "cannot clean auto-resize flag for volume %d\n", id);
+    if (err) ubi_err(ubi, "autoresize", "cannot clean auto-resize flag for volume %d\n", id);
     return err;
   }
   ubi_volume_desc desc{.vol = ubi->volumes[id]};
   int err = ubi_resize_volume(&desc, desc.vol->reserved_pebs + ubi->avail_pebs);
-  if (err) ubi_err(ubi, "cannot auto-resize volume %d\n", id);
+  if (err) ubi_err(ubi, "autoresize", "cannot auto-resize volume %d\n", id);
   return err;
 }
 
@@ -109,7 +109,7 @@ int attach(ubi_device *ubi, int vid_hdr_offset, int max_beb_per1024) {
   ubi->peb_buf = dma_buffer(size_t(ubi->peb_size)).release();
   if (!ubi->peb_buf) return -ENOMEM;
   if (int err = ubi_attach(ubi)) {
-    ubi_err_in(ubi, "ubi_attach_mtd_dev", "failed to attach mtd%d, error %d\n", ubi->mtd->index, err);
+    ubi_err(ubi, "ubi_attach_mtd_dev", "failed to attach mtd%d, error %d\n", ubi->mtd->index, err);
     return err;
   }
   if (int err = autoresize(ubi)) return err;
@@ -129,22 +129,22 @@ int choose_number(const ubi_device *candidate, int ubi_num) {
   const mtd_info *mtd = candidate->mtd;
   for (const ubi_device *ubi : ubi_devices) {
     if (!ubi || ubi->mtd->index != mtd->index) continue;
-    ubi_err_in(ubi, kCaller, "mtd%d is already attached to ubi%d\n", mtd->index, ubi->ubi_num);
+    ubi_err(ubi, kCaller, "mtd%d is already attached to ubi%d\n", mtd->index, ubi->ubi_num);
     return -EEXIST;
   }
   if (mtd->type == MTD_UBIVOLUME) {
-    ubi_err_in(candidate, kCaller, "refuse attaching mtd%d - it is already emulated on top of UBI\n", mtd->index);
+    ubi_err(candidate, kCaller, "refuse attaching mtd%d - it is already emulated on top of UBI\n", mtd->index);
     return -EINVAL;
   }
   if (ubi_num == -1) {
     ubi_num = free_number();
     if (ubi_num >= 0) return ubi_num;
-    ubi_err_in(candidate, kCaller, "only %d UBI devices may be created\n", UBI_MAX_DEVICES);
+    ubi_err(candidate, kCaller, "only %d UBI devices may be created\n", UBI_MAX_DEVICES);
     return -ENFILE;
   }
   if (ubi_num < 0 || ubi_num >= UBI_MAX_DEVICES) return -EINVAL;
   if (!ubi_devices[ubi_num]) return ubi_num;
-  ubi_err_in(candidate, kCaller, "already exists\n");
+  ubi_err(candidate, kCaller, "already exists\n");
   return -EEXIST;
 }
 
@@ -177,7 +177,7 @@ int ubi_detach_mtd_dev(int ubi_num, bool anyway) {
   ubi_device *ubi = ubi_devices[ubi_num];
   if (ubi->ref_count) {
     if (!anyway) return -EBUSY;
-    ubi_err(ubi, "%s reference count %d, destroy anyway\n", ubi->ubi_name, ubi->ref_count);
+    ubi_err(ubi, "ubi_detach_mtd_dev", "%s reference count %d, destroy anyway\n", ubi->ubi_name, ubi->ref_count);
   }
   ubi_devices[ubi_num] = nullptr;
   put_mtd_device(ubi->mtd);

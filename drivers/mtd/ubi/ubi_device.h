@@ -97,10 +97,9 @@ struct ubi_device {
   u8 *peb_buf;  // for whoever works on a whole PEB
 };
 
-// Messages name the operation that complains.
-#define ubi_err_in(ubi, operation, format, ...) \
+// Messages name the operation that complains, which may be no function here.
+#define ubi_err(ubi, operation, format, ...) \
   log_err(::tarn::LOGC_NONE, "ubi%d error: %s: " format, (ubi)->ubi_num, operation __VA_OPT__(, ) __VA_ARGS__)
-#define ubi_err(ubi, ...) ubi_err_in(ubi, __func__, __VA_ARGS__)
 
 // For as long as this exists, it is UBI itself that changes the flash, and its records know.
 class UbiOwnChange {

@@ -31,7 +31,8 @@ void ubi_dump_flash(const ubi_device *ubi, int pnum, int offset, int len) {
   size_t read = 0;
   int err = mtd_read(ubi->mtd, loff_t(pnum) * ubi->peb_size + offset, size_t(len), &read, buf.get());
   if (err && err != -EUCLEAN) {
-    ubi_err(ubi, "err %d while reading %d bytes from PEB %d:%d, read %zd bytes\n", err, len, pnum, offset, read);
+    ubi_err(ubi, "ubi_dump_flash", "err %d while reading %d bytes from PEB %d:%d, read %zd bytes\n", err, len, pnum,
+            offset, read);
     return;
   }
   ubi_dump_bytes(buf.get(), len);

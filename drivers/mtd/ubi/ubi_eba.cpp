@@ -192,8 +192,8 @@ int ubi_eba_init(ubi_device *ubi, ubi_attach_info *ai) {
     for (const ubi_ainf_peb &aeb : ubi_pebs_of(av)) vol->eba_tbl[aeb.lnum] = aeb.pnum;
   }
   if (ubi->avail_pebs < kEbaReserve) {
-    ubi_err(ubi, "no enough physical eraseblocks (%d, need %d)\n", ubi->avail_pebs, kEbaReserve);
-    if (ubi->corr_peb_count) ubi_err(ubi, "%d PEBs are corrupted and not used\n", ubi->corr_peb_count);
+    ubi_err(ubi, "ubi_eba_init", "no enough physical eraseblocks (%d, need %d)\n", ubi->avail_pebs, kEbaReserve);
+    if (ubi->corr_peb_count) ubi_err(ubi, "ubi_eba_init", "%d PEBs are corrupted and not used\n", ubi->corr_peb_count);
     return -ENOSPC;
   }
   ubi->avail_pebs -= kEbaReserve;

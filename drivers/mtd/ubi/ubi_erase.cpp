@@ -21,10 +21,10 @@ int do_sync_erase(ubi_device *ubi, int pnum) {
     if (!err && instr.state != MTD_ERASE_FAILED) return 0;
   }
   if (err) {
-    ubi_err(ubi, "cannot erase PEB %d, error %d\n", pnum, err);
+    ubi_err(ubi, "do_sync_erase", "cannot erase PEB %d, error %d\n", pnum, err);
     return err;
   }
-  ubi_err(ubi, "cannot erase PEB %d\n", pnum);
+  ubi_err(ubi, "do_sync_erase", "cannot erase PEB %d\n", pnum);
   return -EIO;
 }
 
@@ -32,7 +32,7 @@ int do_sync_erase(ubi_device *ubi, int pnum) {
 int read_back(ubi_device *ubi, int pnum) {
   int err = ubi_io_read(ubi, ubi->peb_buf, pnum, 0, ubi->peb_size);
   if (err != UBI_IO_BITFLIPS && err != -EBADMSG) return err;
-  ubi_err(ubi, "read problems on freshly erased PEB %d, must be bad\n", pnum);
+  ubi_err(ubi, "torture_peb", "read problems on freshly erased PEB %d, must be bad\n", pnum);
   return -EIO;
 }
 
@@ -42,7 +42,7 @@ int torture_peb(ubi_device *ubi, int pnum) {
     if (int err = do_sync_erase(ubi, pnum)) return err;
     if (int err = read_back(ubi, pnum)) return err;
     if (!ubi_check_pattern(ubi->peb_buf, 0xff, ubi->peb_size)) {
-      ubi_err(ubi, "erased PEB %d, but a non-0xFF byte found\n", pnum);
+      ubi_err(ubi, "torture_peb", "erased PEB %d, but a non-0xFF byte found\n", pnum);
       return -EIO;
     }
     memset(ubi->peb_buf, pattern, size_t(ubi->peb_size));
@@ -50,7 +50,7 @@ int torture_peb(ubi_device *ubi, int pnum) {
     memset(ubi->peb_buf, ~pattern, size_t(ubi->peb_size));
     if (int err = read_back(ubi, pnum)) return err;
     if (!ubi_check_pattern(ubi->peb_buf, pattern, ubi->peb_size)) {
-      ubi_err(ubi, "pattern %x checking failed for PEB %d\n", pattern, pnum);
+      ubi_err(ubi, "torture_peb", "pattern %x checking failed for PEB %d\n", pattern, pnum);
       return -EIO;
     }
   }
@@ -78,7 +78,7 @@ int nor_erase_prepare(ubi_device *ubi, int pnum) {
     err = invalidate(ubi->vid_hdr_aloffset);
   }
   if (!err) return 0;
-  ubi_err(ubi, "cannot invalidate PEB %d, write returned %d\n", pnum, err);
+  ubi_err(ubi, "nor_erase_prepare", "cannot invalidate PEB %d, write returned %d\n", pnum, err);
   ubi_dump_flash(ubi, pnum, 0, ubi->peb_size);
   return -EIO;
 }
@@ -87,7 +87,7 @@ int nor_erase_prepare(ubi_device *ubi, int pnum) {
 
 int ubi_io_sync_erase(ubi_device *ubi, int pnum, bool torture) {
   if (ubi->ro_mode) {
-    ubi_err(ubi, "read-only mode\n");
+    ubi_err(ubi, "ubi_io_sync_erase", "read-only mode\n");
     return -EROFS;
   }
   if (ubi->nor_flash) {

@@ -14,25 +14,27 @@ constexpr int kAttempts = 4;
 loff_t flash_address(const ubi_device *ubi, int pnum, int offset) { return loff_t(pnum) * ubi->peb_size + offset; }
 
 int refuse_ec_hdr(const ubi_device *ubi, const ubi_ec_hdr *ec_hdr) {
-  ubi_err(ubi, "bad EC header\n");
+  ubi_err(ubi, "validate_ec_hdr", "bad EC header\n");
   ubi_dump_ec_hdr(ec_hdr);
   return -EINVAL;
 }
 
 int validate_ec_hdr(const ubi_device *ubi, const ubi_ec_hdr *ec_hdr) {
   if (ec_hdr->version == UBI_VERSION_INCOMPLETE) {
-    ubi_err(ubi, "an image was written here, but not to its end: write it again\n");
+    ubi_err(ubi, "validate_ec_hdr", "an image was written here, but not to its end: write it again\n");
     return -EINVAL;
   }
   if (ec_hdr->version != UBI_VERSION) {
-    ubi_err(ubi, "node with incompatible UBI version found: this UBI version is %d, image version is %d\n", UBI_VERSION,
+    ubi_err(ubi, "validate_ec_hdr",
+            "node with incompatible UBI version found: this UBI version is %d, image version is %d\n", UBI_VERSION,
             ec_hdr->version);
   } else if (int(ec_hdr->vid_hdr_offset) != ubi->vid_hdr_offset) {
-    ubi_err(ubi, "bad VID header offset %d, expected %d\n", int(ec_hdr->vid_hdr_offset), ubi->vid_hdr_offset);
+    ubi_err(ubi, "validate_ec_hdr", "bad VID header offset %d, expected %d\n", int(ec_hdr->vid_hdr_offset),
+            ubi->vid_hdr_offset);
   } else if (int(ec_hdr->data_offset) != ubi->leb_start) {
-    ubi_err(ubi, "bad data offset %d, expected %d\n", int(ec_hdr->data_offset), ubi->leb_start);
+    ubi_err(ubi, "validate_ec_hdr", "bad data offset %d, expected %d\n", int(ec_hdr->data_offset), ubi->leb_start);
   } else if (ec_hdr->ec > UBI_MAX_ERASECOUNTER) {
-    ubi_err(ubi, "bad erase counter %lld\n", u64(ec_hdr->ec));
+    ubi_err(ubi, "validate_ec_hdr", "bad erase counter %lld\n", u64(ec_hdr->ec));
   } else {
     return 0;
   }
@@ -81,8 +83,8 @@ const char *fault_of(const ubi_device *ubi, const ubi_vid_hdr *hdr) {
 int validate_vid_hdr(const ubi_device *ubi, const ubi_vid_hdr *vid_hdr) {
   const char *fault = fault_of(ubi, vid_hdr);
   if (!fault) return 0;
-  ubi_err(ubi, "%s", fault);
-  ubi_err(ubi, "bad VID header\n");
+  ubi_err(ubi, "validate_vid_hdr", "%s", fault);
+  ubi_err(ubi, "validate_vid_hdr", "bad VID header\n");
   ubi_dump_vid_hdr(vid_hdr);
   return -EINVAL;
 }
@@ -130,21 +132,22 @@ int ubi_io_read(const ubi_device *ubi, void *buf, int pnum, int offset, int len)
     if (!err) return 0;
     if (err == -EUCLEAN) return UBI_IO_BITFLIPS;
   }
-  ubi_err(ubi, "error %d%s while reading %d bytes from PEB %d:%d, read %zd bytes\n", err,
+  ubi_err(ubi, "ubi_io_read", "error %d%s while reading %d bytes from PEB %d:%d, read %zd bytes\n", err,
           err == -EBADMSG ? " (ECC error)" : "", len, pnum, offset, read);
   return err == -EBADMSG && read < size_t(len) ? -EIO : err;
 }
 
 int ubi_io_write(ubi_device *ubi, const void *buf, int pnum, int offset, int len) {
   if (ubi->ro_mode) {
-    ubi_err(ubi, "read-only mode\n");
+    ubi_err(ubi, "ubi_io_write", "read-only mode\n");
     return -EROFS;
   }
   UbiOwnChange own;
   size_t written = 0;
   int err = mtd_write(ubi->mtd, flash_address(ubi, pnum, offset), size_t(len), &written, static_cast<const u8 *>(buf));
   if (!err) return 0;
-  ubi_err(ubi, "error %d while writing %d bytes to PEB %d:%d, written %zd bytes\n", err, len, pnum, offset, written);
+  ubi_err(ubi, "ubi_io_write", "error %d while writing %d bytes to PEB %d:%d, written %zd bytes\n", err, len, pnum,
+          offset, written);
   ubi_dump_flash(ubi, pnum, offset, len);
   return err;
 }
@@ -152,19 +155,19 @@ int ubi_io_write(ubi_device *ubi, const void *buf, int pnum, int offset, int len
 int ubi_io_is_bad(const ubi_device *ubi, int pnum) {
   if (!ubi->bad_allowed) return 0;
   int bad = mtd_block_isbad(ubi->mtd, flash_address(ubi, pnum, 0));
-  if (bad < 0) ubi_err(ubi, "error %d while checking if PEB %d is bad\n", bad, pnum);
+  if (bad < 0) ubi_err(ubi, "ubi_io_is_bad", "error %d while checking if PEB %d is bad\n", bad, pnum);
   return bad;
 }
 
 int ubi_io_mark_bad(ubi_device *ubi, int pnum) {
   if (ubi->ro_mode) {
-    ubi_err(ubi, "read-only mode\n");
+    ubi_err(ubi, "ubi_io_mark_bad", "read-only mode\n");
     return -EROFS;
   }
   if (!ubi->bad_allowed) return 0;
   UbiOwnChange own;
   int err = mtd_block_markbad(ubi->mtd, flash_address(ubi, pnum, 0));
-  if (err) ubi_err(ubi, "cannot mark PEB %d bad, error %d\n", pnum, err);
+  if (err) ubi_err(ubi, "ubi_io_mark_bad", "cannot mark PEB %d bad, error %d\n", pnum, err);
   return err;
 }
 
@@ -173,7 +176,7 @@ int ubi_io_read_ec_hdr(const ubi_device *ubi, int pnum, ubi_ec_hdr *ec_hdr, bool
   if (!has_content(read_result)) return read_result;
   if (int found = classify(ec_hdr, UBI_EC_HDR_MAGIC, read_result, verbose, ubi_dump_ec_hdr)) return found;
   if (int err = validate_ec_hdr(ubi, ec_hdr)) {
-    ubi_err(ubi, "validation failed for PEB %d\n", pnum);
+    ubi_err(ubi, "ubi_io_read_ec_hdr", "validation failed for PEB %d\n", pnum);
     return err;
   }
   return read_result ? UBI_IO_BITFLIPS : 0;
@@ -184,7 +187,7 @@ int ubi_io_read_vid_hdr(const ubi_device *ubi, int pnum, ubi_vid_hdr *vid_hdr, b
   if (!has_content(read_result)) return read_result;
   if (int found = classify(vid_hdr, UBI_VID_HDR_MAGIC, read_result, verbose, ubi_dump_vid_hdr)) return found;
   if (int err = validate_vid_hdr(ubi, vid_hdr)) {
-    ubi_err(ubi, "validation failed for PEB %d\n", pnum);
+    ubi_err(ubi, "ubi_io_read_vid_hdr", "validation failed for PEB %d\n", pnum);
     return err;
   }
   return read_result ? UBI_IO_BITFLIPS : 0;

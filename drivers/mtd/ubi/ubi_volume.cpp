@@ -17,7 +17,7 @@ void reserve(ubi_device *ubi, int pebs) {
 }
 
 void mention_corrupted_pebs(const ubi_device *ubi, const char *caller) {
-  if (ubi->corr_peb_count) ubi_err_in(ubi, caller, "%d PEBs are corrupted and not used\n", ubi->corr_peb_count);
+  if (ubi->corr_peb_count) ubi_err(ubi, caller, "%d PEBs are corrupted and not used\n", ubi->corr_peb_count);
 }
 
 int first_free_id(const ubi_device *ubi) {
@@ -45,18 +45,18 @@ int choose_id(ubi_device *ubi, ubi_mkvol_req *req) {
   if (req->vol_id == -1) {
     int id = first_free_id(ubi);
     if (id == ubi->vtbl_slots) {
-      ubi_err_in(ubi, kCreate, "out of volume IDs\n");
+      ubi_err(ubi, kCreate, "out of volume IDs\n");
       return -ENFILE;
     }
     req->vol_id = id;
   }
   if (ubi->volumes[req->vol_id]) {
-    ubi_err_in(ubi, kCreate, "volume %d already exists\n", req->vol_id);
+    ubi_err(ubi, kCreate, "volume %d already exists\n", req->vol_id);
     return -EEXIST;
   }
   for (int id = 0; id < ubi->vtbl_slots; id++) {
     if (!has_name(ubi->volumes[id], req)) continue;
-    ubi_err_in(ubi, kCreate, "volume \"%s\" exists (ID %d)\n", req->name, id);
+    ubi_err(ubi, kCreate, "volume \"%s\" exists (ID %d)\n", req->name, id);
     return -EEXIST;
   }
   return 0;
@@ -67,7 +67,7 @@ int grow(ubi_device *ubi, int pebs, const char *caller) {
     reserve(ubi, pebs);
     return 0;
   }
-  ubi_err_in(ubi, caller, "not enough PEBs: requested %d, available %d\n", pebs, ubi->avail_pebs);
+  ubi_err(ubi, caller, "not enough PEBs: requested %d, available %d\n", pebs, ubi->avail_pebs);
   mention_corrupted_pebs(ubi, caller);
   return -ENOSPC;
 }
@@ -86,7 +86,7 @@ int create(ubi_device *ubi, ubi_mkvol_req *req, ubi_volume *vol) {
 
   s64 pebs = req->bytes / vol->usable_leb_size + (req->bytes % vol->usable_leb_size != 0);
   if (pebs > ubi->avail_pebs) {
-    ubi_err_in(ubi, kCreate, "not enough PEBs, only %d available\n", ubi->avail_pebs);
+    ubi_err(ubi, kCreate, "not enough PEBs, only %d available\n", ubi->avail_pebs);
     mention_corrupted_pebs(ubi, kCreate);
     return -ENOSPC;
   }
@@ -129,7 +129,7 @@ int ubi_create_volume(ubi_device *ubi, ubi_mkvol_req *req) {
   auto *vol = HeapPtr<ubi_volume>::zeroed().release();
   if (!vol) return -ENOMEM;
   if (int err = create(ubi, req, vol)) {
-    ubi_err(ubi, "cannot create volume %d, error %d\n", req->vol_id, err);
+    ubi_err(ubi, "ubi_create_volume", "cannot create volume %d, error %d\n", req->vol_id, err);
     reserve(ubi, -vol->reserved_pebs);
     ubi_free_volume(vol);
     return err;
@@ -144,7 +144,7 @@ int ubi_resize_volume(ubi_volume_desc *desc, int reserved_pebs) {
   ubi_device *ubi = vol->ubi;
   if (ubi->ro_mode) return -EROFS;
   if (vol->vol_type == UBI_STATIC_VOLUME && reserved_pebs < vol->used_ebs) {
-    ubi_err(ubi, "too small size %d, %d LEBs contain data\n", reserved_pebs, vol->used_ebs);
+    ubi_err(ubi, "ubi_resize_volume", "too small size %d, %d LEBs contain data\n", reserved_pebs, vol->used_ebs);
     return -EINVAL;
   }
   int added = reserved_pebs - vol->reserved_pebs;

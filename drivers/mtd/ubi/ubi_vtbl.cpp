@@ -41,13 +41,13 @@ int fault_of(const ubi_device *ubi, const ubi_vtbl_record &record) {
   if (alignment > ubi->leb_size || !alignment) return 4;
   if (alignment != 1 && alignment % ubi->min_io_size) return 5;
   if (data_pad != ubi->leb_size % alignment) {
-    ubi_err(ubi, "bad data_pad, has to be %d\n", ubi->leb_size % alignment);
+    ubi_err(ubi, "vtbl_check", "bad data_pad, has to be %d\n", ubi->leb_size % alignment);
     return 6;
   }
   if (record.vol_type != UBI_VID_DYNAMIC && record.vol_type != UBI_VID_STATIC) return 7;
   if (record.upd_marker > 1) return 8;
   if (reserved_pebs > ubi->good_peb_count) {
-    ubi_err(ubi, "too large reserved_pebs %d, good PEBs %d\n", reserved_pebs, ubi->good_peb_count);
+    ubi_err(ubi, "vtbl_check", "too large reserved_pebs %d, good PEBs %d\n", reserved_pebs, ubi->good_peb_count);
     return 9;
   }
   if (name_len > UBI_VOL_NAME_MAX) return 10;
@@ -63,7 +63,7 @@ int check_names(const ubi_device *ubi, const ubi_vtbl_record *vtbl) {
   for (int i = 0; i < ubi->vtbl_slots; i++) {
     for (int j = i + 1; j < ubi->vtbl_slots; j++) {
       if (!same_name(vtbl[i], vtbl[j])) continue;
-      ubi_err(ubi, "volumes %d and %d have the same name \"%s\"\n", i, j, vtbl[i].name);
+      ubi_err(ubi, "vtbl_check", "volumes %d and %d have the same name \"%s\"\n", i, j, vtbl[i].name);
       ubi_dump_vtbl_record(&vtbl[i], i);
       ubi_dump_vtbl_record(&vtbl[j], j);
       return -EINVAL;
@@ -77,12 +77,12 @@ int vtbl_check(const ubi_device *ubi, const ubi_vtbl_record *vtbl) {
   for (int i = 0; i < ubi->vtbl_slots; i++) {
     u32 crc = record_crc(vtbl[i]);
     if (crc != vtbl[i].crc) {
-      ubi_err(ubi, "bad CRC at record %u: %#08x, not %#08x\n", i, crc, u32(vtbl[i].crc));
+      ubi_err(ubi, "vtbl_check", "bad CRC at record %u: %#08x, not %#08x\n", i, crc, u32(vtbl[i].crc));
       ubi_dump_vtbl_record(&vtbl[i], i);
       return 1;
     }
     if (int fault = fault_of(ubi, vtbl[i])) {
-      ubi_err(ubi, "volume table check failed: record %d, error %d\n", i, fault);
+      ubi_err(ubi, "vtbl_check", "volume table check failed: record %d, error %d\n", i, fault);
       ubi_dump_vtbl_record(&vtbl[i], i);
       return -EINVAL;
     }
@@ -149,7 +149,7 @@ int process_lvol(ubi_device *ubi, ubi_attach_info *ai, ubi_ainf_volume *av) {
   if (good == UBI_LAYOUT_VOLUME_EBS) {
     // Nobody has ever seen a table whose second copy was not begun: the power failed while the flash was formatted.
     if (!copies[1] && ai->vols_found == 1 && !ai->corr_peb_count) return create_empty_table(ubi, ai);
-    ubi_err(ubi, "both volume tables are corrupted\n");
+    ubi_err(ubi, "process_lvol", "both volume tables are corrupted\n");
     return -EINVAL;
   }
 
@@ -189,7 +189,7 @@ int init_volume(ubi_device *ubi, ubi_attach_info *ai, int id) {
   vol->skip_check = record.flags & UBI_VTBL_SKIP_CRC_CHECK_FLG;
   if (record.flags & UBI_VTBL_AUTORESIZE_FLG) {
     if (ubi->autoresize_vol_id != -1) {
-      ubi_err(ubi, "more than one auto-resize volume (%d and %d)\n", ubi->autoresize_vol_id, id);
+      ubi_err(ubi, "init_volumes", "more than one auto-resize volume (%d and %d)\n", ubi->autoresize_vol_id, id);
       return -EINVAL;
     }
     ubi->autoresize_vol_id = id;
@@ -230,8 +230,8 @@ int init_volumes(ubi_device *ubi, ubi_attach_info *ai) {
   int required = 0;
   for (int i = 0; i <= ubi->vtbl_slots; i++) required += ubi->volumes[i] ? ubi->volumes[i]->reserved_pebs : 0;
   if (required > ubi->avail_pebs) {
-    ubi_err(ubi, "not enough PEBs, required %d, available %d\n", required, ubi->avail_pebs);
-    if (ubi->corr_peb_count) ubi_err(ubi, "%d PEBs are corrupted and not used\n", ubi->corr_peb_count);
+    ubi_err(ubi, "init_volumes", "not enough PEBs, required %d, available %d\n", required, ubi->avail_pebs);
+    if (ubi->corr_peb_count) ubi_err(ubi, "init_volumes", "%d PEBs are corrupted and not used\n", ubi->corr_peb_count);
   }
   ubi->rsvd_pebs += required;
   ubi->avail_pebs -= required;
@@ -247,7 +247,7 @@ int check_av(const ubi_volume *vol, const ubi_ainf_volume *av) {
               : av->data_pad != vol->data_pad        ? 5
                                                      : 0;
   if (!fault) return 0;
-  ubi_err(vol->ubi, "bad attaching information, error %d\n", fault);
+  ubi_err(vol->ubi, "check_av", "bad attaching information, error %d\n", fault);
   ubi_dump_av(av);
   ubi_dump_vol_info(vol);
   return -EINVAL;
@@ -255,11 +255,12 @@ int check_av(const ubi_volume *vol, const ubi_ainf_volume *av) {
 
 int check_attaching_info(ubi_device *ubi, ubi_attach_info *ai) {
   if (ai->vols_found > ubi->vtbl_slots + 1) {
-    ubi_err(ubi, "found %d volumes while attaching, maximum is %d + %d\n", ai->vols_found, 1, ubi->vtbl_slots);
+    ubi_err(ubi, "check_attaching_info", "found %d volumes while attaching, maximum is %d + %d\n", ai->vols_found, 1,
+            ubi->vtbl_slots);
     return -EINVAL;
   }
   if (ai->highest_vol_id >= ubi->vtbl_slots) {
-    ubi_err(ubi, "too large volume ID %d found\n", ai->highest_vol_id);
+    ubi_err(ubi, "check_attaching_info", "too large volume ID %d found\n", ai->highest_vol_id);
     return -EINVAL;
   }
   for (int id = 0; id < ubi->vtbl_slots; id++) {
@@ -282,10 +283,10 @@ int ubi_read_volume_table(ubi_device *ubi, ubi_attach_info *ai) {
   if (!av && ai->is_empty) {
     err = create_empty_table(ubi, ai);
   } else if (!av) {
-    ubi_err(ubi, "the layout volume was not found\n");
+    ubi_err(ubi, "ubi_read_volume_table", "the layout volume was not found\n");
     err = -EINVAL;
   } else if (av->leb_count > UBI_LAYOUT_VOLUME_EBS) {
-    ubi_err(ubi, "too many LEBs (%d) in layout volume\n", av->leb_count);
+    ubi_err(ubi, "ubi_read_volume_table", "too many LEBs (%d) in layout volume\n", av->leb_count);
     err = -EINVAL;
   } else {
     err = process_lvol(ubi, ai, av);

@@ -46,7 +46,7 @@ int sync_erase(ubi_device *ubi, ubi_wl_entry *e, bool torture) {
   if (erasures < 0) return erasures;
   u64 ec = u64(e->ec) + u64(erasures);
   if (ec > UBI_MAX_ERASECOUNTER) {
-    ubi_err(ubi, "erase counter overflow at PEB %d, EC %llu\n", e->pnum, ec);
+    ubi_err(ubi, "sync_erase", "erase counter overflow at PEB %d, EC %llu\n", e->pnum, ec);
     return -EINVAL;
   }
   ec_hdr->ec = ec;
@@ -61,11 +61,11 @@ bool is_temporary(int err) { return err == -EINTR || err == -ENOMEM || err == -E
 // Its place is taken by a PEB of the reserve, or else by one that no volume has.
 int retire(ubi_device *ubi, int pnum) {
   if (!ubi->bad_allowed) {
-    ubi_err(ubi, "bad physical eraseblock %d detected\n", pnum);
+    ubi_err(ubi, "erase_worker", "bad physical eraseblock %d detected\n", pnum);
     return -EIO;
   }
   if (!ubi->beb_rsvd_pebs && !ubi->avail_pebs) {
-    ubi_err(ubi, "no reserved/available physical eraseblocks\n");
+    ubi_err(ubi, "erase_worker", "no reserved/available physical eraseblocks\n");
     return -EIO;
   }
   if (int err = ubi_io_mark_bad(ubi, pnum)) return err;
@@ -94,7 +94,7 @@ Work next_work(ubi_device *ubi, int vol_id = UBI_UNKNOWN, int lnum = UBI_UNKNOWN
 int do_work(ubi_device *ubi, Work work) {
   schedule();
   int err = work.e ? ubi_erase_worker(ubi, work.e) : ubi_wear_leveling_worker(ubi);
-  if (err) ubi_err(ubi, "work failed with error code %d\n", err);
+  if (err) ubi_err(ubi, "do_work", "work failed with error code %d\n", err);
   return err;
 }
 
@@ -122,7 +122,7 @@ ubi_wl_entry *holder(ubi_device *ubi, int pnum, const char *caller) {
       e->place == WlPlace::protection) {
     return e;
   }
-  ubi_err_in(ubi, caller, "PEB %d not found\n", pnum);
+  ubi_err(ubi, caller, "PEB %d not found\n", pnum);
   return nullptr;
 }
 
@@ -171,7 +171,7 @@ int ubi_erase_worker(ubi_device *ubi, ubi_wl_entry *e) {
     ubi_ensure_wear_leveling(ubi);
     return 0;
   }
-  ubi_err(ubi, "failed to erase PEB %d, error %d\n", e->pnum, err);
+  ubi_err(ubi, "erase_worker", "failed to erase PEB %d, error %d\n", e->pnum, err);
   if (is_temporary(err)) {
     e->torture = false;
     e->place = WlPlace::erase_queue;
@@ -189,7 +189,7 @@ void ubi_do_worker(ubi_device *ubi) {
     Work work = next_work(ubi);
     if (!work) return;
     if (int err = do_work(ubi, work)) {
-      ubi_err(ubi, "ubi_bgt%dd: work failed with error code %d\n", ubi->ubi_num, err);
+      ubi_err(ubi, "ubi_do_worker", "ubi_bgt%dd: work failed with error code %d\n", ubi->ubi_num, err);
     }
   }
 }
@@ -200,7 +200,7 @@ int ubi_wl_get_peb(ubi_device *ubi) {
     while (RB_EMPTY_ROOT(&ubi->free)) {
       Work work = next_work(ubi);
       if (!work) {
-        ubi_err(ubi, "no free eraseblocks\n");
+        ubi_err(ubi, "ubi_wl_get_peb", "no free eraseblocks\n");
         return -ENOSPC;
       }
       if (int err = do_work(ubi, work)) return err;
@@ -266,8 +266,8 @@ int ubi_wl_init(ubi_device *ubi, ubi_attach_info *ai) {
   }
 
   if (ubi->avail_pebs < kWlReserve) {
-    ubi_err(ubi, "no enough physical eraseblocks (%d, need %d)\n", ubi->avail_pebs, kWlReserve);
-    if (ubi->corr_peb_count) ubi_err(ubi, "%d PEBs are corrupted and not used\n", ubi->corr_peb_count);
+    ubi_err(ubi, "ubi_wl_init", "no enough physical eraseblocks (%d, need %d)\n", ubi->avail_pebs, kWlReserve);
+    if (ubi->corr_peb_count) ubi_err(ubi, "ubi_wl_init", "%d PEBs are corrupted and not used\n", ubi->corr_peb_count);
     return -ENOMEM;
   }
   ubi->avail_pebs -= kWlReserve;

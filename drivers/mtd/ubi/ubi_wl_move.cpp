@@ -31,8 +31,10 @@ int erase_now(ubi_device *ubi, ubi_wl_entry *e, int vol_id, int lnum, bool tortu
 
 int fail(ubi_device *ubi, const Move &move, int vol_id, int lnum, int err) {
   int from = move.from->pnum, to = move.to->pnum;
-  if (vol_id != -1) ubi_err(ubi, "error %d while moving PEB %d to PEB %d\n", err, from, to);
-  else ubi_err(ubi, "error %d while moving PEB %d (LEB %d:%d) to PEB %d\n", err, from, vol_id, lnum, to);
+  if (vol_id != -1) ubi_err(ubi, "wear_leveling_worker", "error %d while moving PEB %d to PEB %d\n", err, from, to);
+  else
+    ubi_err(ubi, "wear_leveling_worker", "error %d while moving PEB %d (LEB %d:%d) to PEB %d\n", err, from, vol_id,
+            lnum, to);
   ubi_wl_place(ubi, move.from, WlPlace::untracked);
   ubi_wl_place(ubi, move.to, WlPlace::untracked);
   ubi->ro_mode = true;
@@ -80,7 +82,7 @@ int ubi_wear_leveling_worker(ubi_device *ubi) {
   } else if (result == UBI_IO_FF_BITFLIPS) {
     result = MOVE_RETRY;
   } else {
-    ubi_err(ubi, "error %d while reading VID header from PEB %d\n", result, move.from->pnum);
+    ubi_err(ubi, "wear_leveling_worker", "error %d while reading VID header from PEB %d\n", result, move.from->pnum);
     return fail(ubi, move, vol_id, lnum, result);
   }
 
@@ -90,7 +92,7 @@ int ubi_wear_leveling_worker(ubi_device *ubi) {
   }
   if (result < 0) return fail(ubi, move, vol_id, lnum, result);
   if (result == MOVE_SOURCE_RD_ERR && ubi->erroneous_peb_count > ubi->max_erroneous) {
-    ubi_err(ubi, "too many erroneous eraseblocks (%d)\n", ubi->erroneous_peb_count);
+    ubi_err(ubi, "wear_leveling_worker", "too many erroneous eraseblocks (%d)\n", ubi->erroneous_peb_count);
     return fail(ubi, move, vol_id, lnum, result);
   }
   // The next attempt would choose the same two and wear them out.

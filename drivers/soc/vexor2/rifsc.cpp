@@ -38,11 +38,7 @@ struct vexa_rifsc_child_plat {
 
 Mmio peripheral(ulong base, u32 id) { return Mmio{base + Peripheral::offset + Peripheral::stride * id}; }
 
-// Models and older silicon leave the holder at 0.
-bool held_by_other(Mmio regs) {
-  u32 holder = regs.get(Peripheral::holder);
-  return regs.get(Peripheral::taken) && holder && holder != kOurCid;
-}
+bool held_by_other(Mmio regs) { return regs.get(Peripheral::taken) && regs.get(Peripheral::holder) != kOurCid; }
 
 int rifsc_parse_access_controller(ofnode node, ofnode_phandle_args *args) {
   if (int error = ofnode_parse_phandle_with_args(node, "access-controllers", "#access-controller-cells", 0, 0, args))
@@ -87,7 +83,8 @@ int vexa_rifsc_bind(udevice *dev) {
     if (!ofnode_is_enabled(node)) continue;
     const char *name = ofnode_get_name(node);
     if (rifsc_parse_access_controller(node, &args)) {
-      if (!pre_reloc_only) dev_warn(dev, "%s is left out: it needs \"access-controllers\"\n", name);
+      if (!pre_reloc_only && lists_has_driver(node))
+        dev_warn(dev, "%s is left out: it needs \"access-controllers\"\n", name);
       continue;
     }
     if (int error = vexa_rifsc_check_access(base, args.args[0])) {

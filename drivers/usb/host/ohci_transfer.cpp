@@ -159,7 +159,8 @@ bool wait_for_frame(Mmio regs) {
 bool has_failed(ohci *ctrl) {
   u32 status = ctrl->regs.read(Regs::interrupt_status);
   if (status == ~0u) printf("ERROR: %s device removed!\n", "ohci");
-  else if (status & Regs::unrecoverable_error) printf("ERROR: OHCI Unrecoverable Error, controller disabled\n");
+  else if (status & Regs::unrecoverable_error)
+    printf("ERROR: OHCI Unrecoverable Error, controller usb-%s disabled\n", "ohci");
   else return false;
   return ctrl->disabled = true;
 }

@@ -53,7 +53,11 @@ int give_up(us_data *us) {
 
 int usb_stor_BBB_transport(const scsi_cmd &command, us_data *us) {
   u32 tag = CBWTag++;
-  if (!send_command(command, us, tag)) return give_up(us);
+  if (!send_command(command, us, tag)) {
+    bool answered = us->pusb_dev->status & USB_ST_STALLED;
+    give_up(us);
+    return answered ? USB_STOR_TRANSPORT_FAILED : USB_STOR_TRANSPORT_ERROR;  // the disk knows nothing of it
+  }
   if (!us->ready) mdelay(5);
   int moved = 0;
   if (command.datalen && !move_data(command, us, &moved)) return give_up(us);
@@ -70,9 +74,10 @@ int usb_stor_BBB_reset(us_data *us) {
   constexpr int kRecovery = 150;  // in ms
   usb_device *udev = us->pusb_dev;
   if (class_request(us, US_BBB_RESET, nullptr, 0) < 0) {
-    us->silent = !(udev->status & USB_ST_STALLED);
+    us->unanswered = udev->status & USB_ST_STALLED ? 0 : us->unanswered + 1;
     return -1;
   }
+  us->unanswered = 0;
   mdelay(kRecovery);
   usb_clear_halt(udev, usb_rcvbulkpipe(udev, us->ep_in));
   mdelay(kRecovery);

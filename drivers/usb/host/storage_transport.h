@@ -47,7 +47,7 @@ enum usb_storage_result : int {
 struct us_data {
   usb_device *pusb_dev;
   bool ready;
-  bool silent;             // it has not even answered a reset: no use in trying again
+  u8 unanswered;           // resets in a row
   ulong starts_since[16];  // for each unit, in ms, while it isn't turning yet; 0: it is
   u8 ifnum;
   u8 ep_in, ep_out, ep_int;  // numbers; 0: none
@@ -60,6 +60,7 @@ struct us_data {
   bool sense_asked;                                        // it has, whether an answer came or not
   u16 max_xfer_blk;                                        // of 512 bytes, in one command
   u16 exchanged;                                           // units that have another medium than we know, as bits
+  bool silent() const { return unanswered >= 2; }          // no use in trying again
 };
 
 [[nodiscard]] int usb_stor_BBB_transport(const scsi_cmd &command, us_data *us);

@@ -103,16 +103,22 @@ bool usb_storage_probe(usb_device *udev, int ifnum, us_data *us) {
 bool run(us_data *us, const scsi_cmd &command) { return us->transport(command, us) == USB_STOR_TRANSPORT_GOOD; }
 
 bool try_command(us_data *us, const scsi_cmd &command, int attempts) {
-  while (attempts-- && !us->silent)
+  while (attempts-- && !us->silent())
     if (run(us, command)) return true;
   return false;
 }
 
+// The disk knows nothing of the command: it can be sent again without a question.
+bool was_not_taken(const us_data *us, int result) {
+  return us->protocol == US_PR_BULK && result == USB_STOR_TRANSPORT_ERROR;
+}
+
 // Why the last command has failed. A device tells it only once, and the older transports have asked already.
 scsi_sense usb_request_sense(us_data *us, u8 lun) {
-  if (us->sense_asked || us->silent) return us->sense;
+  if (us->sense_asked || us->silent()) return us->sense;
   scsi_sense sense{};
-  us->transport(make_request_sense(lun, &sense), us);
+  for (int attempt = 0; attempt < 3 && !us->silent(); attempt++)
+    if (!was_not_taken(us, us->transport(make_request_sense(lun, &sense), us))) break;
   return sense;
 }
 
@@ -153,7 +159,7 @@ bool wait_for_start(us_data *us, u8 lun) {
 bool wait_until_ready(us_data *us, const blk_desc *desc) {
   int attempts_left = 11;
   scsi_sense sense{};
-  while (attempts_left && !us->silent) {
+  while (attempts_left && !us->silent()) {
     if (run(us, make_command(desc, SCSI_TST_U_RDY))) {
       us->starts_since[desc->lun] = 0;
       return us->ready = true;
@@ -178,7 +184,7 @@ struct Capacity {
 };
 
 Capacity read_capacity(us_data *us, const blk_desc *desc) {
-  for (int attempt = 0; attempt < 4 && !us->silent; attempt++) {
+  for (int attempt = 0; attempt < 4 && !us->silent(); attempt++) {
     Capacity capacity{};
     scsi_cmd command = make_command(desc, SCSI_RD_CAPAC, &capacity, sizeof capacity);
     if (run(us, command) && capacity.usable()) return capacity;
@@ -263,13 +269,18 @@ bool move_chunk(us_data *us, const blk_desc *desc, scsi_opcode opcode, u32 start
   scsi_cmd command = make_command(desc, opcode, buffer, u32(count * desc->blksz));
   put<be32>(command, 2, start);
   put<be16>(command, 7, count);
-  us->silent = false;
-  while (attempts_left && !us->silent) {
-    if (run(us, command)) {
+  us->unanswered = 0;
+  while (attempts_left && !us->silent()) {
+    int result = us->transport(command, us);
+    if (!result) {
       us->starts_since[desc->lun] = 0;
       return true;
     }
     us->ready = false;
+    if (was_not_taken(us, result)) {
+      attempts_left--;
+      continue;
+    }
     scsi_sense sense = usb_request_sense(us, desc->lun);
     if (medium_is_gone(us, desc, sense)) return false;
     if (!sense.becomes_ready()) attempts_left--;
@@ -311,7 +322,7 @@ int usb_stor_check_medium(udevice *dev) {
   auto *desc = uclass_plat<blk_desc>(dev);
   auto *us = plat<us_data>(dev->parent);
   const u16 unit = u16(1u << desc->lun);
-  us->silent = false;
+  us->unanswered = 0;
   if (!(us->exchanged & unit)) {
     bool same = !desc->removable || run(us, make_command(desc, SCSI_TST_U_RDY)) ||
                 !medium_is_gone(us, desc, usb_request_sense(us, desc->lun));

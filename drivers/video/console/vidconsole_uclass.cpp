@@ -72,12 +72,14 @@ int draw_all(udevice *dev, std::string_view glyphs) {
 
 void putc_and_show(stdio_dev *sdev, char ch) {
   auto *dev = static_cast<udevice *>(sdev->priv);
+  if (!device_active(dev->parent)) return;  // it belongs to the operating system now
   vidconsole_put_char(dev, ch);
   video_sync(dev->parent, false);
 }
 
 void puts_and_show(stdio_dev *sdev, const char *text) {
   auto *dev = static_cast<udevice *>(sdev->priv);
+  if (!device_active(dev->parent)) return;  // it belongs to the operating system now
   vidconsole_put_string(dev, text);
   video_sync(dev->parent, false);
 }

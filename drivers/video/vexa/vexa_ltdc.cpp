@@ -66,7 +66,7 @@ int select_output(udevice *dev, regmap **syscon) {
   if (!dev_read_prop(dev, "zq,syscon")) return 0;
   regmap *map = syscon_regmap_lookup_by_phandle(dev, "zq,syscon");
   if (is_error(map)) {
-    dev_err(dev, "Fail to get Syscon regmap\n");
+    dev_err(dev, "%s\n", pointer_error(map) == -EINVAL ? "unable to find syscon device" : "Fail to get Syscon regmap");
     return pointer_error(map);
   }
   *syscon = map;
@@ -226,6 +226,7 @@ DRIVER(vexa_ltdc) = {
     .probe = vexa_ltdc_probe,
     .remove = vexa_ltdc_remove,
     .priv_auto = sizeof(vexa_ltdc_priv),
+    .flags = DRVF_OS_PREPARE,
 };
 
 }  // namespace tarn

@@ -79,7 +79,8 @@ int set_up_rotation_buffers(udevice *dev, const vexa_ltdc_priv *ltdc, u32 width,
   const char *function = "vexa_ltdc_set_mode", *name = dev->name;
   ofnode_phandle_args memory;
   if (int error = dev_read_phandle_with_args(dev, "rotation-memory", nullptr, 0, 0, &memory)) {
-    dev_err(dev, "%s(%s): Could not find rotation-memory property\n", function, name);
+    dev_err(dev, "%s(%s): Could not %s\n", function, name,
+            error == -ENOENT ? "find rotation-memory property" : "get rotation memory handle");
     return error;
   }
   u32 reg[4];

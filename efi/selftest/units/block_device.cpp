@@ -15,30 +15,27 @@ u8 *image;
 efi_handle_t disk_handle;
 VendorPath *dp;
 
-constexpr u32 kAlignment = 4096;
-
-// Null when the request leaves the disk, or its buffer isn't aligned as the disk says.
-u8 *place(u64 lba, size_t size, const void *buffer) {
-  if (reinterpret_cast<u64>(buffer) % kAlignment) return nullptr;
+// Null when the request leaves the disk.
+u8 *place(u64 lba, size_t size) {
   return lba <= kDiskBlocks && size <= kDiskSize - lba * kDiskBlock ? image + lba * kDiskBlock : nullptr;
 }
 
 efi_status_t reset(efi_block_io *, bool) { return EFI_SUCCESS; }
 efi_status_t read_blocks(efi_block_io *, u32, u64 lba, size_t size, void *buffer) {
-  const u8 *from = place(lba, size, buffer);
+  const u8 *from = place(lba, size);
   if (!from) return EFI_INVALID_PARAMETER;
   efi_st.boot->copy_mem(buffer, from, size);
   return EFI_SUCCESS;
 }
 efi_status_t write_blocks(efi_block_io *, u32, u64 lba, size_t size, void *buffer) {
-  u8 *to = place(lba, size, buffer);
+  u8 *to = place(lba, size);
   if (!to) return EFI_INVALID_PARAMETER;
   efi_st.boot->copy_mem(to, buffer, size);
   return EFI_SUCCESS;
 }
 efi_status_t flush_blocks(efi_block_io *) { return EFI_SUCCESS; }
 
-efi_block_io_media media{.block_size = kDiskBlock, .io_align = kAlignment, .last_block = kDiskBlocks - 1};
+efi_block_io_media media{.block_size = kDiskBlock, .last_block = kDiskBlocks - 1};
 efi_block_io block_io{.media = &media,
                       .reset = reset,
                       .read_blocks = read_blocks,

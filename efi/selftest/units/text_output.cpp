@@ -29,7 +29,7 @@ int check_line_ends() {
 }
 
 int check_backspaces() {
-  if (output(u"123")) return efi_st_error("OutputString failed for ANSI characters");
+  if (output(u"123")) return efi_st_error("OutputString failed for ANSI characters\n");
   if (column() != 3) return efi_st_error("Cursor column not incremented properly\n");
   constexpr struct {
     const char16_t *text;

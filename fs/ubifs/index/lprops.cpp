@@ -157,7 +157,7 @@ void ubifs_change_lp(ubifs_info *c, ubifs_lprops *lp, int free, int dirty, int f
 int ubifs_change_one_lp(ubifs_info *c, int lnum, int free, int dirty, int flags_set, int flags_clean) {
   ubifs_lprops *lp = ubifs_lpt_lookup_dirty(c, lnum);
   if (is_error(lp)) {
-    ubifs_err(c, "cannot change properties of LEB %d, error %d", lnum, pointer_error(lp));
+    ubifs_err(c, "ubifs_change_one_lp", "cannot change properties of LEB %d, error %d", lnum, pointer_error(lp));
     return pointer_error(lp);
   }
   ubifs_change_lp(c, lp, free, dirty, change_flags(lp, flags_set, flags_clean));
@@ -167,7 +167,7 @@ int ubifs_change_one_lp(ubifs_info *c, int lnum, int free, int dirty, int flags_
 int ubifs_update_one_lp(ubifs_info *c, int lnum, int free, int dirty, int flags_set, int flags_clean) {
   ubifs_lprops *lp = ubifs_lpt_lookup_dirty(c, lnum);
   if (is_error(lp)) {
-    ubifs_err(c, "cannot update properties of LEB %d, error %d", lnum, pointer_error(lp));
+    ubifs_err(c, "ubifs_update_one_lp", "cannot update properties of LEB %d, error %d", lnum, pointer_error(lp));
     return pointer_error(lp);
   }
   // A damaged index can declare the same space useless again and again.

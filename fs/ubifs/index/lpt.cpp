@@ -41,7 +41,7 @@ int check_lpt_type(const ubifs_info *c, BitReader *in, int type) {
   in->take(kCrcBits);
   int found = int(in->take(kTypeBits));
   if (found == type) return 0;
-  ubifs_err(c, "invalid type (%d) in LPT node type %d", found, type);
+  ubifs_err(c, "check_lpt_type", "invalid type (%d) in LPT node type %d", found, type);
   return -EINVAL;
 }
 
@@ -49,7 +49,7 @@ int check_lpt_crc(const ubifs_info *c, const u8 *node, int size) {
   u16 stored = u16(BitReader{node}.take(kCrcBits));
   u16 crc = crc16(0xffff, node + kCrcBits / 8, size_t(size - kCrcBits / 8));
   if (crc == stored) return 0;
-  ubifs_err(c, "invalid crc in LPT node: crc %hx calc %hx", stored, crc);
+  ubifs_err(c, "check_lpt_crc", "invalid crc in LPT node: crc %hx calc %hx", stored, crc);
   return -EINVAL;
 }
 
@@ -116,7 +116,7 @@ int ubifs_read_nnode(ubifs_info *c, ubifs_nnode *parent, int iip) {
     err = fill_nnode(c, nnode.get(), lnum, offs);
   }
   if (err) {
-    ubifs_err(c, "error %d reading nnode at %d:%d", err, lnum, offs);
+    ubifs_err(c, "ubifs_read_nnode", "error %d reading nnode at %d:%d", err, lnum, offs);
     return err;
   }
   (parent ? parent->nbranch[iip].nnode : c->nroot) = nnode.release();
@@ -158,8 +158,8 @@ int read_pnode(ubifs_info *c, ubifs_nnode *parent, int iip) {
     err = fill_pnode(c, pnode.get(), branch);
   }
   if (err) {
-    ubifs_err(c, "error %d reading pnode at %d:%d", err, branch.lnum, branch.offs);
-    ubifs_err(c, "calc num: %d", num);
+    ubifs_err(c, "read_pnode", "error %d reading pnode at %d:%d", err, branch.lnum, branch.offs);
+    ubifs_err(c, "read_pnode", "calc num: %d", num);
     return err;
   }
   int lnum = c->main_first + num * UBIFS_LPT_FANOUT;
@@ -221,11 +221,11 @@ int ubifs_calc_lpt_geom(ubifs_info *c) {
   last -= full_lebs * (c->leb_size - wasted);
   size += wasted * (1 + full_lebs) + align_up(last, c->min_io_size) - last;
   if (divide_up(2 * size, c->leb_size) > c->lpt_lebs) {
-    ubifs_err(c, "too few LPT LEBs");
+    ubifs_err(c, "ubifs_calc_lpt_geom", "too few LPT LEBs");
     return -EINVAL;
   }
   if (ltab_sz > c->leb_size) {
-    ubifs_err(c, "LPT ltab too big");
+    ubifs_err(c, "ubifs_calc_lpt_geom", "LPT ltab too big");
     return -EINVAL;
   }
   c->ltab_sz = int(ltab_sz);

@@ -19,16 +19,16 @@ int check_branch(const ubifs_info *c, const ubifs_zbranch &zbr, int level, int s
   bool in_place = c->in_main_area(zbr.lnum) && zbr.offs >= 0 && zbr.offs % 8 == 0 && zbr.len >= 0 &&
                   s64{zbr.offs} + zbr.len <= c->leb_size;
   if (!in_place || (level && !range.holds(zbr.len))) {
-    ubifs_err_in(c, kReader, "bad branch %d", slot);
+    ubifs_err(c, kReader, "bad branch %d", slot);
     return 2;
   }
   if (type > UBIFS_XENT_KEY) {
-    ubifs_err_in(c, kReader, "bad key type at slot %d: %d", slot, int(type));
+    ubifs_err(c, kReader, "bad key type at slot %d: %d", slot, int(type));
     return 3;
   }
   if (range.holds(zbr.len)) return 0;
-  ubifs_err_in(c, kReader, "bad target node (type %d) length (%d)", int(type), zbr.len);
-  ubifs_err_in(c, kReader, "have to be in range of %d-%d", range.min_len, range.max_len);
+  ubifs_err(c, kReader, "bad target node (type %d) length (%d)", int(type), zbr.len);
+  ubifs_err(c, kReader, "have to be in range of %d-%d", range.min_len, range.max_len);
   return 5;
 }
 
@@ -36,11 +36,11 @@ int check_order(const ubifs_info *c, ubifs_znode *znode) {
   for (int i = 0; i + 1 < znode->child_cnt; ++i) {
     const ubifs_key &key = znode->zbranch()[i].key, &next = znode->zbranch()[i + 1].key;
     if (key > next) {
-      ubifs_err_in(c, kReader, "bad key order (keys %d and %d)", i, i + 1);
+      ubifs_err(c, kReader, "bad key order (keys %d and %d)", i, i + 1);
       return 6;
     }
     if (key == next && !key.is_hashed()) {
-      ubifs_err_in(c, kReader, "keys %d and %d are not hashed but equivalent", i, i + 1);
+      ubifs_err(c, kReader, "keys %d and %d are not hashed but equivalent", i, i + 1);
       return 7;
     }
   }
@@ -53,8 +53,8 @@ int read_znode(const ubifs_info *c, const ubifs_idx_node *idx, const ubifs_znode
   size_t room = (idx->ch.len - sizeof(ubifs_idx_node)) / sizeof(ubifs_branch);
   if (!child_cnt || child_cnt > c->fanout || size_t(child_cnt) > room || level > UBIFS_MAX_LEVELS ||
       (parent && level != parent->level - 1)) {
-    ubifs_err_in(c, kReader, "current fanout %d, branch count %d", c->fanout, child_cnt);
-    ubifs_err_in(c, kReader, "max levels %d, znode level %d", UBIFS_MAX_LEVELS, level);
+    ubifs_err(c, kReader, "current fanout %d, branch count %d", c->fanout, child_cnt);
+    ubifs_err(c, kReader, "max levels %d, znode level %d", UBIFS_MAX_LEVELS, level);
     return 1;
   }
   znode->level = level;
@@ -104,7 +104,7 @@ ubifs_znode *ubifs_load_znode(ubifs_info *c, ubifs_zbranch *zbr, ubifs_znode *pa
   c->idx_bytes_read += zbr->len;
   if (!broken && c->idx_bytes_read > c->main_bytes) broken = 1;
   if (broken) {
-    ubifs_err_in(c, kReader, "bad indexing node at LEB %d:%d, error %d", zbr->lnum, zbr->offs, broken);
+    ubifs_err(c, kReader, "bad indexing node at LEB %d:%d, error %d", zbr->lnum, zbr->offs, broken);
     return error_pointer<ubifs_znode>(-EINVAL);
   }
   znode->parent = parent;

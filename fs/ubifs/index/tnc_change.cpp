@@ -21,7 +21,7 @@ int insert_old_idx(ubifs_info *c, const ubifs_zbranch &zbr) {
     parent = *link;
     auto *old = container_of<&ubifs_old_idx::rb>(parent);
     if (old->lnum == zbr.lnum && old->offs == zbr.offs) {
-      ubifs_err(c, "old idx added twice!");
+      ubifs_err(c, "insert_old_idx", "old idx added twice!");
       return 0;
     }
     bool before = zbr.lnum < old->lnum || (zbr.lnum == old->lnum && zbr.offs < old->offs);

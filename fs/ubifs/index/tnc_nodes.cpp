@@ -112,7 +112,7 @@ int ubifs_resolve_collision(ubifs_info *c, ubifs_tnc_position *at, std::string_v
 int ubifs_tnc_check_node(const ubifs_info *c, const ubifs_zbranch &zbr, const void *node, bool damaged) {
   int err = ubifs_check_read_node(c, node, int(zbr.key.type()), zbr.len, zbr.lnum, zbr.offs, damaged);
   if (err || static_cast<const ubifs_keyed_node *>(node)->key.value() == zbr.key) return err;
-  ubifs_err_in(c, "ubifs_tnc_read_node", "bad key in node at LEB %d:%d", zbr.lnum, zbr.offs);
+  ubifs_err(c, "ubifs_tnc_read_node", "bad key in node at LEB %d:%d", zbr.lnum, zbr.offs);
   return -EINVAL;
 }
 

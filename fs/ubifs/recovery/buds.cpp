@@ -56,14 +56,15 @@ int do_kill_orphans(ubifs_info *c, const ubifs_scan_leb &sleb, OrphanScan *scan)
   bool first = true;
   for (const ubifs_scan_node &snod : sleb.nodes()) {
     if (snod.type != UBIFS_ORPH_NODE) {
-      ubifs_err(c, "invalid node type %d in orphan area at %d:%d", snod.type, sleb.lnum, snod.offs);
+      ubifs_err(c, "do_kill_orphans", "invalid node type %d in orphan area at %d:%d", snod.type, sleb.lnum, snod.offs);
       return -EINVAL;
     }
     auto &orph = snod.as<ubifs_orph_node>();
     u64 cmt_no = orph.cmt_no & ~UBIFS_ORPH_LAST;
     if (cmt_no < scan->last_cmt_no && scan->last_flagged) {
       if (!first) {
-        ubifs_err(c, "out of order commit number %llu in orphan node at %d:%d", cmt_no, sleb.lnum, snod.offs);
+        ubifs_err(c, "do_kill_orphans", "out of order commit number %llu in orphan node at %d:%d", cmt_no, sleb.lnum,
+                  snod.offs);
         return -EINVAL;
       }
       scan->out_of_date = true;

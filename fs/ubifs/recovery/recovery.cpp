@@ -89,19 +89,19 @@ int get_cs_sqnum(const ubifs_info *c, int lnum, u64 *cs_sqnum) {
   if (err && err != -EBADMSG) return err;
   auto *bytes = reinterpret_cast<const u8 *>(&node);
   auto fail = [&] {
-    ubifs_err_in(c, "get_cs_sqnum", "failed to get CS sqnum");
+    ubifs_err(c, "get_cs_sqnum", "failed to get CS sqnum");
     return -EINVAL;
   };
   if (ubifs_scan_a_node(c, bytes, sizeof node, lnum, 0, false) != SCANNED_A_NODE) {
-    ubifs_err(c, "Not a valid node");
+    ubifs_err(c, "get_cs_sqnum", "Not a valid node");
     return fail();
   }
   if (node.ch.node_type != UBIFS_CS_NODE) {
-    ubifs_err(c, "Node a CS node, type is %d", node.ch.node_type);
+    ubifs_err(c, "get_cs_sqnum", "Node a CS node, type is %d", node.ch.node_type);
     return fail();
   }
   if (node.cmt_no != c->cmt_no) {
-    ubifs_err(c, "CS node cmt_no %llu != current cmt_no %llu", u64(node.cmt_no), c->cmt_no);
+    ubifs_err(c, "get_cs_sqnum", "CS node cmt_no %llu != current cmt_no %llu", u64(node.cmt_no), c->cmt_no);
     return fail();
   }
   *cs_sqnum = node.ch.sqnum;
@@ -116,7 +116,9 @@ int ubifs_recover_master_node(ubifs_info *c) {
   if (!err) err = get_master_node(c, UBIFS_MST_LNUM + 1, &second);
   const MasterLeb *chosen = err ? nullptr : choose_master(c, first, second);
   if (!chosen) {
-    ubifs_err(c, "failed to recover master node");
+    ubifs_err(c, "ubifs_recover_master_node", "failed to recover master node");
+    if (first.found) ubifs_err(c, "ubifs_recover_master_node", "dumping first master node");
+    if (second.found) ubifs_err(c, "ubifs_recover_master_node", "dumping second master node");
     return err ? err : -EINVAL;
   }
   c->mst_node = chosen->node;
@@ -135,13 +137,14 @@ ubifs_scan_result ubifs_recover_leb(const ubifs_info *c, int lnum, int offs, u8 
   if (!ends_here && !is_interrupted_write(c, sbuf, lnum, offs, end.code)) {
     if (end.code == SCANNED_EMPTY_SPACE) {
       int first = ubifs_end_of_erased(sbuf, offs, c->leb_size);
-      ubifs_err(c, "corrupt empty space LEB %d:%d, corruption starts at %d", lnum, offs, first - offs);
+      ubifs_err(c, "ubifs_recover_leb", "corrupt empty space LEB %d:%d, corruption starts at %d", lnum, offs,
+                first - offs);
       offs = first;
     } else {
-      ubifs_err(c, "corruption %d", end.code);
+      ubifs_err(c, "ubifs_recover_leb", "corruption %d", end.code);
     }
     ubifs_scanned_corruption(c, lnum, offs, sbuf + offs);
-    ubifs_err(c, "LEB %d scanning failed", lnum);
+    ubifs_err(c, "ubifs_recover_leb", "LEB %d scanning failed", lnum);
     return std::unexpected(-EUCLEAN);
   }
 
@@ -173,7 +176,7 @@ ubifs_scan_result ubifs_recover_log_leb(const ubifs_info *c, int lnum, int offs,
         if (int err = get_cs_sqnum(c, lnum, &cs_sqnum)) return std::unexpected(err);
       }
       if (next_sqnum > cs_sqnum) {
-        ubifs_err(c, "unrecoverable log corruption in LEB %d", lnum);
+        ubifs_err(c, "ubifs_recover_log_leb", "unrecoverable log corruption in LEB %d", lnum);
         return std::unexpected(-EUCLEAN);
       }
     }

@@ -25,9 +25,9 @@ struct replay_entry {
   std::string_view name_view() { return {name(), size_t(nlen)}; }
 };
 
-int check_sqnum(const ubifs_info *c, u64 sqnum) {
+int check_sqnum(const ubifs_info *c, u64 sqnum, const char *routine) {
   if (sqnum < SQNUM_WATERMARK) return 0;
-  ubifs_err(c, "file system's life ended");
+  ubifs_err(c, routine, "file system's life ended");
   return -EINVAL;
 }
 
@@ -87,8 +87,8 @@ int Replay::read_log() {
     if (int err = replay_log_leb(lnum, &is_end)) return err;
     if (is_end && lnum != c_->lhead_lnum) return 0;
     if (is_end) {
-      ubifs_err_in(c_, "ubifs_replay_journal", "no UBIFS nodes found at the log head LEB %d:%d, possibly corrupted",
-                   lnum, 0);
+      ubifs_err(c_, "ubifs_replay_journal", "no UBIFS nodes found at the log head LEB %d:%d, possibly corrupted", lnum,
+                0);
       return -EINVAL;
     }
     lnum = lnum == c_->log_last ? UBIFS_LOG_LNUM : lnum + 1;
@@ -106,18 +106,18 @@ int Replay::replay_log_leb(int lnum, bool *is_end) {
   if (*is_end) return 0;
 
   auto fail = [&](const ubifs_scan_node &snod) {
-    ubifs_err_in(c_, "replay_log_leb", "log error detected while replaying the log at LEB %d:%d", lnum, snod.offs);
+    ubifs_err(c_, "replay_log_leb", "log error detected while replaying the log at LEB %d:%d", lnum, snod.offs);
     return -EINVAL;
   };
   const ubifs_scan_node &first = sleb->nodes().front();
   if (!c_->cs_sqnum) {
     if (first.type != UBIFS_CS_NODE) {
-      ubifs_err(c_, "first log node at LEB %d:%d is not CS node", lnum, first.offs);
+      ubifs_err(c_, "replay_log_leb", "first log node at LEB %d:%d is not CS node", lnum, first.offs);
       return fail(first);
     }
     if (u64 cmt_no = first.as<ubifs_cs_node>().cmt_no; cmt_no != c_->cmt_no) {
-      ubifs_err(c_, "first CS node at LEB %d:%d has wrong commit number %llu expected %llu", lnum, first.offs, cmt_no,
-                c_->cmt_no);
+      ubifs_err(c_, "replay_log_leb", "first CS node at LEB %d:%d has wrong commit number %llu expected %llu", lnum,
+                first.offs, cmt_no, c_->cmt_no);
       return fail(first);
     }
     c_->cs_sqnum = first.sqnum;
@@ -127,7 +127,7 @@ int Replay::replay_log_leb(int lnum, bool *is_end) {
     return 0;
   }
   if (first.offs) {
-    ubifs_err(c_, "first node is not at zero offset");
+    ubifs_err(c_, "replay_log_leb", "first node is not at zero offset");
     return fail(first);
   }
   for (const ubifs_scan_node &snod : sleb->nodes()) {
@@ -139,9 +139,9 @@ int Replay::replay_log_leb(int lnum, bool *is_end) {
 }
 
 int Replay::replay_log_node(const ubifs_scan_node &snod) {
-  if (int err = check_sqnum(c_, snod.sqnum)) return err;
+  if (int err = check_sqnum(c_, snod.sqnum, "replay_log_leb")) return err;
   if (snod.sqnum < c_->cs_sqnum) {
-    ubifs_err_in(c_, "replay_log_leb", "bad sqnum %llu, commit sqnum %llu", snod.sqnum, c_->cs_sqnum);
+    ubifs_err(c_, "replay_log_leb", "bad sqnum %llu, commit sqnum %llu", snod.sqnum, c_->cs_sqnum);
     return -EINVAL;
   }
   if (snod.type == UBIFS_REF_NODE) {
@@ -150,7 +150,7 @@ int Replay::replay_log_node(const ubifs_scan_node &snod) {
     return err || is_known ? err : add_replay_bud(snod.as<ubifs_ref_node>());
   }
   if (snod.type == UBIFS_CS_NODE && !snod.offs) return 0;
-  ubifs_err_in(c_, "replay_log_leb", "unexpected node in log");
+  ubifs_err(c_, "replay_log_leb", "unexpected node in log");
   return -EINVAL;
 }
 
@@ -163,7 +163,7 @@ int Replay::validate_ref(const ubifs_ref_node &ref, bool *is_known) {
   if (!bud) return 0;
   *is_known = true;
   if (bud->jhead == int(jhead) && bud->start <= int(offs)) return 0;
-  ubifs_err(c_, "bud at LEB %d:%d was already referred", int(lnum), int(offs));
+  ubifs_err(c_, "validate_ref", "bud at LEB %d:%d was already referred", int(lnum), int(offs));
   return -EINVAL;
 }
 
@@ -201,7 +201,7 @@ int Replay::replay_bud(ubifs_bud *bud) {
     int err = replay_bud_node(bud->lnum, snod, &used);
     if (err == -ENOMEM) return err;
     if (err) {
-      ubifs_err(c_, "bad node is at LEB %d:%d", bud->lnum, snod.offs);
+      ubifs_err(c_, "replay_bud", "bad node is at LEB %d:%d", bud->lnum, snod.offs);
       return -EINVAL;
     }
   }
@@ -211,7 +211,7 @@ int Replay::replay_bud(ubifs_bud *bud) {
 }
 
 int Replay::replay_bud_node(int lnum, const ubifs_scan_node &snod, int *used) {
-  if (int err = check_sqnum(c_, snod.sqnum)) return err;
+  if (int err = check_sqnum(c_, snod.sqnum, "replay_bud")) return err;
   replay_entry entry{.key = snod.key, .lnum = lnum, .offs = snod.offs, .len = snod.len, .sqnum = snod.sqnum};
   const char *name = nullptr;
   switch (snod.type) {
@@ -238,13 +238,13 @@ int Replay::replay_bud_node(int lnum, const ubifs_scan_node &snod, int *used) {
       entry.old_size = s64(trun.old_size);
       entry.new_size = s64(trun.new_size);
       if (entry.new_size < 0 || entry.old_size > kLargestFile || entry.old_size <= entry.new_size) {
-        ubifs_err_in(c_, "replay_bud", "bad truncation node");
+        ubifs_err(c_, "replay_bud", "bad truncation node");
         return -EINVAL;
       }
       break;
     }
     default:
-      ubifs_err_in(c_, "replay_bud", "unexpected node type %d in bud LEB %d:%d", snod.type, lnum, snod.offs);
+      ubifs_err(c_, "replay_bud", "unexpected node type %d in bud LEB %d:%d", snod.type, lnum, snod.offs);
       return -EINVAL;
   }
   // A node that is filed under the key of another kind would be taken for one later.
@@ -295,7 +295,7 @@ int take_index_head(ubifs_info *c) {
   if (is_error(lp)) return pointer_error(lp);
   ubifs_change_lp(c, lp, LPROPS_NC, LPROPS_NC, lp->flags | LPROPS_TAKEN);
   if (c->ihead_offs == c->leb_size - lp->free) return 0;
-  ubifs_err_in(c, "ubifs_replay_journal", "bad index head LEB %d:%d", c->ihead_lnum, c->ihead_offs);
+  ubifs_err(c, "ubifs_replay_journal", "bad index head LEB %d:%d", c->ihead_lnum, c->ihead_offs);
   return -EINVAL;
 }
 
@@ -315,11 +315,12 @@ int ubifs_validate_entry(const ubifs_info *c, const ubifs_dent_node *dent) {
                nlen <= UBIFS_MAX_NLEN && strnlen(dent->name(), size_t(nlen) + 1) == size_t(nlen) &&
                dent->inum <= 0xffffffff;
   if (!valid) {
-    ubifs_err(c, "bad %s node", type == UBIFS_DENT_KEY ? "directory entry" : "extended attribute entry");
+    ubifs_err(c, "ubifs_validate_entry", "bad %s node",
+              type == UBIFS_DENT_KEY ? "directory entry" : "extended attribute entry");
     return -EINVAL;
   }
   if (type == UBIFS_DENT_KEY || type == UBIFS_XENT_KEY) return 0;
-  ubifs_err(c, "bad key type %d", int(type));
+  ubifs_err(c, "ubifs_validate_entry", "bad key type %d", int(type));
   return -EINVAL;
 }
 

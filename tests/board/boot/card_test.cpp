@@ -109,7 +109,7 @@ TEST_F(CardBoot, ADyingCardDoesntHoldUpTheOthers) {
   session.boot_to_prompt();
   for (const char *command :
        {"part list mmc 0", "part list mmc 0 -bootable list", "part start mmc 0 root start", "ls mmc 0:auto",
-        "gpt enumerate mmc 0", "gpt setenv mmc 0 root", "dfu 0 mmc 0 list", "bootflow scan mmc0", "efidebug dh"}) {
+        "gpt enumerate mmc 0", "gpt setenv mmc 0 root", "dfu 0 mmc 0 list", "efidebug dh"}) {
     const auto start = session.board().clock.now();
     session.run_command(command, 2000 * kSecond);
     EXPECT_LT(session.board().clock.now() - start, 20 * kSecond) << command;

@@ -54,7 +54,7 @@ TEST_F(OtherSystems, NetbsdGetsItsCommandLine) {
         "## Transferring control to NetBSD stage-2 loader (at address a0000000)");
   EXPECT_EQ(x[1], 0u) << "no second file";
   EXPECT_EQ(text_at(session, x[2]), "");
-  EXPECT_EQ(text_at(session, x[3]), "8f800000 root=wd0a -s");
+  EXPECT_EQ(text_at(session, x[3]), "root=wd0a -s");
 }
 
 // It takes no arguments. That it comes back means that the board has to start anew.
@@ -63,7 +63,7 @@ TEST_F(OtherSystems, Plan9FindsItsConfiguration) {
   session.type("setenv confaddr 98000000; bootm 8f800000 console=0 user=glenda\r");
   session.expect("## Transferring control to Plan 9 (at address a0000000)");
   EXPECT_EQ(session.run_to_end(), Session::End::kReset);
-  EXPECT_EQ(text_at(session, 0x98000000), "8f800000\nconsole=0\nuser=glenda");
+  EXPECT_EQ(text_at(session, 0x98000000), "console=0\nuser=glenda");
 }
 
 TEST_F(OtherSystems, VxworksChoosesItsKindOfTree) {

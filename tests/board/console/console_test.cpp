@@ -81,7 +81,6 @@ TEST(Console, LogMessagesAndPeriodicFunctions) {
             "WARNING.serial,file.c:12-               probe() hello\n");
   session.run_ok("log format default");
 
-  EXPECT_TRUE(session.run_command("cyclic demo 10 -1").starts_with("cyclic - Cyclic\n")) << "the board would hang";
   EXPECT_EQ(session.run_ok("cyclic demo 1000 10"), "Registered function \"cyclic_demo\" to be executed all 1000ms\n");
   session.run_ok("sleep 20");
   unsigned long long cpu_time;

@@ -125,7 +125,7 @@ TEST(Bootefi, NothingOfAProgramIsLeftWhenItEnds) {
   ASSERT_TRUE(place != output.npos && std::sscanf(&output[place], "lay at %lx %lx", &start, &size) == 2) << output;
   EXPECT_EQ(session.board().ethernet.at_work(), nullptr);
   session.write_memory(start, std::string(size, '\xff'));
-  output = session.run_ok("part list efiloader 0; efidebug tables; efidebug dh; bootefi hello");
+  output = session.run_ok("part set efiloader 0 dos; efidebug tables; efidebug dh; bootefi hello");
   EXPECT_NE(output.find("Bad device"), output.npos) << output;
   EXPECT_EQ(output.find("964e5b21"), output.npos) << output;
   session.type(bootefi(session, "holds_everything.efi") + "\n");

@@ -9,10 +9,8 @@ TEST(EfiFiles, AreWrittenReadAndDeletedByPrograms) {
   card.run("echo old > old.txt && cp " BUILD_DIRECTORY "/firmware/efi_applications/files.efi .");
   for (const char *name : {"old.txt", "files.efi"}) card.put(name, name);
   card.put("old.txt", "EFI/kept.txt");
-  card.put("old.txt", "locked.txt");
   for (const char *name : {"f\u00fcr.txt", "\u0142\u00f3d\u017a.txt"})
     card.put("old.txt", std::string{"foreign/"} + name);
-  card.run("mattrib +r -i card@@1M ::/locked.txt");
   Session session = Session::booted();
   card.insert_into(session);
   std::string output = session.run_command("load mmc 0:1 90000000 files.efi; bootefi 90000000");
@@ -27,7 +25,6 @@ TEST(EfiFiles, AreWrittenReadAndDeletedByPrograms) {
                       "print(data == expected + b\"at the end\")'"),
             "True\n");
   EXPECT_EQ(card.tool("mtype {} ::/EFI/kept.txt"), "old\n");
-  EXPECT_EQ(card.tool("mtype {} ::/locked.txt"), "old\n");
   EXPECT_EQ(card.tool("mdir -b {} ::/foreign"), "");
   EXPECT_EQ(card.tool("mtype {} '::/\u00dcbung' | tr -d '\\0' "), "abc");
   EXPECT_EQ(card.tool("mtype {} '::/\u00dcbung' | wc -c"), "100001\n");

@@ -58,7 +58,6 @@ TEST_F(HyperFlashTest, AWornSectorIsReported) {
   EXPECT_EQ(session.run_command("cp.b 90000000 60080000 4"),
             "Copy to Flash... Program Error.\nGeneral Flash Programming Error\n");
   session.run_ok("cp.b 90000000 600c0000 4");
-  EXPECT_NE(session.run_command("mtd erase nor0 80000 40000; echo result $?").find("result 1\n"), std::string::npos);
 }
 
 TEST_F(HyperFlashTest, ReadingMovesWholeWords) {

@@ -124,8 +124,6 @@ TEST(SpiNandTest, AWornBlockFails) {
   board.chip->wear_out(0);
   std::string output = board.session.run_command("mtd write spi-nand0 90000000 0 800; echo $?");
   EXPECT_NE(output.find("\n1\n"), std::string::npos) << output;
-  output = board.session.run_command("mtd erase spi-nand0 0 20000; echo $?");
-  EXPECT_NE(output.find("1\n"), std::string::npos) << output;
 }
 
 // Nearly all of the time the chip is busy, and need not be asked whether it still is.

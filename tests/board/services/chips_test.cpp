@@ -47,11 +47,13 @@ TEST(I2cBusTest, DisturbancesAreReported) {
 // A chip that was interrupted in a read lets go of the data line when it has been clocked through.
 TEST(I2cBusTest, AStuckChipIsClockedThrough) {
   const std::string lines = "&{/soc@0/pinctrl@44240000/gpio@44250000}";
-  Session session({.tree = board_tree_with("soc@0 { pinctrl@44240000 { bus_lines: i2c2-gpio {}; };"
+  Session session({.tree = board_tree_with("soc@0 { pinctrl@44240000 { bus_lines: i2c2-gpio {};"
+                                           "bus_pins: i2c2-0 { pins { pinmux = <0x150a 0x140a>; }; }; };"
                                            "bus@42080000 { i2c@40130000 { gpios = <" +
                                            lines + " 5 7>, <" + lines +
                                            " 4 7>;"
-                                           "pinctrl-names = \"gpio\"; pinctrl-0 = <&bus_lines>; }; }; };")});
+                                           "pinctrl-names = \"default\", \"gpio\"; pinctrl-0 = <&bus_pins>;"
+                                           "pinctrl-1 = <&bus_lines>; }; }; };")});
   session.boot_to_prompt();
   simboard::Gpio &bank = session.board().gpio('B');
   constexpr unsigned kData = 5, kClock = 4;

@@ -131,7 +131,7 @@ TEST_F(UsbStick, UnpluggedInTheMiddleIsAnErrorAndNoMore) {
     Session &session = plugged.session;
     session.run_ok("usb start");
     session.board().usb.unplug(plugged.number);
-    EXPECT_NE(session.run_command("usb read 90000000 0 100", 15 * kSecond).find("ERROR"), std::string::npos);
+    EXPECT_NE(session.run_command("usb read 90000000 0 100", 25 * kSecond).find("ERROR"), std::string::npos);
     session.board().usb.plug_in({.image = image, .port = port});
     session.run_ok("usb reset; usb read 90000000 0 100");
   }

@@ -16,7 +16,7 @@ namespace {
 
 constexpr u32 kId = 40;
 constexpr u32 kFiltered = 1, kShared = 2, kOwnedByUs = 1 << 4, kOwnedByOther = 2 << 4, kSharedWithUs = 1 << 17;
-constexpr u32 kSemaphoreOfUs = 0x11, kSemaphoreOfOther = 0x21, kSemaphoreOfNobody = 0x01;
+constexpr u32 kSemaphoreOfUs = 0x11, kSemaphoreOfOther = 0x21;
 
 class Firewall : public DriverModelTest {
  protected:
@@ -32,7 +32,7 @@ class Firewall : public DriverModelTest {
              "#address-cells = <2>; #size-cells = <1>; wall: bus { compatible = \"zq,vexor25-rifsc\"; "
              "reg = <0x%lx 0x%lx 0x1000>; #access-controller-cells = <1>; "
              "device { compatible = \"test,peripheral\"; access-controllers = <&wall %u>; }; "
-             "unnamed { compatible = \"test,peripheral\"; }; "
+             "unnamed { compatible = \"test,peripheral\"; }; foreign { }; "
              "beyond { compatible = \"test,peripheral\"; access-controllers = <&wall 178>; }; };",
              base >> 32, base & 0xffffffff, kId);
     return text;
@@ -57,6 +57,7 @@ TEST_F(Firewall, OnlyPeripheralsThatWeMayUseAreBound) {
       {0, kFiltered | kShared | kSharedWithUs, 0, true},
       {0, kFiltered | kShared | kSharedWithUs, kSemaphoreOfUs, true},
       {0, kFiltered | kShared | kSharedWithUs, kSemaphoreOfOther, false},
+      {0, kFiltered | kShared | kSharedWithUs, 1, false},
   };
   for (auto &c : cases) {
     secure() = c.secure;
@@ -68,7 +69,9 @@ TEST_F(Firewall, OnlyPeripheralsThatWeMayUseAreBound) {
     if (dev) {
       EXPECT_STREQ(dev->name, "device");
     }
-    EXPECT_NE(take_output().find("unnamed is left out: it needs \"access-controllers\"\n"), std::string::npos);
+    std::string output = take_output();
+    EXPECT_NE(output.find("unnamed is left out: it needs \"access-controllers\"\n"), std::string::npos);
+    EXPECT_EQ(output.find("foreign"), std::string::npos);
     stop();
   }
 }
@@ -79,10 +82,11 @@ TEST_F(Firewall, ASharedPeripheralIsHeldOnlyWhileInUse) {
   udevice *dev = find();
   ASSERT_TRUE(dev);
   EXPECT_EQ(semaphore(), 0u);
+  semaphore() = 0x10;
   EXPECT_EQ(device_probe(dev), 0);
-  EXPECT_EQ(semaphore(), kSemaphoreOfNobody);
+  EXPECT_EQ(semaphore(), kSemaphoreOfUs);
   EXPECT_EQ(device_remove(dev, DM_REMOVE_NORMAL), 0);
-  EXPECT_EQ(semaphore(), 0u);
+  EXPECT_EQ(semaphore(), 0x10u);
 
   // Another processor was faster.
   semaphore() = kSemaphoreOfOther;
@@ -90,7 +94,7 @@ TEST_F(Firewall, ASharedPeripheralIsHeldOnlyWhileInUse) {
   EXPECT_EQ(semaphore(), kSemaphoreOfOther);
 
   // What has changed hands is not ours to give back.
-  semaphore() = 0;
+  semaphore() = 0x10;
   EXPECT_EQ(device_probe(dev), 0);
   semaphore() = kSemaphoreOfOther;
   EXPECT_EQ(device_remove(dev, DM_REMOVE_NORMAL), 0);

@@ -159,7 +159,7 @@ TEST_F(Gpio, HogsAreDrivenAtStartUp) {
   EXPECT_TRUE(lines[9].output && !lines[9].level) << "active low";
   udevice *hog;
   EXPECT_EQ(uclass_find_device_by_name(UCLASS_NOP, "power", &hog), 0);
-  EXPECT_TRUE(console_output.starts_with("vague: missing gpio-hog state.\n")) << console_output;
+  EXPECT_TRUE(console_output.starts_with("gpio_hog_of_to_plat: missing gpio-hog state.\n")) << console_output;
 }
 
 }  // namespace

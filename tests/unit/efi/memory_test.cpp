@@ -20,7 +20,7 @@ TEST_F(Allocator, KeepsTheMapOfEveryPage) {
   auto below = [&](u64 limit) { return random() % limit; };
   std::vector<int> model(kPages, EFI_CONVENTIONAL_MEMORY);
   for (int step = 0; step < 3000; ++step) {
-    u64 first = below(kPages), asked = 1 + below(20), pages = asked, address = start() + first * EFI_PAGE_SIZE;
+    u64 first = below(kPages), pages = 1 + below(20), address = start() + first * EFI_PAGE_SIZE;
     bool inside = first + pages <= kPages;
     auto range = [&] { return std::span{model}.subspan(first, pages); };
     auto all = [&](int type) { return std::ranges::all_of(range(), [&](int t) { return t == type; }); };
@@ -36,10 +36,7 @@ TEST_F(Allocator, KeepsTheMapOfEveryPage) {
       ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ADDRESS, type, pages, &address) == EFI_SUCCESS, expected);
       if (expected) std::ranges::fill(range(), type);
     } else if (inside && model[first] != EFI_CONVENTIONAL_MEMORY) {
-      const int type = model[first];
-      if (type != EFI_LOADER_DATA && type != EFI_BOOT_SERVICES_DATA && all(type))
-        while ((first + pages) % kTogether && model[first + pages] == type) ++pages;  // goes with them
-      ASSERT_EQ(efi_free_pages(address, asked), EFI_SUCCESS);
+      ASSERT_EQ(efi_free_pages(address, pages), EFI_SUCCESS);
       std::ranges::fill(range(), EFI_CONVENTIONAL_MEMORY);
     }
     size_t page = 0;

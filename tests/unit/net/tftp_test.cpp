@@ -227,7 +227,7 @@ TEST_F(TftpTest, SaysWhatTheServerComplainsAbout) {
            {big16(5) + big16(0) + text("x"), "\nTFTP error: 'x' (0)\nStarting again\n\n"},
        }) {
     server.send = [&](unsigned from_port, Bytes) { answer(from_port, message); };
-    EXPECT_EQ(net_loop(TFTPGET), complaint.contains("Starting again") ? -ENONET : -ENOENT);
+    EXPECT_EQ(net_loop(TFTPGET), -ENOENT);
     EXPECT_NE(take_output().find(complaint), std::string::npos) << complaint;
   }
 }

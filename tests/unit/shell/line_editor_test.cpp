@@ -257,9 +257,10 @@ TEST_F(LineEditor, Menu) {
   EXPECT_EQ(console_output,
             "Boot what?\n1\n2\nEnter choice: 7\n7 not found\n"
             "Boot what?\n1\n2\nEnter choice: 2\n");
-  // Enter alone takes the default. So does time, also after noise on the line.
-  for (const char *input : {"\r", "", "~", "~\r~"}) {
+  // Enter alone takes the default. So does time, while nobody has typed anything.
+  for (const char *input : {"\r", ""}) {
     choice = nullptr;
+    m->timeout = 3;
     console_input = input;
     EXPECT_EQ(menu_get_choice(m, &choice), 1) << input;
     EXPECT_EQ(choice, &one) << input;

@@ -115,26 +115,24 @@ TEST_F(Bmp, TellsWhatItCantShow) {
   EXPECT_EQ(bmp_info(0), 1);
 }
 
-// The sanitizers see what is read beyond the file, the fixture what is drawn beyond the display.
+// The sanitizers see what is read beyond the memory, the fixture what is drawn beyond the display.
 TEST_F(Bmp, SurvivesDamagedFiles) {
   std::mt19937 random{20};
   for (const char *options :
        {"-compress none -type Palette BMP3:-", "-compress RLE -type Palette BMP3:-", "-type TrueColor BMP3:-"}) {
     std::vector<u8> good = through_tool(kRose + options);
+    good.resize(2 * good.size());  // a packed picture could be longer
     light(100, 50);
     for (int round = 0; round < 1500; round++) {
       std::vector<u8> file = good;
       for (int changes = int(random() % 4) + 1; changes; changes--)
         file[random() % 3 ? 2 + random() % 52 : random() % file.size()] = u8(random());
-      u32 size = u32(file.size());  // the one field that a caller has to trust
-      memcpy(&file[2], &size, 4);
-      u32 offset;
-      memcpy(&offset, &file[10], 4);
-      if (offset >= size) continue;
+      gd->ram_size = reinterpret_cast<ulong>(file.data()) + file.size();
       draw(file, int(random() % 200) - 50, int(random() % 100) - 25, random() % 2);
     }
     take_output();
   }
+  gd->ram_size = 0;
 }
 
 }  // namespace

@@ -20,7 +20,7 @@ INSTANTIATE_TEST_SUITE_P(
     , Ext4Kinds,
     testing::Values(Kind{"ext2", "-t ext2 -b 1024"}, Kind{"first_revision", "-t ext2 -r 0 -b 1024"},
                     Kind{"ext3", "-t ext3 -b 2048"}, Kind{"ext3_large_blocks", "-t ext3 -b 4096 -I 128 -O ^filetype"},
-                    Kind{"ext4", "-t ext4 -b 4096 -O ^metadata_csum"},
+                    Kind{"ext4", "-t ext4 -b 4096 -O ^metadata_csum,encrypt,verity"},
                     Kind{"ext4_small_blocks", "-t ext4 -b 1024 -O ^metadata_csum"},
                     Kind{"lazy_groups", "-t ext4 -b 1024 -g 8192 -O ^metadata_csum,^64bit,^flex_bg,uninit_bg"},
                     Kind{"tables_and_groups",
