@@ -297,10 +297,10 @@ uint32_t Cpu::on_mrs(uc_engine *uc, uc_arm64_reg destination, const uc_arm64_cp_
   return 1;
 }
 
-uint32_t Cpu::on_sys(uc_engine *, uc_arm64_reg, const uc_arm64_cp_reg *operation, void *self) {
-  CacheMaintenance *caches = static_cast<Cpu *>(self)->caches_;
+uint32_t Cpu::on_sys(uc_engine *uc, uc_arm64_reg, const uc_arm64_cp_reg *operation, void *self) {
+  Cpu &cpu = *static_cast<Cpu *>(self);
+  CacheMaintenance *caches = cpu.caches_;
   if (!caches || operation->crn != 7) return 0;
-  auto &fetched = static_cast<Cpu *>(self)->fetched_;
   switch (operation->op1 << 8 | operation->crm << 4 | operation->op2) {
     case 0x061: caches->invalidate(operation->val); break;  // DC IVAC
     case 0x3a1:                                             // DC CVAC, CVAU, CVAP
@@ -314,8 +314,12 @@ uint32_t Cpu::on_sys(uc_engine *, uc_arm64_reg, const uc_arm64_cp_reg *operation
       caches->written_back();
       break;
     case 0x010:  // IC IALLUIS, IALLU
-    case 0x050: fetched.clear(); break;
-    case 0x351: fetched.erase(operation->val & ~(sizeof(Line) - 1)); break;  // IC IVAU
+    case 0x050:
+      cpu.fetched_.clear();
+      cpu.resume_ = true;  // newer engines don't notice each change of what they have translated
+      uc_emu_stop(uc);
+      break;
+    case 0x351: cpu.fetched_.erase(operation->val & ~(sizeof(Line) - 1)); break;  // IC IVAU
   }
   return 0;
 }
@@ -473,7 +477,10 @@ Cpu::Stop Cpu::run_until_stop() {
       take_exception(external_abort());
     } else if (error == UC_ERR_OK) {
       uc_reg_read(uc_, UC_ARM64_REG_PC, &pc_);
-      if (std::exchange(resume_, false)) continue;
+      if (std::exchange(resume_, false)) {
+        memory_changed(kRamBase, memory_.size());
+        continue;
+      }
       if (!stop_requested_) clock_.firmware_waits();  // WFI: nothing will interrupt, time passes
     } else {
       throw std::runtime_error(std::string("processor engine: ") + uc_strerror(error));

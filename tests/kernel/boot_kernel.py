@@ -243,7 +243,7 @@ def make_nand(build, folder):
     """A NAND chip with the system in a UBIFS volume, beside the volumes for the loader's settings."""
     sizes = ["-m", "2048", "-e", "126976"]
     run("mkfs.ubifs", *sizes, "-c", "800", "-r", f"{folder}/root", "-o", f"{folder}/volume", **TOOLS)
-    volumes = [("boot", f"image={folder}/volume\nvol_flags=autoresize\nvol_size=16MiB"),
+    volumes = [("boot", f"image={folder}/volume\nvol_flags=autoresize\nvol_size=32MiB"),
                ("qtarn_config", "vol_size=8KiB"), ("qtarn_config_r", "vol_size=8KiB")]
     with open(f"{folder}/volumes.ini", "w") as file:
         for number, (name, more) in enumerate(volumes):

@@ -52,7 +52,7 @@ TEST(Bootefi, AProgramKnowsTheFileThatItCameFrom) {
   }
   EXPECT_EQ(session.run_command("bootefi 90001000"), "No UEFI binary known at 90001000\n");
   session.run_ok("load mmc 0:1 90000000 /hello.efi");  // over the program that was known
-  session.run_ok("bootefi 90000000:1800");
+  session.run_ok("bootefi 90000000:$filesize");
 }
 
 TEST(Bootefi, OperatingSystemsGetAllMemory) {

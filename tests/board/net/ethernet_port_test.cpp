@@ -63,7 +63,8 @@ TEST_F(EthernetPort, BadNeighboursDoNoHarm) {
     if (direction == Direction::kFromBoard) return {{frame}};
     Frame flipped = frame, cut = frame;
     flipped[12 + any(22)] ^= std::byte(1 << any(8));  // type and IP header; what lies behind has no checksum
-    cut.resize(14 + any(frame.size() - 14));
+    size_t length = 14 + any(frame.size() - 14);
+    if (frame.size() > 60) cut.resize(length);  // shorter ones arrive filled up, as if they were whole
     return {{flipped}, {nonsense(1500)}, {cut}, {nonsense(4000)}, {frame}};
   });
   const std::string content = random_bytes(1'000'000);

@@ -78,9 +78,11 @@ TEST_F(UsbStick, FilesArriveAtEverySpeed) {
     EXPECT_NE(session.run_ok("load usb 0:1 90000000 file").find("150001 bytes read"), std::string::npos);
     std::span<std::byte> loaded = session.memory(kTarget, contents.size());
     EXPECT_EQ(memcmp(loaded.data(), contents.data(), contents.size()), 0);
-    session.run_ok("usb write 90000200 7000 21");
+    // The emulator's OHCI gives up when an endpoint has more than 32 packets in a frame.
+    const int blocks = hub ? 4 : 33;
+    session.run_ok(std::string{"usb write 90000200 7000 "} + (hub ? "4" : "21"));
     session.run_ok("usb stop");
-    std::string written(0x21 * 512, 0);
+    std::string written(blocks * 512, 0);
     std::ifstream(image).seekg(0x7000 * 512).read(written.data(), written.size());
     EXPECT_EQ(written, contents.substr(512, written.size()));
   }

@@ -18,7 +18,9 @@ struct Kind {
 class Ext4Kinds : public testing::TestWithParam<Kind> {};
 INSTANTIATE_TEST_SUITE_P(
     , Ext4Kinds,
-    testing::Values(Kind{"ext2", "-t ext2 -b 1024"}, Kind{"first_revision", "-t ext2 -r 0 -b 1024"},
+    testing::Values(Kind{"ext2", "-t ext2 -b 1024"},
+                    Kind{"first_revision",  // older tools know only the one option, newer ones only the other
+                         "-t ext2 -b 1024 $(mke2fs -r 0 2>&1 | grep -q removed && echo -E revision=0 || echo -r 0)"},
                     Kind{"ext3", "-t ext3 -b 2048"}, Kind{"ext3_large_blocks", "-t ext3 -b 4096 -I 128 -O ^filetype"},
                     Kind{"ext4", "-t ext4 -b 4096 -O ^metadata_csum,encrypt,verity"},
                     Kind{"ext4_small_blocks", "-t ext4 -b 1024 -O ^metadata_csum"},
