@@ -9,17 +9,12 @@
 #include "common/text/format.h"
 #include "env/env.h"
 #include "memory_map/mapped_flash.h"
+#include "memory_map/ram.h"
 
 namespace tarn {
 namespace {
 
 constexpr int kTail = BMST_RAMDISK | BMST_PREP | BMST_FAKE | BMST_GO;
-
-// How much can be read from where a kernel lies.
-ulong length_of_memory(ulong image) {
-  const ulong flash = mapped_flash_at(image);
-  return flash ? flash : bootm_room_at(&images, image);
-}
 
 int unpack_kernel(int comp) {
   image_info &os = images.os;
@@ -29,7 +24,7 @@ int unpack_kernel(int comp) {
     puts("kernel_comp_addr_r or kernel_comp_size is not provided!\n");
     return 1;
   }
-  os.image_len = std::min(size, length_of_memory(os.start));
+  os.image_len = std::min(size, memory_at(os.start));
   os.comp = u8(comp);
   os.type = IH_TYPE_KERNEL;
   if (!bootm_unpack_os(&images, 0)) return 0;
@@ -96,7 +91,7 @@ int start_arm64_kernel(const ImageRequest &request) {
   const ulong image = mapped_flash_at(os.start) ? os.image_start : os.start;
   ulong place = image, size;
   if (booti_setup(os.image_start, &place, &size, mapped_flash_at(image))) return 1;
-  if (comp <= 0) os.image_len = std::min(size, length_of_memory(image));
+  if (comp <= 0) os.image_len = std::min(size, memory_at(image));
   place = bootm_place_with_room(&images, place, size);
   if (place != image) printf("Moving Image from 0x%lx to 0x%lx, end=%lx\n", image, place, place + size);
   return bootm_settle_os(&images, place, size) || start_kernel(operands, place, size, IH_ARCH_ARM64);

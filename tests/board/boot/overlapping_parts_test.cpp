@@ -249,7 +249,7 @@ TEST_F(OpenBoard, UnpacksKernelsOverTheirOwnData) {
 }
 
 // The second ramdisk only seems to be in the way, by the size of the packed kernel. The last one lies right behind it.
-TEST_F(OpenBoard, TakesRamdisksOutOfTheWay) {
+TEST_F(OpenBoard, SparesRamdisksInTheWay) {
   const std::pair<Kind, Layout> cases[] = {
       {{.packer = "none"}, {{"ramdisk", kKernel}}},
       {{.packer = "lz4", .load = kFile - 0x8000, .memory = 0x8000, .blank = 0},
