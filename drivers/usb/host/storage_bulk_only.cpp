@@ -53,6 +53,7 @@ int give_up(us_data *us) {
 
 int usb_stor_BBB_transport(const scsi_cmd &command, us_data *us) {
   u32 tag = CBWTag++;
+  us->sense.reset();
   if (!send_command(command, us, tag)) {
     bool answered = us->pusb_dev->status & USB_ST_STALLED;
     give_up(us);
@@ -73,11 +74,7 @@ int usb_stor_BBB_transport(const scsi_cmd &command, us_data *us) {
 int usb_stor_BBB_reset(us_data *us) {
   constexpr int kRecovery = 150;  // in ms
   usb_device *udev = us->pusb_dev;
-  if (class_request(us, US_BBB_RESET, nullptr, 0) < 0) {
-    us->unanswered = udev->status & USB_ST_STALLED ? 0 : us->unanswered + 1;
-    return -1;
-  }
-  us->unanswered = 0;
+  if (class_request(us, US_BBB_RESET, nullptr, 0) < 0) return -1;
   mdelay(kRecovery);
   usb_clear_halt(udev, usb_rcvbulkpipe(udev, us->ep_in));
   mdelay(kRecovery);

@@ -98,9 +98,7 @@ int usb_stor_CBI_get_status(const scsi_cmd &command, us_data *us, u8 (&status)[2
 enum class Outcome { kGood, kError, kNotReady, kOther };
 
 Outcome run_once(const scsi_cmd &command, us_data *us) {
-  scsi_sense *sense = &us->sense;
-  *sense = {};
-  us->sense_asked = false;
+  us->sense.reset();
   bool has_status = us->protocol == US_PR_CBI;
   u8 status[2];
   int result = usb_stor_CB_comdat(command, us);
@@ -115,7 +113,7 @@ Outcome run_once(const scsi_cmd &command, us_data *us) {
     if (!outcome && !result) return Outcome::kGood;
     if (needs_no_sense(command)) return Outcome::kGood;
   }
-  us->sense_asked = true;
+  scsi_sense *sense = &us->sense.emplace();
   int asked = usb_stor_CB_comdat(make_request_sense(command.lun, sense), us);
   if (asked < 0 && !(us->pusb_dev->status & USB_ST_STALLED)) return Outcome::kError;
   if (has_status && usb_stor_CBI_get_status(make_request_sense(0, sense), us, status) == USB_STOR_TRANSPORT_ERROR)
@@ -135,7 +133,6 @@ Outcome run_once(const scsi_cmd &command, us_data *us) {
 
 int usb_stor_CB_transport(const scsi_cmd &command, us_data *us) {
   constexpr int kMostNotReady = 11, kMostOther = 6;
-  const scsi_sense &sense = us->sense;
   for (int not_ready = 0, other = 0;;) {
     const char *note = "";
     switch (run_once(command, us)) {
@@ -147,10 +144,11 @@ int usb_stor_CB_transport(const scsi_cmd &command, us_data *us) {
         note = " (NOT READY)";
         break;
       case Outcome::kOther:
-        if (sense.medium_is_gone()) return USB_STOR_TRANSPORT_FAILED;  // it would not say so again
+        if (us->sense->medium_is_new()) return USB_STOR_TRANSPORT_FAILED;  // it would not say so again
         if (other++ < kMostOther) continue;
         break;
     }
+    const scsi_sense &sense = *us->sense;
     printf("cmd 0x%02X returned 0x%02X 0x%02X 0x%02X 0x%02X%s\n", command.cmd[0], sense.data[0], sense.data[2],
            sense.code(), sense.qualifier(), note);
     return USB_STOR_TRANSPORT_FAILED;

@@ -1,6 +1,8 @@
 // How a command reaches a USB disk: by the bulk-only transport, or by the older ones that send it as a control request.
 #pragma once
 
+#include <optional>
+
 #include "common/heap/owner.h"
 #include "drivers/usb/host/usb_host.h"
 #include "drivers/usb/mass_storage.h"
@@ -24,11 +26,10 @@ struct scsi_sense {
   u8 key() const { return data[2] & 0xf; }
   u8 code() const { return data[12]; }
   u8 qualifier() const { return data[13]; }
-  // There is no medium, or perhaps another one.
-  bool medium_is_gone() const {
-    constexpr u8 kCutOff = 0, kExchanged = 0x28, kNoMedium = 0x3a;
-    if (key() == SENSE_UNIT_ATTENTION) return code() == kExchanged || code() == kCutOff;
-    return key() == SENSE_NOT_READY && code() == kNoMedium;
+  bool medium_is_missing() const { return key() == SENSE_NOT_READY && code() == 0x3a; }
+  bool medium_is_new() const {
+    constexpr u8 kCutOff = 0, kExchanged = 0x28;
+    return key() == SENSE_UNIT_ATTENTION && (code() == kExchanged || code() == kCutOff);
   }
   // A hard disk that is not yet turning.
   bool becomes_ready() const {
@@ -47,8 +48,8 @@ enum usb_storage_result : int {
 struct us_data {
   usb_device *pusb_dev;
   bool ready;
-  u8 unanswered;           // resets in a row
-  ulong starts_since[16];  // for each unit, in ms, while it isn't turning yet; 0: it is
+  u16 known_media;                       // units that still have the medium we know, as bits
+  ulong silent_since, starts_since[16];  // in ms, the latter for each unit; 0: it is not
   u8 ifnum;
   u8 ep_in, ep_out, ep_int;  // numbers; 0: none
   u8 subclass, protocol;
@@ -56,11 +57,8 @@ struct us_data {
   u8 irqmaxp, irqinterval;
   int (*transport_reset)(us_data *us);
   int (*transport)(const scsi_cmd &command, us_data *us);  // a usb_storage_result
-  scsi_sense sense;                                        // of the last command, when its transport has asked for it
-  bool sense_asked;                                        // it has, whether an answer came or not
+  std::optional<scsi_sense> sense;                         // of the last command, once the disk was asked for it
   u16 max_xfer_blk;                                        // of 512 bytes, in one command
-  u16 exchanged;                                           // units that have another medium than we know, as bits
-  bool silent() const { return unanswered >= 2; }          // no use in trying again
 };
 
 [[nodiscard]] int usb_stor_BBB_transport(const scsi_cmd &command, us_data *us);

@@ -221,6 +221,16 @@ int usb_get_port_status(usb_device *hub, int port, usb_port_status *status) {
   return result;
 }
 
+bool usb_is_connected(const usb_device *udev) {
+  while (udevice *hub = usb_parent_hub(udev)) {
+    usb_device *above = usb_device_of(hub);
+    usb_port_status status;
+    if (usb_get_port_status(above, udev->portnr, &status) >= 0) return status.wPortStatus & USB_PORT_STAT_ENABLE;
+    udev = above;  // a hub that doesn't answer may be gone itself
+  }
+  return true;
+}
+
 int usb_set_port_feature(usb_device *hub, int port, int feature) {
   return send_port_feature(hub, USB_REQ_SET_FEATURE, port, feature);
 }

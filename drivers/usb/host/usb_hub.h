@@ -74,6 +74,8 @@ struct usb_hub_device {
 
 bool usb_hub_is_root_hub(const udevice *hub);
 [[nodiscard]] int usb_get_port_status(usb_device *hub, int port, usb_port_status *status);
+// False when a port on the way to a device says that nobody is behind it any more.
+bool usb_is_connected(const usb_device *udev);
 int usb_set_port_feature(usb_device *hub, int port, int feature);
 int usb_clear_port_feature(usb_device *hub, int port, int feature);
 [[nodiscard]] int usb_get_hub_descriptor(usb_device *hub, void *data, int size);

@@ -10,6 +10,7 @@
 #include "common/text/format.h"
 #include "common/time/timing.h"
 #include "drivers/block/blk.h"
+#include "drivers/usb/host/usb_hub.h"
 #include "lib/error_codes.h"
 #include "storage_transport.h"
 
@@ -98,29 +99,72 @@ bool usb_storage_probe(usb_device *udev, int ifnum, us_data *us) {
   return true;
 }
 
-// --- What is this unit? ---
+// --- Is it asked again? ---
 
-bool run(us_data *us, const scsi_cmd &command) { return us->transport(command, us) == USB_STOR_TRANSPORT_GOOD; }
+enum class Next { kAgain, kWait, kGiveUp };
 
-bool try_command(us_data *us, const scsi_cmd &command, int attempts) {
-  while (attempts-- && !us->silent())
-    if (run(us, command)) return true;
-  return false;
-}
+u16 unit_bit(const blk_desc *desc) { return u16(1u << desc->lun); }
+bool knows_medium(const us_data *us, const blk_desc *desc) { return us->known_media & unit_bit(desc); }
 
-// The disk knows nothing of the command: it can be sent again without a question.
-bool was_not_taken(const us_data *us, int result) {
-  return us->protocol == US_PR_BULK && result == USB_STOR_TRANSPORT_ERROR;
+// A disk that has not taken a command knows nothing of it: it can be sent again without a question.
+bool was_taken(const us_data *us, int result) {
+  return us->protocol != US_PR_BULK || result != USB_STOR_TRANSPORT_ERROR;
 }
 
 // Why the last command has failed. A device tells it only once, and the older transports have asked already.
 scsi_sense usb_request_sense(us_data *us, u8 lun) {
-  if (us->sense_asked || us->silent()) return us->sense;
+  if (us->sense) return *us->sense;
   scsi_sense sense{};
-  for (int attempt = 0; attempt < 3 && !us->silent(); attempt++)
-    if (!was_not_taken(us, us->transport(make_request_sense(lun, &sense), us))) break;
+  const scsi_cmd command = make_request_sense(lun, &sense);
+  if (!was_taken(us, us->transport(command, us))) (void)us->transport(command, us);
+  us->sense = sense;
   return sense;
 }
+
+// Nothing is moved until somebody has looked the medium up again.
+Next forget_medium(us_data *us, const blk_desc *desc) {
+  us->known_media &= u16(~unit_bit(desc));
+  blkcache_invalidate(desc->uclass_id, desc->devnum);
+  return Next::kGiveUp;
+}
+
+// `since` is when it began, in ms, or 0 when it does so now.
+bool lasts_longer_than(ulong limit, ulong *since) {
+  if (!*since) *since = std::max(get_timer(0), 1ul);
+  return get_timer(*since) > limit;
+}
+
+// A disk that never starts, or has died, must not hold up a board that starts by itself, whatever is looked for on it.
+Next after_failure(us_data *us, const blk_desc *desc, int result) {
+  constexpr ulong kLongestSilence = 10'000, kLongestStart = 20'000;  // large disks take that long
+  if (!usb_is_connected(us->pusb_dev)) return forget_medium(us, desc);
+  const bool taken = was_taken(us, result);
+  const scsi_sense sense = taken ? usb_request_sense(us, desc->lun) : scsi_sense{};
+  // A lost answer may have been the only one to say that there is another medium.
+  const bool may_be_new = sense.medium_is_new() || (taken && !sense.arrived() && desc->removable);
+  if (sense.medium_is_missing() || (knows_medium(us, desc) && may_be_new)) return forget_medium(us, desc);
+
+  if (!sense.arrived()) return lasts_longer_than(kLongestSilence, &us->silent_since) ? Next::kGiveUp : Next::kAgain;
+  us->silent_since = 0;
+  if (!sense.becomes_ready()) return Next::kAgain;
+  return lasts_longer_than(kLongestStart, &us->starts_since[desc->lun]) ? Next::kGiveUp : Next::kWait;
+}
+
+// Sends a command until the disk has carried it out, or there is no use in asking again.
+bool run(us_data *us, const blk_desc *desc, const scsi_cmd &command, int attempts) {
+  for (;; mdelay(100)) {
+    int result = us->transport(command, us);
+    if (!result) {
+      us->silent_since = us->starts_since[desc->lun] = 0;
+      return true;
+    }
+    us->ready = false;
+    Next next = after_failure(us, desc, result);
+    if (next == Next::kGiveUp || (next == Next::kWait ? ctrlc() : !--attempts)) return false;
+  }
+}
+
+// --- What is this unit? ---
 
 // Returns the type of unit, or a negative number when it doesn't tell.
 int inquire(us_data *us, blk_desc *desc) {
@@ -129,7 +173,7 @@ int inquire(us_data *us, blk_desc *desc) {
   u8 answer[kLength] = {};
   scsi_cmd command = make_command(desc, SCSI_INQUIRY, answer, kLength);
   command.cmd[4] = kLength;
-  if (!try_command(us, command, 5)) {
+  if (!run(us, desc, command, 5)) {
     printf("error in inquiry\n");
     return -1;
   }
@@ -144,35 +188,10 @@ int inquire(us_data *us, blk_desc *desc) {
   return answer[0] & kType;
 }
 
-// Gives a disk that becomes ready another moment. False when it has had its time, or the user doesn't want to wait.
-bool wait_for_start(us_data *us, u8 lun) {
-  // Large disks take that long. One that never starts must not hold up a board that does so by itself, whatever is
-  // looked for on it.
-  constexpr ulong kLongestMs = 20'000;
-  ulong &since = us->starts_since[lun];
-  if (!since) since = std::max(get_timer(0), 1ul);
-  if (ctrlc() || get_timer(since) > kLongestMs) return false;
-  mdelay(100);
-  return true;
-}
-
 bool wait_until_ready(us_data *us, const blk_desc *desc) {
-  int attempts_left = 11;
-  scsi_sense sense{};
-  while (attempts_left && !us->silent()) {
-    if (run(us, make_command(desc, SCSI_TST_U_RDY))) {
-      us->starts_since[desc->lun] = 0;
-      return us->ready = true;
-    }
-    sense = usb_request_sense(us, desc->lun);
-    if (sense.key() == SENSE_NOT_READY && sense.medium_is_gone()) break;
-    if (sense.becomes_ready()) {
-      if (!wait_for_start(us, desc->lun)) break;
-    } else {
-      attempts_left--;
-      mdelay(100);
-    }
-  }
+  us->ready = run(us, desc, make_command(desc, SCSI_TST_U_RDY), 11);
+  if (us->ready) return true;
+  const scsi_sense sense = us->sense.value_or(scsi_sense{});
   printf("Device NOT ready\n   Request Sense returned %02X %02X %02X\n", sense.key(), sense.code(), sense.qualifier());
   return false;
 }
@@ -184,10 +203,11 @@ struct Capacity {
 };
 
 Capacity read_capacity(us_data *us, const blk_desc *desc) {
-  for (int attempt = 0; attempt < 4 && !us->silent(); attempt++) {
+  constexpr int kAttempts = 4;
+  for (int asked = 0; asked < kAttempts; asked++) {
     Capacity capacity{};
-    scsi_cmd command = make_command(desc, SCSI_RD_CAPAC, &capacity, sizeof capacity);
-    if (run(us, command) && capacity.usable()) return capacity;
+    if (!run(us, desc, make_command(desc, SCSI_RD_CAPAC, &capacity, sizeof capacity), kAttempts)) break;
+    if (capacity.usable()) return capacity;
   }
   printf("READ_CAP ERROR\n");
   us->ready = false;
@@ -200,6 +220,7 @@ bool describe_medium(us_data *us, blk_desc *desc) {
   desc->lba = lbaint_t{capacity.last_block} + 1;
   desc->blksz = capacity.block_size;
   desc->log2blksz = std::countr_zero(u32{capacity.block_size});
+  us->known_media |= unit_bit(desc);
   return true;
 }
 
@@ -255,38 +276,11 @@ int usb_mass_storage_probe(udevice *dev) {
 
 // --- Blocks ---
 
-// After a failed command: notes whether the unit's medium may no longer be the one we know. A lost answer may have been
-// the only one to say so.
-bool medium_is_gone(us_data *us, const blk_desc *desc, const scsi_sense &sense) {
-  if (sense.arrived() ? !sense.medium_is_gone() : !desc->removable) return false;
-  us->exchanged |= 1u << desc->lun;
-  blkcache_invalidate(desc->uclass_id, desc->devnum);
-  return true;
-}
-
 bool move_chunk(us_data *us, const blk_desc *desc, scsi_opcode opcode, u32 start, u16 count, void *buffer) {
-  int attempts_left = 3;
   scsi_cmd command = make_command(desc, opcode, buffer, u32(count * desc->blksz));
   put<be32>(command, 2, start);
   put<be16>(command, 7, count);
-  us->unanswered = 0;
-  while (attempts_left && !us->silent()) {
-    int result = us->transport(command, us);
-    if (!result) {
-      us->starts_since[desc->lun] = 0;
-      return true;
-    }
-    us->ready = false;
-    if (was_not_taken(us, result)) {
-      attempts_left--;
-      continue;
-    }
-    scsi_sense sense = usb_request_sense(us, desc->lun);
-    if (medium_is_gone(us, desc, sense)) return false;
-    if (!sense.becomes_ready()) attempts_left--;
-    else if (!wait_for_start(us, desc->lun)) return false;  // it had gone to sleep
-  }
-  return false;
+  return run(us, desc, command, 3);
 }
 
 ulong move_blocks(udevice *dev, scsi_opcode opcode, lbaint_t start, lbaint_t count, u8 *buffer) {
@@ -294,7 +288,7 @@ ulong move_blocks(udevice *dev, scsi_opcode opcode, lbaint_t start, lbaint_t cou
   if (!count || start >= kBeyondCommand || count > kBeyondCommand - start) return 0;
   const auto *desc = uclass_plat<blk_desc>(dev);
   auto *us = plat<us_data>(dev->parent);
-  if (us->exchanged & 1u << desc->lun) return 0;
+  if (!knows_medium(us, desc)) return 0;
   lbaint_t largest = std::clamp<lbaint_t>(us->max_xfer_blk * kBlock / desc->blksz, 1, kMostBlocks);
 
   usb_disable_asynch(true);
@@ -321,16 +315,12 @@ ulong usb_stor_write(udevice *dev, lbaint_t start, lbaint_t count, const void *b
 int usb_stor_check_medium(udevice *dev) {
   auto *desc = uclass_plat<blk_desc>(dev);
   auto *us = plat<us_data>(dev->parent);
-  const u16 unit = u16(1u << desc->lun);
-  us->unanswered = 0;
-  if (!(us->exchanged & unit)) {
-    bool same = !desc->removable || run(us, make_command(desc, SCSI_TST_U_RDY)) ||
-                !medium_is_gone(us, desc, usb_request_sense(us, desc->lun));
-    if (same) return 0;
-  }
-  if (!describe_medium(us, desc)) return -ENOMEDIUM;
-  us->exchanged &= ~unit;
-  return 1;
+  if (!usb_is_connected(us->pusb_dev)) return -ENOMEDIUM;
+  // A device that can lose its medium says so when it is asked anything.
+  if (knows_medium(us, desc) && desc->removable)
+    if (int result = us->transport(make_command(desc, SCSI_TST_U_RDY), us)) (void)after_failure(us, desc, result);
+  if (knows_medium(us, desc)) return 0;
+  return describe_medium(us, desc) ? 1 : -ENOMEDIUM;
 }
 
 constexpr blk_ops usb_storage_ops = {

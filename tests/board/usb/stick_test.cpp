@@ -132,8 +132,13 @@ TEST_F(UsbStick, UnpluggedInTheMiddleIsAnErrorAndNoMore) {
     Plugged plugged{{.image = image, .port = port}};
     Session &session = plugged.session;
     session.run_ok("usb start");
+    session.type("usb read 90000000 0 7000\r");
+    session.expect("block # 0, count 28672");
+    session.run_for(simboard::kMillisecond);
     session.board().usb.unplug(plugged.number);
-    EXPECT_NE(session.run_command("usb read 90000000 0 100", 25 * kSecond).find("ERROR"), std::string::npos);
+    session.expect("ERROR", 15 * kSecond);
+    session.expect(Session::kPrompt);
+    EXPECT_NE(session.run_command("usb read 90000000 0 100", kSecond).find("ERROR"), std::string::npos);
     session.board().usb.plug_in({.image = image, .port = port});
     session.run_ok("usb reset; usb read 90000000 0 100");
   }

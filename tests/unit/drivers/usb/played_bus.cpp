@@ -37,6 +37,7 @@ Answer PlayedDevice::control(const devrequest &setup, const Bytes &) {
     address = setup.value;
     return {};
   }
+  if (setup.requesttype == 0 && setup.request == USB_REQ_SET_FEATURE) test_mode = setup.index;
   if (setup.requesttype == 0 || setup.requesttype == 1 || setup.requesttype == 2) return {};
   if (setup.requesttype != USB_DIR_IN || setup.request != USB_REQ_GET_DESCRIPTOR) return {.stall = true};
   int index = setup.value & 0xff;
@@ -249,9 +250,10 @@ int PlayedBus::transfer(usb_device *udev, usb_pipe pipe, void *buffer, int lengt
   transfers++;
   clock_us += 1000;
   udev->act_len = 0;
-  if (fault == Fault::kUnplugged) unplugged = true;
+  if (fault == Fault::kUnplugged)
+    for (size_t i = 0; i < root.ports.size(); i++) root.ports[i] = nullptr, root.states[i] = {};
   PlayedDevice *device = root.find(int(pipe.device()));
-  if (fault == Fault::kNoAnswer || !device || (unplugged && device != &root)) {
+  if (fault == Fault::kNoAnswer || !device) {
     udev->status = USB_ST_CRC_ERR;
     return 0;
   }

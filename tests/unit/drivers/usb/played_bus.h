@@ -31,7 +31,8 @@ class PlayedDevice {
   Bytes device_descriptor, configuration;
   std::map<int, std::string> strings;
   int resets = 0;
-  size_t room = 0;  // how much the host wants in this transfer
+  u16 test_mode = 0;  // as the host has asked for it
+  size_t room = 0;    // how much the host wants in this transfer
 
   virtual Answer control(const devrequest &setup, const Bytes &data);
   virtual Answer bulk(u8, bool, const Bytes &) { return {.stall = true}; }
@@ -103,7 +104,6 @@ struct PlayedBus {
   size_t most_bytes = ~size_t{0};  // of one transfer
   int transfers = 0;
   std::function<Fault(int transfer)> fault;
-  bool unplugged = false;
   static PlayedBus *current;
 
   int transfer(usb_device *udev, usb_pipe pipe, void *buffer, int length, const devrequest *setup);

@@ -79,10 +79,40 @@ TEST_F(UsbHost, FindsDisksOnPortsAndBehindHubs) {
             "  |\b+-3  Mass Storage (480 Mb/s, 100mA)\n"
             "       Maker Stick 0815\n"
             "     \n");
+  // Transfers to the slower one are translated by its hub.
+  u8 hub_address, hub_port;
+  usb_find_usb2_hub_address_port(usb_device_of(blk_get_devnum_by_uclass_id(UCLASS_USB, 1)->bdev->parent), &hub_address,
+                                 &hub_port);
+  EXPECT_EQ(hub_address, 2);
+  EXPECT_EQ(hub_port, 3);
+
   EXPECT_EQ(read(0, 0, 500), part_of(*direct, 0, 500));
   behind->commands.clear();
   EXPECT_EQ(read(1, 10, 50, 4096), part_of(*behind, 10, 50));
   EXPECT_EQ(behind->commands, (std::vector<std::string>{"28 10+30", "28 40+20"}));
+}
+
+TEST_F(UsbHost, ShowsAndTestsASingleDevice) {
+  auto keyboard = plug_disk(1);
+  keyboard->configuration = {9, 2, 25, 0, 1, 1, 0, 0xa0, 50, 9, 4, 0, 0, 1, 3, 1, 1, 0, 7, 5, 0x81, 3, 8, 0, 10};
+  run({"usb", "start"});
+  take_output();
+  EXPECT_EQ(run({"usb", "info", "1"}), 0);
+  std::string output = take_output();
+  EXPECT_NE(output.find("     - Class Human Interface, Subclass: Boot Keyboard\n"
+                        "     - Endpoint 1 In Interrupt MaxPacket 8 Interval 10ms\n"),
+            std::string::npos)
+      << output;
+  run({"usb", "info", "7"});
+  EXPECT_EQ(take_output(), "config for device 7\n*** No device available ***\n");
+
+  EXPECT_EQ(run({"usb", "test", "1", "0", "k"}), 0);
+  EXPECT_EQ(keyboard->test_mode, 0x200);
+  EXPECT_EQ(take_output(),
+            "Setting Test_K mode on upstream facing port...\n"
+            "Test mode successfully set. Use 'usb start' to return to normal operation.\n");
+  EXPECT_EQ(run({"usb", "test", "1", "1", "k"}), 1);
+  EXPECT_EQ(take_output(), "Device is no hub or does not have 1 ports.\n");
 }
 
 // The device decides what its blocks are; what it may not decide is how much of our stack they take.
@@ -205,6 +235,25 @@ TEST_F(UsbHost, HardDisksAreGivenTimeToStart) {
   EXPECT_TRUE(had_ctrlc());
 }
 
+// A stick that is busy with itself misses what it is told meanwhile.
+TEST_F(UsbHost, MissedTransfersCostNothingButTime) {
+  constexpr int kMissed = 3, kBlocks = 300;
+  auto disk = plug_disk(1);
+  run({"usb", "start"});
+  int transfers = bus.transfers;
+  EXPECT_EQ(read(0, 0, kBlocks), part_of(*disk, 0, kBlocks));
+  transfers = bus.transfers - transfers;
+  for (int first = 0; first < transfers; first++) {
+    SCOPED_TRACE(first);
+    blkcache_invalidate(-1, 0);
+    const int begin = bus.transfers + first;
+    bus.fault = [=](int transfer) {
+      return transfer >= begin && transfer < begin + kMissed ? Fault::kNoAnswer : Fault::kNone;
+    };
+    EXPECT_TRUE(read(0, 0, kBlocks) == part_of(*disk, 0, kBlocks));
+  }
+}
+
 // A bay starts its disks one after another, to spare its power supply.
 TEST_F(UsbHost, ADeadDiskTakesNoTimeFromItsNeighbour) {
   constexpr u64 kSecond = 1'000'000;
@@ -323,7 +372,6 @@ TEST_F(UsbHost, SurvivesAFaultAtEveryTransfer) {
     hub->plug(1, disk);
     bus.root.plug(1, hub);
     bus.transfers = 0;
-    bus.unplugged = false;
     run({"usb", "start"});
     bool readable = false;
     for (int i = 0; i < 2; i++) {
