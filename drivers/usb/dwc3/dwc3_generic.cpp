@@ -53,7 +53,10 @@ int setup_phys_out_of_reset(udevice *dev, dwc3_generic_priv *priv) {
 }
 
 int dwc3_generic_peripheral_probe(udevice *dev) { return dwc3_generic_probe(dev, priv<dwc3_generic_priv>(dev)); }
-int dwc3_generic_peripheral_remove(udevice *dev) { return dwc3_generic_remove(dev, priv<dwc3_generic_priv>(dev)); }
+int dwc3_generic_peripheral_remove(udevice *dev) {
+  dwc3_generic_remove(dev, priv<dwc3_generic_priv>(dev));
+  return 0;
+}
 
 }  // namespace
 
@@ -87,10 +90,10 @@ int dwc3_generic_probe(udevice *dev, dwc3_generic_priv *priv) {
   return error;
 }
 
-int dwc3_generic_remove(udevice *dev, dwc3_generic_priv *priv) {
+void dwc3_generic_remove(udevice *dev, dwc3_generic_priv *priv) {
   if (priv->ulpi_reset) dm_gpio_free(dev->parent, priv->ulpi_reset);
   dwc3_remove(&priv->dwc);
-  return dwc3_shutdown_phy(dev, &priv->phys);
+  dwc3_shutdown_phy(dev, &priv->phys);
 }
 
 int dwc3_setup_phy(udevice *dev, phy_bulk *phys) {

@@ -45,7 +45,7 @@ struct dwc3_generic_priv {
 usb_dr_mode dwc3_dr_mode(const udevice *dev);
 [[nodiscard]] int dwc3_generic_of_to_plat(udevice *dev);
 [[nodiscard]] int dwc3_generic_probe(udevice *dev, dwc3_generic_priv *priv);
-int dwc3_generic_remove(udevice *dev, dwc3_generic_priv *priv);
+void dwc3_generic_remove(udevice *dev, dwc3_generic_priv *priv);
 
 [[nodiscard]] int dwc3_setup_phy(udevice *dev, phy_bulk *phys);
 int dwc3_shutdown_phy(udevice *dev, phy_bulk *phys);

@@ -119,9 +119,9 @@ int ehci_usb_probe(udevice *dev) {
 }
 
 int ehci_usb_remove(udevice *dev) {
-  int err = ehci_deregister(dev);
-  int power_err = usb_host_power_down(dev, &priv<generic_ehci>(dev)->supplies);
-  return err ? err : power_err;
+  ehci_deregister(dev);
+  usb_host_power_down(dev, &priv<generic_ehci>(dev)->supplies);
+  return 0;
 }
 
 constexpr dm_usb_ops ehci_usb_ops = {
@@ -178,14 +178,13 @@ bool ehci_shutdown(ehci_ctrl *ctrl) {
   return stopped;
 }
 
-int ehci_deregister(udevice *dev) {
+void ehci_deregister(udevice *dev) {
   auto *ctrl = priv<ehci_ctrl>(dev);
   // What doesn't stop by itself is reset, for its memory will belong to others.
-  if (!ehci_shutdown(ctrl) && !reset_controller(ctrl)) return -EIO;
+  if (!ehci_shutdown(ctrl) && !reset_controller(ctrl)) return;
   refresh_from_device(&ctrl->qh_list, 3 * sizeof(QH));  // whoever gets our memory next finds it clean
   free(ctrl->periodic_list);
   ctrl->periodic_list = nullptr;
-  return 0;
 }
 
 DRIVER(ehci_generic) = {

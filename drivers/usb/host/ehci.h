@@ -87,7 +87,7 @@ struct ehci_ctrl {
 };
 
 [[nodiscard]] int ehci_register(udevice *dev, ulong capability_base);
-[[nodiscard]] int ehci_deregister(udevice *dev);
+void ehci_deregister(udevice *dev);
 bool ehci_shutdown(ehci_ctrl *ctrl);
 // Waits until the register has the bits of `mask` as in `expected`; gives up after `count` reads, or when the
 // controller is gone.

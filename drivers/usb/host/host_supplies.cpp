@@ -66,16 +66,15 @@ int usb_host_wake(udevice *dev, clk_bulk *clocks, reset_ctl_bulk *resets) {
   return err;
 }
 
-int usb_host_put_to_sleep(udevice *dev, clk_bulk *clocks, reset_ctl_bulk *resets) {
-  int reset_err = reset_release_all(resets->resets, int(resets->count));
-  if (reset_err) dev_err(dev, "failed to release resets (ret=%d)\n", reset_err);
-  int clock_err = clk_release_all(clocks->clks, int(clocks->count));
-  if (clock_err) dev_err(dev, "failed to release clocks (ret=%d)\n", clock_err);
+void usb_host_put_to_sleep(udevice *dev, clk_bulk *clocks, reset_ctl_bulk *resets) {
+  if (int err = reset_release_all(resets->resets, int(resets->count)))
+    dev_err(dev, "failed to release resets (ret=%d)\n", err);
+  if (int err = clk_release_all(clocks->clks, int(clocks->count)))
+    dev_err(dev, "failed to release clocks (ret=%d)\n", err);
   free(resets->resets);
   free(clocks->clks);
   *resets = {};
   *clocks = {};
-  return reset_err ? reset_err : clock_err;
 }
 
 int usb_host_power_up(udevice *dev, usb_host_supplies *supplies) {
@@ -85,14 +84,13 @@ int usb_host_power_up(udevice *dev, usb_host_supplies *supplies) {
   return err;
 }
 
-int usb_host_power_down(udevice *dev, usb_host_supplies *supplies) {
-  int phy_err = generic_shutdown_phy(&supplies->phy), vbus_err = 0;
-  if (phy_err) dev_err(dev, "failed to shutdown usb phy (ret=%d)\n", phy_err);
-  if (supplies->vbus_supply) vbus_err = regulator_set_enable_if_allowed(supplies->vbus_supply, false);
-  if (vbus_err) dev_err(dev, "failed to disable VBUS supply (ret=%d)\n", vbus_err);
-  int err = usb_host_put_to_sleep(dev, &supplies->clocks, &supplies->resets);
+void usb_host_power_down(udevice *dev, usb_host_supplies *supplies) {
+  if (int err = generic_shutdown_phy(&supplies->phy)) dev_err(dev, "failed to shutdown usb phy (ret=%d)\n", err);
+  if (supplies->vbus_supply)
+    if (int err = regulator_set_enable_if_allowed(supplies->vbus_supply, false))
+      dev_err(dev, "failed to disable VBUS supply (ret=%d)\n", err);
+  usb_host_put_to_sleep(dev, &supplies->clocks, &supplies->resets);
   *supplies = {};
-  return phy_err ? phy_err : vbus_err ? vbus_err : err;
 }
 
 }  // namespace tarn

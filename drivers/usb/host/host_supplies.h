@@ -16,10 +16,11 @@ struct usb_host_supplies {
 
 // Clocks and resets alone; either may be missing. After a failure everything is off again.
 [[nodiscard]] int usb_host_wake(udevice *dev, clk_bulk *clocks, reset_ctl_bulk *resets);
-int usb_host_put_to_sleep(udevice *dev, clk_bulk *clocks, reset_ctl_bulk *resets);
+void usb_host_put_to_sleep(udevice *dev, clk_bulk *clocks, reset_ctl_bulk *resets);
 
 // After a failure everything is off again.
 [[nodiscard]] int usb_host_power_up(udevice *dev, usb_host_supplies *supplies);
-int usb_host_power_down(udevice *dev, usb_host_supplies *supplies);  // all of it; the first error
+// Turns off all that it can, and says what it can't.
+void usb_host_power_down(udevice *dev, usb_host_supplies *supplies);
 
 }  // namespace tarn

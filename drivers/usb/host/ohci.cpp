@@ -80,8 +80,9 @@ int ohci_usb_probe(udevice *dev) {
 }
 
 int ohci_usb_remove(udevice *dev) {
-  if (int err = ohci_deregister(dev)) return err;
-  return usb_host_power_down(dev, &priv<generic_ohci>(dev)->supplies);
+  ohci_deregister(dev);
+  usb_host_power_down(dev, &priv<generic_ohci>(dev)->supplies);
+  return 0;
 }
 
 constexpr dm_usb_ops ohci_usb_ops = {
@@ -113,13 +114,12 @@ int ohci_register(udevice *dev, ulong base) {
   return 0;
 }
 
-int ohci_deregister(udevice *dev) {
+void ohci_deregister(udevice *dev) {
   auto *ctrl = priv<ohci>(dev);
-  if (hc_reset(ctrl->regs)) return -EIO;
+  if (hc_reset(ctrl->regs)) return;
   dma_free(ctrl->hcca, sizeof(ohci_hcca));
   refresh_from_device(&ctrl->ed, 2 * sizeof ctrl->ed);
   ctrl->hcca = nullptr;
-  return 0;
 }
 
 DRIVER(ohci_generic) = {

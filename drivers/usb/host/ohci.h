@@ -69,7 +69,7 @@ struct ohci {
 };
 
 [[nodiscard]] int ohci_register(udevice *dev, ulong base);
-[[nodiscard]] int ohci_deregister(udevice *dev);
+void ohci_deregister(udevice *dev);
 [[nodiscard]] int ohci_submit_transfer(ohci *ctrl, usb_device *udev, usb_pipe pipe, void *buffer, int length,
                                        const devrequest *setup);
 [[nodiscard]] int ohci_submit_root(ohci *ctrl, usb_device *udev, void *buffer, int length, const devrequest &setup);

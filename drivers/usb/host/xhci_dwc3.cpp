@@ -92,10 +92,10 @@ int xhci_dwc3_probe(udevice *dev) {
 
 int xhci_dwc3_remove(udevice *dev) {
   auto *settings = plat<xhci_dwc3_plat>(dev);
-  if (int err = xhci_deregister(dev)) return err;
-  int phy_err = dwc3_shutdown_phy(dev, &settings->phys);
-  int err = usb_host_put_to_sleep(dev, &settings->clks, &settings->resets);
-  return phy_err ? phy_err : err;
+  (void)xhci_deregister(dev);  // without a clock it transfers nothing more
+  dwc3_shutdown_phy(dev, &settings->phys);
+  usb_host_put_to_sleep(dev, &settings->clks, &settings->resets);
+  return 0;
 }
 
 constexpr udevice_id xhci_dwc3_ids[] = {{"snps,dwc3"}, {}};
@@ -116,8 +116,9 @@ int dwc3_generic_host_probe(udevice *dev) {
 }
 
 int dwc3_generic_host_remove(udevice *dev) {
-  if (int err = xhci_deregister(dev)) return err;
-  return dwc3_generic_remove(dev, &priv<dwc3_generic_host_priv>(dev)->dwc3);
+  if (int err = xhci_deregister(dev)) return err;  // its clock is the wrapper's, and stays on
+  dwc3_generic_remove(dev, &priv<dwc3_generic_host_priv>(dev)->dwc3);
+  return 0;
 }
 
 }  // namespace
