@@ -192,6 +192,8 @@ struct SerialProgramming : testing::Test {
 
 TEST_F(SerialProgramming, FillsAnEmptyBoard) {
   EXPECT_EQ(host.ask(Flasher::kGet), std::string("\x40\x00\x01\x02\x03\x11\x12\x21\x31", 9));
+  EXPECT_EQ(host.command(Flasher::kGetVersion), kAck);
+  EXPECT_EQ(host.receive(2), "\x03\x79");
   EXPECT_EQ(host.ask(Flasher::kGetId).size(), 2u);
   host.program(product());
   const std::string &image = product().images.at(0x06);

@@ -37,6 +37,12 @@ TEST_F(DevicePort, IsADisk) {
   EXPECT_EQ(blocks.size(), 8192u);
   EXPECT_TRUE(blocks.starts_with("first block")) << blocks.substr(0, 11);
   EXPECT_EQ(host.in(13).text(), "USBS\1\0\0\0\0\0\0\0\0"s);
+  // What some systems ask first: 8192 blocks of 512 bytes.
+  host.sleep();
+  ASSERT_TRUE(host.out(command_block(2, 12, true, "\x23\0\0\0\0\0\0\0\x0c\0"s)).done());
+  host.sleep();
+  EXPECT_EQ(host.in(12).text(), "\0\0\0\x08\0\0\x20\0\x02\0\x02\0"s);
+  EXPECT_EQ(host.in(13).text(), "USBS\2\0\0\0\0\0\0\0\0"s);
   session.type("\x03");
   session.expect(Session::kPrompt);
   EXPECT_FALSE(host.has_device());

@@ -130,8 +130,9 @@ TEST_F(Dfu, AScriptMayRunAnyCommand) {
   // The host learns that a system doesn't start; one that does gets a controller at rest.
   session.write_memory(0x90000000, simboard::read_file(GUEST_PROGRAMS "/kernel.bin"));
   serve("mmc 0=run script 0 1");
-  EXPECT_EQ(download("setenv bootm_mapsize 100000; setenv fdt_high 0; booti 90000000 94000000:200000 ${fdtcontroladdr}"),
-            (Status{0x0e, kError}));
+  EXPECT_EQ(
+      download("setenv bootm_mapsize 100000; setenv fdt_high 0; booti 90000000 94000000:200000 ${fdtcontroladdr}"),
+      (Status{0x0e, kError}));
   EXPECT_TRUE(tell(kClearStatus).done());
   ASSERT_TRUE(tell(kDownload, 0, "booti 90000000 - ${fdtcontroladdr}").done());
   status();
@@ -164,6 +165,7 @@ TEST_F(Dfu, RulesAreKept) {
   EXPECT_EQ(tell(kDownload).result, UsbHost::Result::kStalled) << "nothing to download";
   EXPECT_EQ(status().state, kError);
   EXPECT_EQ(ask(kUpload, 0, kBlock).result, UsbHost::Result::kStalled);
+  EXPECT_EQ(ask(kGetState, 0, 1).text(), std::string(1, char(kError)));
   EXPECT_TRUE(tell(kClearStatus).done());
   ASSERT_TRUE(tell(kDownload, 0, "abc").done());
   status();

@@ -90,7 +90,10 @@ TEST_F(Gadget, DownloadsReachMemory) {
   for (size_t i = 0; i < image.size(); i++) image[i] = char(i * 13 + i / 4096);
   start("fastboot -l 0x90000000 usb 0");
   EXPECT_EQ(say("download:000493e1"), "DATA000493e1");
-  EXPECT_TRUE(host.out(image).done());
+  const size_t half = 150'000 / 512 * 512;
+  EXPECT_TRUE(host.out(image.substr(0, half)).done());
+  host.sleep();  // a computer whose lid was closed
+  EXPECT_TRUE(host.out(image.substr(half)).done());
   EXPECT_EQ(host.in(64).text(), "OKAY");
   EXPECT_EQ(say("continue"), "OKAY");
   session.expect(Session::kPrompt);

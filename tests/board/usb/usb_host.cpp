@@ -67,6 +67,12 @@ UsbHost::Reply UsbHost::out(std::string_view data, Nanoseconds patience) {
   return run({.endpoint = out_, .data = bytes_of(data)}, patience);
 }
 
+void UsbHost::sleep(Nanoseconds time) {
+  computer_->suspend(true);
+  session_.run_for(time);
+  computer_->suspend(false);
+}
+
 UsbHost::Reply UsbHost::run(UsbComputer::Transfer transfer, Nanoseconds patience) {
   static uint64_t last_id = 0;
   struct Outcome {

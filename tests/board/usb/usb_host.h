@@ -41,6 +41,8 @@ class UsbHost {
   Reply in(size_t length, Nanoseconds patience = 10 * kSecond);
   Reply out(std::string_view data, Nanoseconds patience = 10 * kSecond);
 
+  // The computer lets the bus sleep for a while, whatever is under way.
+  void sleep(Nanoseconds time = kSecond);
   void unplug() { session_.board().usb_port.plug_into(nullptr); }
   void plug_in() { session_.board().usb_port.plug_into(computer_); }
   // For more than one transfer at once.
