@@ -1,0 +1,39 @@
+// Firmware updates that a server keeps for the board.
+#include "served_folder.h"
+#include "simboard/media/cards/sd_card.h"
+#include "tests/board/session.h"
+
+namespace tarn {
+namespace {
+
+TEST(UpdateFromServer, EachPieceOfAPackageGoesToItsPlaceOnTheCard) {
+  ServedFolder folder;
+  std::string pieces;
+  for (auto [name, size] : {std::pair{"loader", 1'000'000}, {"logo", 7'001}}) {
+    folder.put(name, random_bytes(size));
+    pieces += std::string{name} + " { type = \"firmware\"; load = <0>; data = /incbin/(\"" + name +
+              "\"); hash-1 { algo = \"sha256\"; value = [" +
+              output_of("sha256sum " + (folder.path() / name).string() + " | cut -c1-64") + "]; }; };";
+  }
+  folder.put("source", "/dts-v1/; / { description = \"\"; timestamp = <1>; images { " + pieces + " }; };");
+  output_of("cd " + folder.path().string() + " && dtc -q -O dtb -o package source");
+
+  Session session = Session::booted();
+  auto card = std::make_shared<simboard::SdCard>(simboard::Image(16 << 20));
+  session.board().sd_slot().insert(card);
+  session.board().ethernet.plug_into(folder.network());
+  session.run_ok("dhcp; setenv dfu_alt_info 'logo raw 0x800 0x10;loader raw 0x1000 0x1000'");
+  std::string output = session.run_command("setenv updatefile nothing; dfu tftp mmc 0; echo result $?");
+  EXPECT_TRUE(output.ends_with("Can't load update file, aborting auto-update\nresult 1\n")) << output;
+
+  output = session.run_ok("setenv updatefile package; dfu tftp mmc 0");
+  for (auto [name, block] : {std::pair{"loader", 0x1000}, {"logo", 0x800}}) {
+    const Bytes piece = simboard::read_file(folder.path() / name);
+    Bytes stored(piece.size());
+    card->image().read(uint64_t(block) * 512, stored);
+    EXPECT_TRUE(stored == piece) << name << "\n" << output;
+  }
+}
+
+}  // namespace
+}  // namespace tarn
