@@ -11,11 +11,12 @@
 
 namespace tarn {
 
-// For commands that look at memory item by item: these may be registers, too.
+// For commands that look at memory item by item. They reach registers, too, and crash where nothing answers; of the
+// DRAM they only see what no others own.
 [[nodiscard]] inline bool check_items(ulong address, ulong count, ulong size) {
   ulong length;
   if (__builtin_mul_overflow(count, size, &length)) length = ~0ul;
-  return check_range(address, length, accessible_at(address));
+  return address - gd->ram_base >= gd->ram_size || check_range(address, length, memory_at(address));
 }
 
 // Operands of the form "*address" stand for what lies there; all others are fine as they are.
@@ -31,7 +32,7 @@ constexpr ulong kLongestMemoryText = 65536;
 inline std::string_view text_in_memory(const char *operand) {
   ulong address = leading_hex(operand + 1);
   auto *text = reinterpret_cast<const char *>(address);
-  return {text, strnlen(text, std::min(accessible_at(address), kLongestMemoryText))};
+  return {text, strnlen(text, std::min(mapped_at(address), kLongestMemoryText))};
 }
 
 }  // namespace tarn

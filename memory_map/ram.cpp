@@ -24,19 +24,17 @@ int dram_init_banksize() {
 
 phys_size_t get_effective_memsize() { return gd->ram_size; }
 
-phys_size_t accessible_at(phys_addr_t start) {
+phys_size_t mapped_at(phys_addr_t start) {
   if (start >= kFlashWindow && start < kExternalBus) return mapped_flash_at(start);  // without flash nothing answers
   for (const mm_region *region = mem_map; region->size; region++)
     if (start - region->phys < region->size) return region->phys + region->size - start;
   return 0;
 }
 
-phys_size_t memory_at(phys_addr_t start) {
-  return start < gd->ram_base ? mapped_flash_at(start) : accessible_at(start);
-}
+phys_size_t memory_at(phys_addr_t start) { return start < gd->ram_base ? mapped_flash_at(start) : mapped_at(start); }
 
 static phys_size_t data_memory_at(phys_addr_t start) {
-  return start >= kRegisters && start < kFlashWindow ? 0 : accessible_at(start);
+  return start >= kRegisters && start < kFlashWindow ? 0 : mapped_at(start);
 }
 
 phys_size_t writable_memory_at(phys_addr_t start) {

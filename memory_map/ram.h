@@ -9,8 +9,8 @@ namespace tarn {
 
 // RAM and flash memory, but no DRAM that others own: for images, and for all that is read as it lies.
 phys_size_t memory_at(phys_addr_t start);
-// Whatever answers, registers too: for single accesses.
-phys_size_t accessible_at(phys_addr_t start);
+// Whatever is mapped, registers too.
+phys_size_t mapped_at(phys_addr_t start);
 // Where data may go, on the chip and at its external bus as well, but not over the running loader. What a device tree
 // reserves is there to be filled.
 phys_size_t writable_memory_at(phys_addr_t start);

@@ -29,7 +29,7 @@ std::optional<Unpacking> read_operands(int argc, char *const argv[]) {
   ulong source = numbers.hex(1), target = numbers.hex(2), most = numbers.hex(3, ~0ul);
   if (numbers.refused()) return {};
   if (!check_memory(source, 1) || !check_target(target, 1)) return {};
-  return Unpacking{reinterpret_cast<u8 *>(source), accessible_at(source), reinterpret_cast<u8 *>(target),
+  return Unpacking{reinterpret_cast<u8 *>(source), mapped_at(source), reinterpret_cast<u8 *>(target),
                    std::min(writable_memory_at(target), most)};
 }
 

@@ -35,8 +35,7 @@ char separator_of(EnvFormat format) { return format == EnvFormat::text ? '\n' : 
 // The environment ends where a separator is followed by a zero byte; both count.
 size_t find_size(const char *data, char separator) {
   constexpr size_t kEnd = 2;
-  const size_t room = std::min(accessible_at(ulong(data)), kLongestImport + kEnd),
-               longest = room - std::min(room, kEnd);
+  const size_t room = std::min(mapped_at(ulong(data)), kLongestImport + kEnd), longest = room - std::min(room, kEnd);
   size_t size = 0;
   while (size < longest && (data[size] != separator || data[size + 1])) ++size;
   if (size == longest) printf("## Warning: Input data exceeds %d bytes - truncated\n", int(longest));

@@ -57,7 +57,7 @@ class ElfFile {
 u8 *reach(udevice *dev, ulong address, ulong size) {
   auto translate = driver_ops<dm_rproc_ops>(dev)->device_to_virt;
   void *target = translate ? translate(dev, address, size) : reinterpret_cast<void *>(address);
-  return size <= accessible_at(reinterpret_cast<ulong>(target)) ? static_cast<u8 *>(target) : nullptr;
+  return size <= mapped_at(reinterpret_cast<ulong>(target)) ? static_cast<u8 *>(target) : nullptr;
 }
 
 int check_segment(udevice *dev, const ElfFile &file, const Elf32_Phdr &segment) {

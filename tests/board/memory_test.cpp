@@ -105,13 +105,16 @@ TEST(MemoryTest, MistypedAddressesAreRefused) {
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
 }
 
-TEST(MemoryTest, PlacesForFlashMayBeEmpty) {
-  Session session = Session::booted();
-  for (const char *command : {"md 60000000 1", "mm 60000000", "mw 60000000 1", "cp.b 60000000 90000000 10",
-                              "cp.b 90000000 60000000 10", "cmp 90000000 60000000 10", "loop 60000000 1",
-                              "itest *60000000 == 0", "setexpr x *60000000", "crc32 60000000 10"})
-    EXPECT_EQ(session.run_command(std::string(command) + "; echo $?"), "There is no memory at 0x60000000\n1\n")
-        << command;
+// Who looks at hardware learns from the crash that nothing answers there.
+TEST(MemoryTest, SingleAccessesGoAnywhere) {
+  for (const char *command :
+       {"md 0 1", "mm 0", "mw 0 1", "cp.b 0 90000000 10", "cp.b 90000000 0 10", "cmp 90000000 0 10", "loop 0 1",
+        "itest *0 == 0", "setexpr x *0", "crc32 0 10", "md 60000000 1", "md c0000000 1"}) {
+    Session session = Session::booted();
+    session.type(std::string(command) + "\r");
+    EXPECT_EQ(session.run_to_end(), Session::End::kReset) << command;
+    EXPECT_NE(session.transcript().find("\"Synchronous Abort\" handler"), std::string::npos) << session.transcript();
+  }
 }
 
 // Data that tell their end themselves can lack it.

@@ -31,7 +31,7 @@ phys_size_t memory_at(phys_addr_t start) {
   const phys_addr_t ram_end = gd->ram_base + gd->ram_size;  // of tests whose data must not reach beyond it
   return !start ? 0 : start < ram_end ? ram_end - start : ~start;
 }
-phys_size_t accessible_at(phys_addr_t start) { return memory_at(start); }
+phys_size_t mapped_at(phys_addr_t start) { return memory_at(start); }
 phys_size_t writable_memory_at(phys_addr_t start) { return memory_at(start); }
 phys_size_t free_ram_at(phys_addr_t start) { return memory_at(start); }
 
