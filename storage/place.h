@@ -7,8 +7,8 @@
 //   err = area.finish(offset);                         // only now all of it is there
 //   err = area.verify(0, image);
 //
-// No place remembers more of a transfer than saves it work, apart from volumes and files: the object may be made anew
-// for each piece. Results are 0 or a negative error number; -ENOSPC: the image passes the end of the place.
+// No place remembers more of a transfer than saves it work, apart from files: the object may be made anew for each
+// piece. Results are 0 or a negative error number; -ENOSPC: the image passes the end of the place.
 #pragma once
 
 #include "common/heap/owner.h"
@@ -139,23 +139,6 @@ class MappedFlash final : public Place {
  private:
   [[nodiscard]] int erase_sectors(ulong first, ulong last);
   ulong address_;
-};
-
-// A volume of the attached UBI device. Its size has to be told: begin() comes first.
-class Volume final : public Place {
- public:
-  explicit Volume(const char *name) : name_{name} {}
-  u64 size() const override;
-  [[nodiscard]] int begin(u64 size) override;
-  [[nodiscard]] int write(u64 offset, ByteView piece) override;
-  // -EIO when less was written than announced: the volume counts as damaged.
-  [[nodiscard]] int finish(u64 size) override;
-  [[nodiscard]] int erase() override;
-  [[nodiscard]] s64 read(u64 offset, ByteSpan buffer) override;
-
- private:
-  const char *name_;
-  u64 announced_ = 0;
 };
 
 // A file, which replaces one of the same name. The texts must outlive the object.

@@ -43,7 +43,7 @@ mmc *current_card() {
   return nullptr;
 }
 
-struct BlockRange {
+struct CardBlocks {
   lbaint_t start = 0, count = 0;
 
   ulong bytes(const blk_desc *desc) const {
@@ -66,25 +66,25 @@ bool write_protected(mmc *card) {
 }
 
 // `transfer` gets the card, its blocks and the memory that the operands name.
-template <int (*transfer)(mmc *card, const BlockRange &range, ulong address)>
+template <int (*transfer)(mmc *card, const CardBlocks &range, ulong address)>
 int with_memory(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
   Numbers numbers{argc, argv};
   ulong address = numbers.hex(1);
-  BlockRange range{numbers.hex(2), numbers.hex(3)};
+  CardBlocks range{numbers.hex(2), numbers.hex(3)};
   if (numbers.refused()) return CMD_RET_FAILURE;
   mmc *card = current_card();
   return card ? transfer(card, range, address) : CMD_RET_FAILURE;
 }
 
-int read_blocks(mmc *card, const BlockRange &range, ulong address) {
+int read_blocks(mmc *card, const CardBlocks &range, ulong address) {
   blk_desc *desc = mmc_get_blk_desc(card);
   if (!check_target(address, range.bytes(desc))) return CMD_RET_FAILURE;
   range.announce("read");
   return range.report("read", blk_dread(desc, range.start, range.count, reinterpret_cast<void *>(address)));
 }
 
-int write_blocks(mmc *card, const BlockRange &range, ulong address) {
+int write_blocks(mmc *card, const CardBlocks &range, ulong address) {
   blk_desc *desc = mmc_get_blk_desc(card);
   if (!check_memory(address, range.bytes(desc))) return CMD_RET_FAILURE;
   range.announce("write");
@@ -97,7 +97,7 @@ int write_blocks(mmc *card, const BlockRange &range, ulong address) {
 int do_mmc_erase(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 3) return CMD_RET_USAGE;
   Numbers numbers{argc, argv};
-  BlockRange range{numbers.hex(1), numbers.hex(2)};
+  CardBlocks range{numbers.hex(1), numbers.hex(2)};
   if (numbers.refused()) return CMD_RET_FAILURE;
   mmc *card = current_card();
   if (!card) return CMD_RET_FAILURE;

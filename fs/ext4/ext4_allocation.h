@@ -5,13 +5,9 @@
 
 namespace tarn {
 
-inline namespace ext4 {
-
 struct BlockRange {
   u64 start, count;
 };
-
-}  // namespace ext4
 
 class Allocation {
  public:

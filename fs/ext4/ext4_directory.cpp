@@ -34,7 +34,7 @@ const char *type_prefix(const ext2_inode &inode) {
 template <class Visit>
 int for_each_entry(const ext_filesystem &fs, const ext2_inode &directory, std::string_view name, Visit visit) {
   int result = for_each_directory_block(fs, directory, [&](u64, ByteView block) {
-    DirectoryEntry entry;
+    Ext4DirectoryEntry entry;
     for (u32 offset = 0; offset < block.size(); offset += entry.length) {
       if (!parse_entry(block, offset, &entry)) return -EIO;
       if (!entry.inode || entry.name.empty()) continue;
@@ -96,7 +96,7 @@ class Lookup {
 
 }  // namespace
 
-bool parse_entry(ByteView block, u32 offset, DirectoryEntry *entry) {
+bool parse_entry(ByteView block, u32 offset, Ext4DirectoryEntry *entry) {
   *entry = {.offset = offset};
   Reader in{block.subspan(offset)};
   auto header = in.take<ext2_dirent>();
@@ -114,7 +114,7 @@ bool parse_entry(ByteView block, u32 offset, DirectoryEntry *entry) {
 }
 
 int ext4fs_find_entry(const ext_filesystem &fs, const ext2_inode &directory, std::string_view name, u32 *ino) {
-  int result = for_each_entry(fs, directory, name, [&](const DirectoryEntry &entry) {
+  int result = for_each_entry(fs, directory, name, [&](const Ext4DirectoryEntry &entry) {
     if (entry.name != name) return 0;
     *ino = entry.inode;
     return 1;
@@ -130,7 +130,7 @@ int ext4fs_find_file(ext_filesystem &fs, std::string_view path, u8 type, ext2fs_
 }
 
 int ext4fs_list(ext_filesystem &fs, const ext2_inode &directory, const char *name) {
-  return for_each_entry(fs, directory, name, [&](const DirectoryEntry &entry) {
+  return for_each_entry(fs, directory, name, [&](const Ext4DirectoryEntry &entry) {
     ext2_inode inode;
     if (!fs.read_inode(entry.inode, &inode)) return -EIO;
     printf("%s%10llu %.*s\n", type_prefix(inode), (unsigned long long)inode_size(inode), int(entry.name.size()),

@@ -8,10 +8,8 @@
 
 namespace tarn {
 
-inline namespace ext4 {
-
 // One entry of a directory block.
-struct DirectoryEntry {
+struct Ext4DirectoryEntry {
   u32 offset;  // in its block
   u32 length;  // up to the next entry
   u32 inode;   // 0: free
@@ -19,13 +17,11 @@ struct DirectoryEntry {
   std::string_view name;
 };
 
-}  // namespace ext4
-
 // What an entry with a name of this length needs at least.
 constexpr u32 entry_size(size_t name_length) { return align_up(u32(sizeof(ext2_dirent) + name_length), 4); }
 
 // False when there is no valid entry at the offset; `entry.length` is then 0.
-bool parse_entry(ByteView block, u32 offset, DirectoryEntry *entry);
+bool parse_entry(ByteView block, u32 offset, Ext4DirectoryEntry *entry);
 
 // Calls visit(block, bytes) for each block of a directory until it returns something else than 0.
 template <class Visit>

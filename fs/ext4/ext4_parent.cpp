@@ -63,7 +63,7 @@ bool ParentDirectory::search_dir() {
   u64 last_block = 0;
   int result = for_each_directory_block(fs_, node_.inode, [&](u64 number, ByteView block) {
     last_block = number;
-    DirectoryEntry entry;
+    Ext4DirectoryEntry entry;
     u32 previous = 0;
     for (u32 offset = 0; offset < block.size(); previous = offset, offset += entry.length) {
       if (!parse_entry(block, offset, &entry)) {
@@ -110,7 +110,7 @@ bool ParentDirectory::ext4fs_update_parent_dentry(Transaction &transaction, Allo
     entry->filetype = stored_type(type);
     return true;
   }
-  DirectoryEntry entry;
+  Ext4DirectoryEntry entry;
   if (!parse_entry(bytes_at(block, fs_.blksz), room_offset_, &entry)) return false;
   u32 used = entry.inode ? entry_size(entry.name.size()) : 0;
   if (used) reinterpret_cast<ext2_dirent *>(block + room_offset_)->direntlen = u16(used);

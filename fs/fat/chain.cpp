@@ -9,7 +9,7 @@ namespace tarn {
 namespace {
 
 // Where `count` free clusters end that are looked for from `start` on; 0 when there are too few.
-std::expected<u32, int> find_free(const Volume &volume, AllocationTable &table, u32 start, u64 count) {
+std::expected<u32, int> find_free(const FatVolume &volume, AllocationTable &table, u32 start, u64 count) {
   if (count > volume.clusters_end) return 0;
   for (u32 cluster = start; cluster < volume.clusters_end; ++cluster) {
     auto value = table.get(cluster);
@@ -45,7 +45,7 @@ int ChainCursor::skip(u64 bytes) {
   return 0;
 }
 
-int check_chain(const Volume &volume, AllocationTable &table, u32 first) {
+int check_chain(const FatVolume &volume, AllocationTable &table, u32 first) {
   if (!volume.is_cluster(first)) return -EIO;
   for (u32 cluster = first, length = 0; length < volume.clusters_end; ++length) {
     auto following = table.next(cluster);
@@ -56,11 +56,11 @@ int check_chain(const Volume &volume, AllocationTable &table, u32 first) {
   return -EIO;  // it runs in a circle
 }
 
-bool has_free_clusters(const Volume &volume, AllocationTable &table, u64 count) {
+bool has_free_clusters(const FatVolume &volume, AllocationTable &table, u64 count) {
   return !count || find_free(volume, table, kFirstAllocated, count).value_or(0);
 }
 
-std::expected<u32, int> allocate_chain(const Volume &volume, AllocationTable &table, u64 count, u32 after) {
+std::expected<u32, int> allocate_chain(const FatVolume &volume, AllocationTable &table, u64 count, u32 after) {
   if (!count) return 0;
   auto end = find_free(volume, table, std::max(after + 1, kFirstAllocated), count);
   if (end && !*end && after) end = find_free(volume, table, kFirstAllocated, count);
@@ -81,7 +81,7 @@ std::expected<u32, int> allocate_chain(const Volume &volume, AllocationTable &ta
   return first;
 }
 
-int release_chain(const Volume &volume, AllocationTable &table, u32 first) {
+int release_chain(const FatVolume &volume, AllocationTable &table, u32 first) {
   for (u32 cluster = first; volume.is_cluster(cluster);) {
     auto following = table.get(cluster);
     if (!following) return following.error();

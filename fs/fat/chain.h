@@ -11,7 +11,7 @@ constexpr u32 kFirstAllocated = 3;
 // Goes along a chain and tells which sectors hold its next bytes; neighbouring clusters make one extent.
 class ChainCursor {
  public:
-  ChainCursor(const Volume &volume, AllocationTable &table, u32 first)
+  ChainCursor(const FatVolume &volume, AllocationTable &table, u32 first)
       : volume_{volume}, table_{table}, run_{0, 0, first} {}
 
   struct Extent {
@@ -23,19 +23,19 @@ class ChainCursor {
   [[nodiscard]] int skip(u64 bytes);
 
  private:
-  const Volume &volume_;
+  const FatVolume &volume_;
   AllocationTable &table_;
   AllocationTable::Run run_;
   u64 offset_ = 0;  // in the run
 };
 
 // 0 when the chain is whole, so that it can be followed and released.
-[[nodiscard]] int check_chain(const Volume &volume, AllocationTable &table, u32 first);
+[[nodiscard]] int check_chain(const FatVolume &volume, AllocationTable &table, u32 first);
 
-[[nodiscard]] bool has_free_clusters(const Volume &volume, AllocationTable &table, u64 count);
+[[nodiscard]] bool has_free_clusters(const FatVolume &volume, AllocationTable &table, u64 count);
 // Links free clusters, preferably behind `after`; -ENOSPC when there are too few, and then nothing has changed.
-[[nodiscard]] std::expected<u32, int> allocate_chain(const Volume &volume, AllocationTable &table, u64 count,
+[[nodiscard]] std::expected<u32, int> allocate_chain(const FatVolume &volume, AllocationTable &table, u64 count,
                                                      u32 after = 0);
-[[nodiscard]] int release_chain(const Volume &volume, AllocationTable &table, u32 first);
+[[nodiscard]] int release_chain(const FatVolume &volume, AllocationTable &table, u32 first);
 
 }  // namespace tarn

@@ -44,7 +44,7 @@ bool equal_names(std::string_view a, std::string_view b) {
 // old tools leave slots behind whose entry has gone.
 class DirectoryReader::LongName {
  public:
-  explicit LongName(DirectoryEntry &entry) : entry_{entry} { drop(); }
+  explicit LongName(FatDirectoryEntry &entry) : entry_{entry} { drop(); }
 
   void drop() {
     missing_ = 0;
@@ -97,12 +97,12 @@ class DirectoryReader::LongName {
     return true;
   }
 
-  DirectoryEntry &entry_;
+  FatDirectoryEntry &entry_;
   uint missing_ = 0;  // the number of the slot read last
   u8 checksum_ = 0;
 };
 
-DirectoryReader::DirectoryReader(const Volume &volume, AllocationTable &table, u32 start)
+DirectoryReader::DirectoryReader(const FatVolume &volume, AllocationTable &table, u32 start)
     : volume_{volume}, table_{table}, next_cluster_{start ? start : volume.root_cluster} {
   if (next_cluster_) return;
   next_sector_ = volume.root_start;
@@ -147,7 +147,7 @@ int DirectoryReader::next_record(const dir_entry *&record, RecordPlace &place) {
   return 0;
 }
 
-int DirectoryReader::next(DirectoryEntry &entry) {
+int DirectoryReader::next(FatDirectoryEntry &entry) {
   LongName long_name{entry};
   const dir_entry *record;
   RecordPlace place;
@@ -172,19 +172,19 @@ int DirectoryReader::next(DirectoryEntry &entry) {
   return 0;
 }
 
-u32 first_cluster(const Volume &volume, const dir_entry &record) {
+u32 first_cluster(const FatVolume &volume, const dir_entry &record) {
   return volume.fat_bits == 32 ? u32{record.starthi} << 16 | record.start : u32{record.start};
 }
 
-bool is_root(const Volume &volume, const dir_entry &directory) {
+bool is_root(const FatVolume &volume, const dir_entry &directory) {
   u32 start = first_cluster(volume, directory);
   return !start || start == volume.root_cluster;
 }
 
-int find_entry(const Volume &volume, AllocationTable &table, const dir_entry &directory, std::string_view name,
-               Match match, DirectoryEntry &entry) {
+int find_entry(const FatVolume &volume, AllocationTable &table, const dir_entry &directory, std::string_view name,
+               Match match, FatDirectoryEntry &entry) {
   DirectoryReader reader{volume, table, first_cluster(volume, directory)};
-  DirectoryEntry candidate;
+  FatDirectoryEntry candidate;
   bool found = false;
   int error;
   while (!(error = reader.next(candidate))) {
@@ -202,7 +202,7 @@ int find_entry(const Volume &volume, AllocationTable &table, const dir_entry &di
   return error == -ENOENT && found ? 0 : error;
 }
 
-std::expected<dir_entry, int> resolve_path(const Volume &volume, AllocationTable &table, std::string_view path) {
+std::expected<dir_entry, int> resolve_path(const FatVolume &volume, AllocationTable &table, std::string_view path) {
   dir_entry record{};
   record.attr = ATTR_DIR;
   for (;;) {
@@ -212,7 +212,7 @@ std::expected<dir_entry, int> resolve_path(const Volume &volume, AllocationTable
     std::string_view name = path.substr(0, path.find_first_of(kSeparators));
     path.remove_prefix(name.size());
     if (is_root(volume, record) && (name == "." || name == "..")) continue;
-    DirectoryEntry entry;
+    FatDirectoryEntry entry;
     int error = find_entry(volume, table, record, name, Match::approximately, entry);
     // As the name was changed when the file was made.
     if (error == -ENOENT && trimmed_name(name) != name)

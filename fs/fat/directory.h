@@ -11,9 +11,7 @@ struct RecordPlace {
   u32 offset;
 };
 
-inline namespace fat {
-
-struct DirectoryEntry {
+struct FatDirectoryEntry {
   dir_entry record;
   RecordPlace places[kMostSlots + 1];  // of the slots of the long name, then of the record itself
   uint place_count;
@@ -25,15 +23,13 @@ struct DirectoryEntry {
   bool is_directory() const { return record.attr & ATTR_DIR; }
 };
 
-}  // namespace fat
-
 class DirectoryReader {
  public:
   // A `start` of 0 means the root directory.
-  DirectoryReader(const Volume &volume, AllocationTable &table, u32 start);
+  DirectoryReader(const FatVolume &volume, AllocationTable &table, u32 start);
 
   // 0, -ENOENT at the end, or why the directory cannot be read.
-  [[nodiscard]] int next(DirectoryEntry &entry);
+  [[nodiscard]] int next(FatDirectoryEntry &entry);
   // The same for bare records, whether they are in use or not, up to the end of the directory's space.
   [[nodiscard]] int next_record(const dir_entry *&record, RecordPlace &place);
   // Valid once next_record() has reached the end.
@@ -50,7 +46,7 @@ class DirectoryReader {
   static constexpr u32 kMostRecords = 65536;
 
   alignas(64) u8 piece_[kPieceSize];
-  const Volume &volume_;
+  const FatVolume &volume_;
   AllocationTable &table_;
   u64 sector_ = 0;         // of the piece
   u32 size_ = 0, at_ = 0;  // in the piece
@@ -63,15 +59,15 @@ class DirectoryReader {
 bool equal_names(std::string_view a, std::string_view b);  // whatever their case
 char lower_case(char c);
 
-u32 first_cluster(const Volume &volume, const dir_entry &record);
-bool is_root(const Volume &volume, const dir_entry &directory);
+u32 first_cluster(const FatVolume &volume, const dir_entry &record);
+bool is_root(const FatVolume &volume, const dir_entry &directory);
 
 // Looks a name up in a directory. Only readers put up with names that are matched approximately.
 enum class Match { exactly, approximately };
-[[nodiscard]] int find_entry(const Volume &volume, AllocationTable &table, const dir_entry &directory,
-                             std::string_view name, Match match, DirectoryEntry &entry);
+[[nodiscard]] int find_entry(const FatVolume &volume, AllocationTable &table, const dir_entry &directory,
+                             std::string_view name, Match match, FatDirectoryEntry &entry);
 // The record of a file or directory; the root's is made up.
-[[nodiscard]] std::expected<dir_entry, int> resolve_path(const Volume &volume, AllocationTable &table,
+[[nodiscard]] std::expected<dir_entry, int> resolve_path(const FatVolume &volume, AllocationTable &table,
                                                          std::string_view path);
 
 }  // namespace tarn

@@ -23,7 +23,7 @@ size_t in_first_sector(std::span<const RecordPlace> places) {
 }
 
 // Writes the records sector by sector, in their order.
-int write_records(const Volume &volume, std::span<const RecordPlace> places, const dir_entry *records) {
+int write_records(const FatVolume &volume, std::span<const RecordPlace> places, const dir_entry *records) {
   HeapPtr<u8> sector = allocate_blocks(volume.device, 1);
   if (!sector) return -ENOMEM;
   while (!places.empty()) {
@@ -37,7 +37,7 @@ int write_records(const Volume &volume, std::span<const RecordPlace> places, con
 }
 
 // Appends a cluster without entries.
-int grow_directory(const Volume &volume, AllocationTable &table, u32 last_cluster) {
+int grow_directory(const FatVolume &volume, AllocationTable &table, u32 last_cluster) {
   if (!last_cluster) return -ENOSPC;
   HeapPtr<u8> zeros = allocate_blocks(volume.device, volume.cluster_sectors);
   if (!zeros) return -ENOMEM;
@@ -53,7 +53,7 @@ int grow_directory(const Volume &volume, AllocationTable &table, u32 last_cluste
 }
 
 // Unused records side by side. The directory grows when it has none.
-int find_places(const Volume &volume, AllocationTable &table, const dir_entry &directory,
+int find_places(const FatVolume &volume, AllocationTable &table, const dir_entry &directory,
                 std::span<RecordPlace> places) {
   for (;;) {
     DirectoryReader reader{volume, table, first_cluster(volume, directory)};
@@ -85,12 +85,12 @@ dir_entry make_slot(std::string_view name, uint number, u8 checksum) {
 
 }  // namespace
 
-int update_entry(const Volume &volume, const DirectoryEntry &entry) {
+int update_entry(const FatVolume &volume, const FatDirectoryEntry &entry) {
   return write_records(volume, std::span{entry.places}.subspan(entry.place_count - 1, 1), &entry.record);
 }
 
 // The entry itself comes last: slots without it mean nothing.
-int add_entry(const Volume &volume, AllocationTable &table, const dir_entry &directory, std::string_view name,
+int add_entry(const FatVolume &volume, AllocationTable &table, const dir_entry &directory, std::string_view name,
               dir_entry record) {
   auto alias = make_short_name(volume, table, directory, name);
   if (!alias) return alias.error();
@@ -107,7 +107,7 @@ int add_entry(const Volume &volume, AllocationTable &table, const dir_entry &dir
 }
 
 // The entry itself goes first: without its long name it would live on under the short one.
-int remove_entry(const Volume &volume, const DirectoryEntry &entry) {
+int remove_entry(const FatVolume &volume, const FatDirectoryEntry &entry) {
   dir_entry deleted[kMostSlots + 1]{};
   for (dir_entry &record : deleted) record.nameext.name[0] = kDeletedEntry;
   auto places = std::span{entry.places}.first(entry.place_count);

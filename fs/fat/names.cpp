@@ -95,8 +95,8 @@ bool is_legal_name(std::string_view name) {
   return false;
 }
 
-std::expected<ShortName, int> make_short_name(const Volume &volume, AllocationTable &table, const dir_entry &directory,
-                                              std::string_view name) {
+std::expected<ShortName, int> make_short_name(const FatVolume &volume, AllocationTable &table,
+                                              const dir_entry &directory, std::string_view name) {
   ShortName result{};
   std::ranges::fill(result.name.name, ' ');
   std::ranges::fill(result.name.ext, ' ');
@@ -117,7 +117,7 @@ std::expected<ShortName, int> make_short_name(const Volume &volume, AllocationTa
   if (!tails) return std::unexpected{-ENOMEM};
   *tails = Tails{text_of(std::span{base}.first(length)), text_of(std::span{result.name.ext}.first(extension))};
   DirectoryReader reader{volume, table, first_cluster(volume, directory)};
-  DirectoryEntry entry;
+  FatDirectoryEntry entry;
   int error;
   while (!(error = reader.next(entry))) {
     tails->add(entry.short_name);

@@ -22,7 +22,7 @@ struct ShortName {
   bool sufficient;  // the name needs no long form
 };
 // One that no other entry of the directory has.
-[[nodiscard]] std::expected<ShortName, int> make_short_name(const Volume &volume, AllocationTable &table,
+[[nodiscard]] std::expected<ShortName, int> make_short_name(const FatVolume &volume, AllocationTable &table,
                                                             const dir_entry &directory, std::string_view name);
 
 }  // namespace tarn

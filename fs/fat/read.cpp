@@ -15,15 +15,15 @@ namespace {
 
 class FatDirectory final : public fs_dir_stream {
  public:
-  FatDirectory(const Volume &volume, u32 start) : volume_{volume}, reader_{volume_, table_, start} {}
+  FatDirectory(const FatVolume &volume, u32 start) : volume_{volume}, reader_{volume_, table_, start} {}
   std::expected<const fs_dirent *, int> next() override;
 
  private:
   fs_dirent dirent_{};
-  Volume volume_;
+  FatVolume volume_;
   AllocationTable table_{volume_};
   DirectoryReader reader_;
-  DirectoryEntry entry_;
+  FatDirectoryEntry entry_;
 };
 
 void fat2rtc(u16 date, u16 time, rtc_time *tm) {
@@ -43,7 +43,7 @@ int invalid_chain(int error) {
 }
 
 // Consecutive clusters are read at once, straight to where the data belongs.
-int read_chain(const Volume &volume, AllocationTable &table, u32 cluster, u64 offset, u64 size, u8 *to) {
+int read_chain(const FatVolume &volume, AllocationTable &table, u32 cluster, u64 offset, u64 size, u8 *to) {
   while (size) {
     if (!volume.is_cluster(cluster)) return invalid_chain(-EBADMSG);
     u64 wanted = (offset + size + volume.cluster_size - 1) / volume.cluster_size;
@@ -94,7 +94,7 @@ OpenedFileSystem open_fat(blk_desc *device, const disk_partition &partition) {
 }
 
 std::expected<u64, int> FatFileSystem::size(const char *path) {
-  Volume volume{device_, partition_};
+  FatVolume volume{device_, partition_};
   if (int error = open_volume(volume)) return std::unexpected{error};
   AllocationTable table{volume};
   auto entry = resolve_path(volume, table, path);
@@ -103,7 +103,7 @@ std::expected<u64, int> FatFileSystem::size(const char *path) {
 }
 
 std::expected<size_t, int> FatFileSystem::read(const char *path, ByteSpan buffer, u64 offset) {
-  Volume volume{device_, partition_};
+  FatVolume volume{device_, partition_};
   if (int error = open_volume(volume)) return std::unexpected{error};
   AllocationTable table{volume};
   auto entry = resolve_path(volume, table, path);
@@ -119,7 +119,7 @@ std::expected<size_t, int> FatFileSystem::read(const char *path, ByteSpan buffer
 }
 
 std::expected<ObjectPtr<fs_dir_stream>, int> FatFileSystem::open_directory(const char *path) {
-  Volume volume{device_, partition_};
+  FatVolume volume{device_, partition_};
   if (int error = open_volume(volume)) return std::unexpected{error};
   AllocationTable table{volume};
   auto entry = resolve_path(volume, table, path);
@@ -131,7 +131,7 @@ std::expected<ObjectPtr<fs_dir_stream>, int> FatFileSystem::open_directory(const
 }
 
 int FatFileSystem::uuid(char *text) {
-  Volume volume{device_, partition_};
+  FatVolume volume{device_, partition_};
   if (int error = read_bootsectandvi(volume)) return error;
   const u8 *id = volume.info.volume_id;
   snprintf(text, 10, "%02X%02X-%02X%02X", id[3], id[2], id[1], id[0]);
@@ -142,7 +142,7 @@ int FatFileSystem::print_info() {
   printf("Interface:  %s\n", blk_get_uclass_name(device_->uclass_id));
   printf("  Device %d: ", device_->devnum);
   dev_print(device_);
-  Volume volume{device_, partition_};
+  FatVolume volume{device_, partition_};
   if (int error = read_bootsectandvi(volume)) {
     printf("\nNo valid FAT fs found\n");
     return error;

@@ -13,11 +13,11 @@ void set_first_cluster(dir_entry &record, u32 cluster);
 struct Target {
   Target(blk_desc *device, const disk_partition &partition) : volume{device, partition} {}
 
-  Volume volume;
+  FatVolume volume;
   AllocationTable table{volume, AllocationTable::kWriterSectors};
-  dir_entry directory;    // in which it lies
-  std::string_view name;  // points into the path
-  DirectoryEntry entry;   // as find() has found it
+  dir_entry directory;      // in which it lies
+  std::string_view name;    // points into the path
+  FatDirectoryEntry entry;  // as find() has found it
 
   // Splits the path and goes to the directory. The second form is for names that may be new.
   [[nodiscard]] int open(const char *path);

@@ -18,7 +18,7 @@ constexpr int kOwnEntries = 2;
 int check_empty(Target &target) {
   if (is_root(target.volume, target.entry.record)) return -EIO;  // no entry leads there on a sound volume
   DirectoryReader reader{target.volume, target.table, target.start()};
-  DirectoryEntry entry;
+  FatDirectoryEntry entry;
   int entries = 0, error;
   while (!(error = reader.next(entry))) ++entries;
   if (error != -ENOENT) return error;
@@ -37,7 +37,7 @@ dir_entry directory_record(std::string_view name, u32 cluster) {
 }
 
 int write_empty_directory(Target &target, u32 cluster) {
-  const Volume &volume = target.volume;
+  const FatVolume &volume = target.volume;
   HeapPtr<u8> contents = allocate_blocks(volume.device, volume.cluster_sectors);
   if (!contents) return -ENOMEM;
   memset(contents.get(), 0, volume.cluster_size);

@@ -24,7 +24,7 @@ int refuse_damaged() {
   return -ENXIO;
 }
 
-int check_sizes(const Volume &volume) {
+int check_sizes(const FatVolume &volume) {
   if (volume.sector_size != volume.device->blksz) {
     log_err(LOGC_FS, "FAT sector size mismatch (fs=%u, dev=%lu)\n", volume.sector_size, volume.device->blksz);
     return -ENXIO;
@@ -41,7 +41,7 @@ int check_sizes(const Volume &volume) {
 }
 
 // A volume may be larger than its partition, when its image was copied there: what lies behind belongs to others.
-int place_clusters(Volume &volume, u64 total_sectors) {
+int place_clusters(FatVolume &volume, u64 total_sectors) {
   lbaint_t &size = volume.partition.size;
   if (total_sectors) size = std::min(size, total_sectors);
   if (volume.data_start >= size) return refuse_damaged();
@@ -64,11 +64,11 @@ int fat_probe(blk_desc *device, const disk_partition &partition) {
   return signature && fat ? 0 : -ENODATA;
 }
 
-bool Volume::read(u64 sector, u64 offset, u64 size, void *buffer) const {
+bool FatVolume::read(u64 sector, u64 offset, u64 size, void *buffer) const {
   return fs_devread(device, &partition, sector, offset, size, buffer);
 }
 
-bool Volume::write(u64 sector, u64 count, const void *buffer) const {
+bool FatVolume::write(u64 sector, u64 count, const void *buffer) const {
   if (sector > partition.size || count > partition.size - sector) {
     printf("error: overflow occurs\n");
     return false;
@@ -76,7 +76,7 @@ bool Volume::write(u64 sector, u64 count, const void *buffer) const {
   return blk_dwrite(device, partition.start + sector, count, buffer) == count;
 }
 
-int read_bootsectandvi(Volume &volume) {
+int read_bootsectandvi(FatVolume &volume) {
   if (!volume.read(0, 0, sizeof volume.boot, &volume.boot)) return -EIO;
   bool fat32 = !volume.boot.fat_length;
   if (!volume.read(0, fat32 ? kVolumeInfoOffset32 : kVolumeInfoOffset, sizeof volume.info, &volume.info)) return -EIO;
@@ -87,7 +87,7 @@ int read_bootsectandvi(Volume &volume) {
   return volume.fat_bits ? 0 : -ENODATA;
 }
 
-int open_volume(Volume &volume) {
+int open_volume(FatVolume &volume) {
   if (int error = read_bootsectandvi(volume)) return error;
   const boot_sector &boot = volume.boot;
   bool fat32 = volume.fat_bits == 32;

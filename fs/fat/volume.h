@@ -12,8 +12,8 @@
 namespace tarn {
 
 // Sectors count from the start of the volume; cluster numbers from 2.
-struct Volume {
-  Volume(blk_desc *device, const disk_partition &partition) : device{device}, partition{partition} {}
+struct FatVolume {
+  FatVolume(blk_desc *device, const disk_partition &partition) : device{device}, partition{partition} {}
 
   blk_desc *device;
   disk_partition partition;
@@ -36,9 +36,9 @@ struct Volume {
 };
 
 // Reads and checks the boot sector. Tells what is wrong with it.
-[[nodiscard]] int open_volume(Volume &volume);
+[[nodiscard]] int open_volume(FatVolume &volume);
 // The part of it that tells what the volume is, without its geometry.
-[[nodiscard]] int read_bootsectandvi(Volume &volume);
+[[nodiscard]] int read_bootsectandvi(FatVolume &volume);
 
 // What a chain of clusters ends with, and the value of a free cluster.
 constexpr u32 kEndOfChain = 0x0fffffff, kFreeCluster = 0;
@@ -49,7 +49,8 @@ class AllocationTable {
   // Windows are a multiple of 3 sectors long, so that entries of 12 bits don't cross their ends. Readers jump about and
   // profit from the block cache, which keeps pieces of this size; who searches and writes moves along the table.
   static constexpr u32 kReaderSectors = 6, kWriterSectors = 48;
-  explicit AllocationTable(const Volume &volume, u32 sectors = kReaderSectors) : volume_{volume}, sectors_{sectors} {}
+  explicit AllocationTable(const FatVolume &volume, u32 sectors = kReaderSectors)
+      : volume_{volume}, sectors_{sectors} {}
 
   // What stands in the table for this cluster: a cluster, kFreeCluster, or a value that is_cluster() denies.
   [[nodiscard]] std::expected<u32, int> get(u32 cluster) {
@@ -94,7 +95,7 @@ class AllocationTable {
 
   static constexpr u32 kEntryMask32 = 0x0fffffff;  // the other bits belong to nobody and are kept
 
-  const Volume &volume_;
+  const FatVolume &volume_;
   const u32 sectors_;
   HeapPtr<u8> window_;
   u32 first_sector_ = 0;                   // of the window, in the table

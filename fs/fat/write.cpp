@@ -19,7 +19,7 @@ constexpr loff_t kLargestFile = 0xffffffff;
 // --- Contents ---
 
 // Of a sector that is written in part the file keeps the rest, or it is filled with zeros.
-int write_bytes(const Volume &volume, ChainCursor &to, ByteView data, bool keeps_rest) {
+int write_bytes(const FatVolume &volume, ChainCursor &to, ByteView data, bool keeps_rest) {
   const u64 sector_size = volume.sector_size;
   HeapPtr<u8> edge;
   while (!data.empty()) {
@@ -53,10 +53,10 @@ int no_space(u64 size) {
 
 int writing_failed() { return print_error(-EIO, "writing contents"); }
 
-u64 clusters_for(const Volume &volume, u64 size) { return (size + volume.cluster_size - 1) / volume.cluster_size; }
+u64 clusters_for(const FatVolume &volume, u64 size) { return (size + volume.cluster_size - 1) / volume.cluster_size; }
 
 // Writes the whole contents to clusters of their own.
-std::expected<u32, int> write_new_chain(const Volume &volume, AllocationTable &table, ByteView data) {
+std::expected<u32, int> write_new_chain(const FatVolume &volume, AllocationTable &table, ByteView data) {
   auto start = allocate_chain(volume, table, clusters_for(volume, data.size()));
   if (!start) return start;
   ChainCursor to{volume, table, *start};
@@ -74,7 +74,7 @@ int new_chain_failed(int error, ByteView data) {
 
 // Gives a file of `old_size` bytes as many clusters as `size` needs. What others have reserved behind its end goes,
 // too.
-int fit_chain(const Volume &volume, AllocationTable &table, u32 start, u64 old_size, u64 size) {
+int fit_chain(const FatVolume &volume, AllocationTable &table, u32 start, u64 old_size, u64 size) {
   const u64 kept = clusters_for(volume, std::min(old_size, size));
   u32 last = start;
   for (u64 i = 1; i < kept; ++i) {
@@ -143,7 +143,7 @@ int write_in_place(Target &target, u64 position, ByteView data) {
 
 // The file ends behind the data. New clusters hold nothing that counts until the entry tells the new size.
 int write_from(Target &target, u64 position, ByteView data) {
-  const Volume &volume = target.volume;
+  const FatVolume &volume = target.volume;
   const u64 old_size = target.entry.record.size, size = position + data.size();
   const u32 start = target.start();
   if (size > old_size && fit_chain(volume, target.table, start, old_size, size)) return writing_failed();
@@ -202,7 +202,7 @@ int FatFileSystem::patch(const char *path, ByteView data, u64 offset) {
 }
 
 bool FatFileSystem::has_room(u64 size) {
-  Volume volume{device_, partition_};
+  FatVolume volume{device_, partition_};
   if (open_volume(volume)) return false;
   AllocationTable table{volume, AllocationTable::kWriterSectors};
   return has_free_clusters(volume, table, clusters_for(volume, size));

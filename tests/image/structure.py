@@ -91,7 +91,7 @@ def shared_lines(text):
     namespace begins at the left margin."""
     scopes = []
     for line in text.splitlines():
-        if opened := re.match(r"(?:inline )?namespace ?([\w:]*) ?\{$", line):
+        if opened := re.match(r"namespace ?([\w:]*) ?\{$", line):
             scopes.append(opened[1])
         elif line.startswith("}  // namespace") and scopes:
             scopes.pop()
@@ -117,7 +117,7 @@ def check_names(texts):
     for name, paths in sorted(twice.items()):
         print(f"{name} is defined in {' and in '.join(sorted(paths))}")
     if twice:
-        print("The linker takes one definition for all. Use one header for both, or give each house its own namespace.")
+        print("The linker takes one definition for all. Use one header for both, or give each its own name.")
     return not twice
 
 

@@ -1,8 +1,8 @@
 // An image arrives in pieces, comes back as it was, and leaves alone what lies around its place.
 #include <gtest/gtest.h>
 
-#include "drivers/mtd/ubi/ubi_flash.h"
 #include "fake_disk.h"
+#include "fake_flash.h"
 #include "lib/error_codes.h"
 #include "platform.h"
 #include "storage/place.h"
@@ -99,23 +99,6 @@ TEST(Places, AnImageForUbiLeavesErasedPagesAlone) {
   EXPECT_EQ(flash.operations, 8 + 1 + 2)
       << "blocks erased, the one page that isn't empty, and the mark in the last block";
   EXPECT_EQ(Bytes(&flash.data[2 * block], &flash.data[8 * block]), Bytes(6 * block, 0xff));
-}
-
-struct VolumeTest : UbiTest {};
-
-TEST_F(VolumeTest, AnUnfinishedVolumeCountsAsDamaged) {
-  run("ubi part UBI; ubi create image 60000");
-  ASSERT_EQ(status, 0);
-  Volume volume{"image"};
-  expect_kept(volume, noise(300'000), 70'000);
-  EXPECT_EQ(volume.begin(volume.size() + 1), -ENOSPC);
-  EXPECT_EQ(volume.begin(200'000), 0);
-  const Bytes piece = noise(1000);
-  EXPECT_EQ(volume.write(0, bytes_at(piece.data(), piece.size())), 0);
-  EXPECT_EQ(volume.finish(1000), -EIO);
-  u8 byte;
-  EXPECT_EQ(volume.read(0, bytes_at(&byte, 1)), -EBADMSG);
-  EXPECT_EQ(Volume{"nothing"}.begin(1), -ENODEV);
 }
 
 }  // namespace

@@ -77,7 +77,7 @@ int create_bbt(nand_chip *chip, int die) {
   const nand_bbt_descr &mark = *chip->badblock_pattern;
   bug_on(mark.options & NAND_BBT_OPT_NO_OOB);
   if (die >= chip->numchips) return -EINVAL;
-  const BlockRange range = blocks_of_die(chip, die);
+  const DieBlocks range = blocks_of_die(chip, die);
   for (int block = range.first; block < range.first + range.count; block++) {
     schedule();
     auto [page, count] = marked_pages(chip, mark.options, loff_t(block) << chip->bbt_erase_shift);

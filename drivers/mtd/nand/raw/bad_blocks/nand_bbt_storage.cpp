@@ -33,7 +33,7 @@ bool StoredTable::is_protected(int die) const {
 u32 StoredTable::size() const { return data_mark_length() + table_bytes(range(0).count); }
 
 int StoredTable::candidate(int die, int n) const {
-  BlockRange blocks = range(die);
+  DieBlocks blocks = range(die);
   return descr_->options & NAND_BBT_OPT_FROM_END ? blocks.first + blocks.count - 1 - n : blocks.first + n;
 }
 
@@ -90,7 +90,7 @@ bool StoredTable::find() {
 
 int StoredTable::read(int die) {
   mtd_info *mtd = &chip_->mtd;
-  const BlockRange blocks = range(die);
+  const DieBlocks blocks = range(die);
   const u32 length = data_mark_length() + table_bytes(blocks.count);
   auto buffer = HeapPtr<u8>::zeroed(length);
   if (!buffer) return -ENOMEM;
@@ -130,7 +130,7 @@ int StoredTable::place(int die, const nand_bbt_descr *other) const {
   return -1;
 }
 
-void StoredTable::put_entries(u8 *table, BlockRange blocks) const {
+void StoredTable::put_entries(u8 *table, DieBlocks blocks) const {
   for (int i = 0; i < blocks.count; i++) {
     u32 bit = u32(i) * bits();
     table[bit / 8] &= u8(~(cleared_bits(entry_of(chip_, blocks.first + i), bits()) << bit % 8));
@@ -140,7 +140,7 @@ void StoredTable::put_entries(u8 *table, BlockRange blocks) const {
 // `buffer` has room for a block with its spare areas.
 int StoredTable::store(int page, int die, u8 *buffer) const {
   mtd_info *mtd = &chip_->mtd;
-  const BlockRange blocks = range(die);
+  const DieBlocks blocks = range(die);
   int first = first_page(block_of_page(page));
   u32 table_at = data_mark_length(), length = align_up(size(), mtd->writesize);
   if (!(descr_->options & NAND_BBT_OPT_SAVE_CONTENT)) {

@@ -7,17 +7,13 @@
 
 namespace tarn {
 
-inline namespace nand {
-
-struct BlockRange {
+struct DieBlocks {
   int first, count;
 };
 
-}  // namespace nand
-
-inline BlockRange blocks_of_die(const nand_chip *chip, int die) {  // -1: of all
+inline DieBlocks blocks_of_die(const nand_chip *chip, int die) {  // -1: of all
   int per_die = int(chip->chipsize >> chip->bbt_erase_shift);
-  return die < 0 ? BlockRange{0, per_die * chip->numchips} : BlockRange{die * per_die, per_die};
+  return die < 0 ? DieBlocks{0, per_die * chip->numchips} : DieBlocks{die * per_die, per_die};
 }
 
 inline u8 entry_of(const nand_chip *chip, int block) { return chip->bbt[block / 4] >> block % 4 * 2 & 3; }
@@ -45,7 +41,7 @@ class StoredTable {
   u32 data_mark_length() const { return marked_in_data() ? u32(descr_->len + has_version()) : 0; }
   u32 table_bytes(int blocks) const { return u32(blocks) * bits() / 8; }
   int first_page(int block) const { return block << (chip_->bbt_erase_shift - chip_->page_shift); }
-  BlockRange range(int die) const {
+  DieBlocks range(int die) const {
     return blocks_of_die(chip_, descr_->options & NAND_BBT_OPT_PER_CHIP ? std::max(die, 0) : -1);
   }
 
@@ -53,7 +49,7 @@ class StoredTable {
   [[nodiscard]] bool read_mark(int page, u8 *buffer, u8 *version);
   void find_on_die(int die, u8 *buffer);
   [[nodiscard]] int place(int die, const nand_bbt_descr *other) const;
-  void put_entries(u8 *table, BlockRange blocks) const;
+  void put_entries(u8 *table, DieBlocks blocks) const;
   [[nodiscard]] int store(int page, int die, u8 *buffer) const;
 
   nand_chip *chip_;
