@@ -1,7 +1,6 @@
 // DWC3 controllers as hosts: their xHCI registers lie at the beginning, their own behind them. One driver is bound by
 // the device tree, the other by the wrapper that the controller sits in.
 #include "common/console/log.h"
-#include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "common/time/timing.h"
 #include "drivers/core/device.h"
@@ -69,32 +68,34 @@ usb_dr_mode find_role(const udevice *dev) {
   return mode == USB_DR_MODE_UNKNOWN ? USB_DR_MODE_HOST : mode;
 }
 
-int xhci_dwc3_probe(udevice *dev) {
-  auto *settings = plat<xhci_dwc3_plat>(dev);
-  *settings = {};
-  if (int err = usb_host_wake(dev, &settings->clks, &settings->resets)) return err;
-  ScopeExit undo{[=] { usb_host_put_to_sleep(dev, &settings->clks, &settings->resets); }};
+int start(udevice *dev, xhci_dwc3_plat *settings) {
   fdt_addr_t base = dev_read_addr(dev);
   if (base == FDT_ADDR_T_NONE) return -EINVAL;
+  if (int err = usb_host_wake(dev, &settings->clks, &settings->resets)) return err;
   if (int err = dwc3_setup_phy(dev, &settings->phys); err && err != -ENOTSUPP) return err;
-
   Mmio regs{base};
   dwc3_core_set_up(regs);
   set_phy_options(dev, regs);
   regs.set(Global::port_direction, u32(find_role(dev)));
-  if (int err = xhci_register(dev, base)) {
-    dwc3_shutdown_phy(dev, &settings->phys);
-    return err;
-  }
-  undo.dismiss();
-  return 0;
+  return xhci_register(dev, base);
+}
+
+void power_down(udevice *dev, xhci_dwc3_plat *settings) {
+  dwc3_shutdown_phy(dev, &settings->phys);
+  usb_host_put_to_sleep(dev, &settings->clks, &settings->resets);
+}
+
+int xhci_dwc3_probe(udevice *dev) {
+  auto *settings = plat<xhci_dwc3_plat>(dev);
+  *settings = {};
+  int err = start(dev, settings);
+  if (err) power_down(dev, settings);
+  return err;
 }
 
 int xhci_dwc3_remove(udevice *dev) {
-  auto *settings = plat<xhci_dwc3_plat>(dev);
   (void)xhci_deregister(dev);  // without a clock it transfers nothing more
-  dwc3_shutdown_phy(dev, &settings->phys);
-  usb_host_put_to_sleep(dev, &settings->clks, &settings->resets);
+  power_down(dev, plat<xhci_dwc3_plat>(dev));
   return 0;
 }
 

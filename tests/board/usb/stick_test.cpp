@@ -20,6 +20,15 @@ const Bytes &host_tree() {
   return tree;
 }
 
+// The same, with its controller by itself: what its wrapper gives it otherwise stands in its own node.
+const Bytes &bare_host_tree() {
+  static const Bytes tree = board_tree_with(R"(soc@0 { bus@42080000 { usb@48300000 {
+    compatible = "simple-bus"; dr_mode = "host"; usb@48300000 { dr_mode = "host";
+      clocks = <&{/soc@0/clock-controller@44200000} 321>, <&{/soc@0/clock-controller@44200000} 252>;
+      resets = <&{/soc@0/clock-controller@44200000} 77>; }; }; }; };)");
+  return tree;
+}
+
 class UsbStick : public testing::Test {
  protected:
   UsbStick() { fs::create_directories(folder_); }
@@ -27,8 +36,8 @@ class UsbStick : public testing::Test {
 
   // At the prompt, with one disk in a port. What is plugged in would stay for later sessions.
   struct Plugged {
-    explicit Plugged(simboard::UsbDisk disk)
-        : session{disk.port == Port::kHost ? Session::booted() : Session::booted({.tree = host_tree()})} {
+    explicit Plugged(simboard::UsbDisk disk, const Bytes &dual_role_tree = host_tree())
+        : session{disk.port == Port::kHost ? Session::booted() : Session::booted({.tree = dual_role_tree})} {
       number = session.board().usb.plug_in(disk);
     }
     ~Plugged() { session.board().usb.unplug_all(); }
@@ -63,15 +72,15 @@ TEST_F(UsbStick, FilesArriveAtEverySpeed) {
     Port port;
     bool hub;
     const char *speed;
+    const Bytes &(*tree)();
   } cases[] = {
-      {Port::kHost, false, "480 Mb/s"},
-      {Port::kHost, true, "12 Mb/s"},
-      {Port::kDualRole, false, "5 Gb/s"},
-      {Port::kDualRole, true, "12 Mb/s"},
+      {Port::kHost, false, "480 Mb/s", host_tree},  //
+      {Port::kHost, true, "12 Mb/s", host_tree},     {Port::kDualRole, false, "5 Gb/s", host_tree},
+      {Port::kDualRole, true, "12 Mb/s", host_tree}, {Port::kDualRole, false, "5 Gb/s", bare_host_tree},
   };
-  for (auto &[port, hub, speed] : cases) {
+  for (auto &[port, hub, speed, tree] : cases) {
     SCOPED_TRACE(testing::Message() << (port == Port::kHost ? "host" : "dual-role") << " port, hub " << hub);
-    Plugged plugged{{.image = image, .port = port, .behind_hub = hub}};
+    Plugged plugged{{.image = image, .port = port, .behind_hub = hub}, tree()};
     Session &session = plugged.session;
     session.run_ok("usb start");
     EXPECT_NE(session.run_ok("usb tree").find("Mass Storage (" + std::string(speed)), std::string::npos);
