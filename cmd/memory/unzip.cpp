@@ -52,7 +52,10 @@ int do_gzwrite(const cmd_tbl *, int, int argc, char *const argv[]) {
   u64 offset = numbers.hex(6), expected = numbers.hex(7);
   if (numbers.refused()) return CMD_RET_FAILURE;
   blk_desc *device;
-  if (blk_get_device_by_str(argv[1], argv[2], &device) < 0) return CMD_RET_FAILURE;
+  if (blk_get_device_by_str(argv[1], argv[2], &device) < 0) {
+    printf("Can't write to %s %s\n", argv[1], argv[2]);
+    return CMD_RET_FAILURE;
+  }
   if (!check_memory(address, length)) return CMD_RET_FAILURE;
   auto data = reinterpret_cast<u8 *>(address);
   return gzwrite(data, length, device, buffer_size, offset, expected) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;

@@ -120,7 +120,10 @@ void serve(const DownloadGadget &gadget) {
 int export_disks(int controller, const char *devtype, const char *devices) {
   auto units = HeapPtr<Units>::zeroed();
   if (!units) return -ENOMEM;
-  if (int error = units->add_all(devtype, devices)) return error;
+  if (int error = units->add_all(devtype, devices)) {
+    printf("Can't export %s %s\n", devtype, devices);
+    return error;
+  }
   ScopeExit rescan{[&] { units->rescan_written(); }};
 
   DownloadGadget gadget{controller};

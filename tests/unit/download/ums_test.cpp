@@ -205,8 +205,10 @@ TEST_F(UmsTest, SeveralUnits) {
   EXPECT_EQ(second.blocks_written, 1u);
   EXPECT_EQ(disk.blocks_written, 0u);
   for (const char *wrong :
-       {"ums 0 mmc 7", "ums 0 mmc 0:9", "ums 0 mmc 0,0,0,0,0,0,0,0,0", "ums 1 mmc 0", "ums 0 mmc ,"})
+       {"ums 0 mmc 7", "ums 0 mmc 0:9", "ums 0 mmc 0,0,0,0,0,0,0,0,0", "ums 1 mmc 0", "ums 0 mmc ,"}) {
     EXPECT_EQ(run(wrong), 1) << wrong;
+    EXPECT_NE(output, "") << wrong;
+  }
   FakeDisk large{"host", 0, 100, 4096};
   EXPECT_EQ(run("ums 0 host 0"), 1) << "only sectors of 512 bytes";
 }
