@@ -49,7 +49,8 @@ const char kUsage[] =
 Ends with 3 when the firmware has given up in an endless loop and nobody can type.
 Ends with 4 and a report when the firmware breaks a rule of the hardware.
 Ends with 0 after a power-off by the firmware, at the entry into an operating system, when the leave key is pressed, or
-when standard input is at its end and the firmware has waited for input for 5 virtual seconds. Waiting takes no real time, unless somebody may still type.
+when standard input is at its end and the firmware has waited for input for 5 virtual seconds. Waiting takes no real
+time, unless somebody may still type.
 Numbers are decimal, or hexadecimal with 0x. Commands can be piped in, after a key that stops the countdown:
   printf '\nversion\npoweroff\n' | simboard
 )";

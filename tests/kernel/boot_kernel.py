@@ -404,11 +404,13 @@ def main():
     parser = argparse.ArgumentParser(description=__doc__.split("\n")[0])
     parser.add_argument("--build", default="build")
     parser.add_argument("--show", action="store_true", help="print what the loader and the kernel print")
-    parser.add_argument("way", nargs="?", help="card (default with --show), nand, stick, emmc-menu, network, booti, booti-gzip, bootefi, systemd-boot, grub, bootm-legacy, fastboot, fastboot-gzip, bootm-fit, bootm-damaged")
+    parser.add_argument("way", nargs="?", help="only this one, as scripts/boot-kernel lists them (default with --show: card)")
     options = parser.parse_args()
     folder = f"{options.build}/kernel/test"
     prepare(options.build, folder)
     every = ways(folder)
+    if options.way and options.way not in every:
+        parser.error(f"there is no way \"{options.way}\"; scripts/boot-kernel --help lists them")
     chosen = [options.way] if options.way else ["card"] if options.show else list(every)
     for way in chosen:
         command, files, *more = every[way]

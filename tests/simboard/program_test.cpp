@@ -134,6 +134,9 @@ TEST_F(ProgramTest, OptionsDescribeTheBoard) {
     EXPECT_TRUE(file("err").starts_with("simboard: ")) << wrong;
     EXPECT_EQ(file("out"), "") << wrong;
   }
+  ASSERT_EQ(run("--help"), 0);
+  std::system((SOURCE_DIRECTORY "/scripts/run --help > " + (folder / "shown").string()).c_str());
+  EXPECT_TRUE(file("shown").ends_with("\n" + file("out"))) << "the script shows them before anything is built";
 }
 
 // What a program shows on its terminal until `text`, or until it falls silent.
