@@ -53,14 +53,15 @@ def includes(texts):
 
 
 def symbols(build, texts):
-    """The sources that define each function and variable, and each use of another file's, from the firmware's objects."""
+    """From the firmware's objects: the sources that define each function and variable, each use of another file's, and
+    what the linker may take for another file's function although it is made for something unnamed."""
     place, objects = f"{build}/firmware/CMakeFiles/q-tarn.dir/", {}
     for source in texts:
         if os.path.exists(place + source + ".obj"):
             objects[place + source + ".obj"] = source
     if not objects:
         sys.exit(f"{place} has no objects: build the firmware first.")
-    defined, wanted = {}, []
+    defined, wanted, confused = {}, [], []
     listing = subprocess.run(["aarch64-linux-gnu-nm", "-A", *objects], check=True, capture_output=True, text=True).stdout
     for line in listing.splitlines():
         path, kind, symbol = re.match(r"(\S+?\.obj):[0-9a-f ]{16} (\S) (\S+)", line).groups()
@@ -68,7 +69,9 @@ def symbols(build, texts):
             defined[symbol] = objects[path]
         elif kind == "U":
             wanted.append((objects[path], symbol))
-    return defined, [(user, defined[symbol], symbol) for user, symbol in wanted if symbol in defined]
+        elif kind == "W" and "_GLOBAL__N_" in symbol:
+            confused.append((objects[path], symbol))
+    return defined, [(user, defined[symbol], symbol) for user, symbol in wanted if symbol in defined], confused
 
 
 def check_floors(texts, uses):
@@ -121,6 +124,12 @@ def check_names(texts):
     return not twice
 
 
+def check_templates(confused):
+    for source, symbol in confused:
+        print(f"{source}: {symbol} can be one function for two files: declare the template static.")
+    return not confused
+
+
 def check_operands(texts):
     """A command that doesn't look where a number ends takes a mistyped one for 0."""
     careless = [path for path, text in texts.items()
@@ -166,8 +175,9 @@ def main(build):
     for path in sources():
         with open(f"{ROOT}/{path}", encoding="utf-8") as file:
             texts[path] = file.read()
-    defined, uses = symbols(build, texts)
-    kept = [check_names(texts), check_operands(texts), check_floors(texts, uses), check_declarations(texts, defined)]
+    defined, uses, confused = symbols(build, texts)
+    kept = [check_names(texts), check_templates(confused), check_operands(texts), check_floors(texts, uses),
+            check_declarations(texts, defined)]
     sys.exit(0 if all(kept) else 1)
 
 

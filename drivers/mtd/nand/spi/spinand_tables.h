@@ -35,9 +35,9 @@ constexpr mtd_ooblayout_ops kUpperHalfIsEcc = {[](mtd_info *mtd, int section, mt
                                                  return 0;
                                                }};
 
-// A maker's detect().
+// A maker's detect(), "static" as complete_subcommand is.
 template <const spinand_manufacturer &maker, const auto &table>
-[[nodiscard]] int detect_by_table(spinand_device *spinand) {
+[[nodiscard]] static int detect_by_table(spinand_device *spinand) {
   if (spinand->id.data[1] != maker.id) return 0;
   int error = spinand_match_and_init(spinand, table, std::size(table), spinand->id.data[2]);
   return error ? error : 1;
