@@ -74,9 +74,9 @@ TEST_F(UsbStick, FilesArriveAtEverySpeed) {
     const char *speed;
     const Bytes &(*tree)();
   } cases[] = {
-      {Port::kHost, false, "480 Mb/s", host_tree},  //
-      {Port::kHost, true, "12 Mb/s", host_tree},     {Port::kDualRole, false, "5 Gb/s", host_tree},
-      {Port::kDualRole, true, "12 Mb/s", host_tree}, {Port::kDualRole, false, "5 Gb/s", bare_host_tree},
+      {Port::kHost, false, "480 Mb/s", host_tree},        {Port::kHost, true, "12 Mb/s", host_tree},
+      {Port::kDualRole, false, "5 Gb/s", host_tree},      {Port::kDualRole, true, "12 Mb/s", host_tree},
+      {Port::kDualRole, false, "5 Gb/s", bare_host_tree},
   };
   for (auto &[port, hub, speed, tree] : cases) {
     SCOPED_TRACE(testing::Message() << (port == Port::kHost ? "host" : "dual-role") << " port, hub " << hub);
@@ -84,6 +84,8 @@ TEST_F(UsbStick, FilesArriveAtEverySpeed) {
     Session &session = plugged.session;
     session.run_ok("usb start");
     EXPECT_NE(session.run_ok("usb tree").find("Mass Storage (" + std::string(speed)), std::string::npos);
+    // What a device refuses must not stop the conversation.
+    EXPECT_NE(session.run_command("usb test 1 0 k").find("Error during SET_FEATURE."), std::string::npos);
     EXPECT_NE(session.run_ok("load usb 0:1 90000000 file").find("150001 bytes read"), std::string::npos);
     std::span<std::byte> loaded = session.memory(kTarget, contents.size());
     EXPECT_EQ(memcmp(loaded.data(), contents.data(), contents.size()), 0);
