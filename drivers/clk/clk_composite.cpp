@@ -6,9 +6,8 @@
 namespace tarn {
 namespace {
 
-clk_composite *record(clk *clock) {
-  return container_of<&clk_composite::clock>(clk_dev_binded(clock) ? dev_get_clk_ptr(clock->dev) : clock);
-}
+// The parts ask for the rate of the whole, too.
+clk_composite *record(clk *clock) { return container_of<&clk_composite::clock>(dev_get_clk_ptr(clock->dev)); }
 
 ulong clk_composite_get_rate(clk *clock) {
   clk_composite *composite = record(clock);

@@ -17,10 +17,13 @@ const clk_ops *operations(const clk *clock) { return driver_ops<clk_ops>(clock->
 bool is_clock(const udevice *dev) { return dev && device_get_uclass_id(dev) == UCLASS_CLK; }
 
 // The record that all handles of this clock share, or null when the provider keeps none.
-clk *registered_record(const clk *clock) {
-  clk *record;
-  return clock->id && !clk_get_by_id(clock->id, &record) ? record : nullptr;
+clk *registered_record(clk *clock) {
+  if (!clock->id) return nullptr;
+  clk *record = dev_get_clk_ptr(clock->dev);
+  return record == clock || !clk_get_by_id(clock->id, &record) ? record : nullptr;
 }
+
+clk *record_or_handle(clk *clock) { return registered_record(clock) ?: clock; }
 
 int default_xlate(clk *clock, const ofnode_phandle_args &args) {
   if (args.args_count > 1) return -EINVAL;
@@ -76,7 +79,7 @@ int set_default_parents(udevice *dev, clk_defaults_stage stage) {
     if (err == -EPROBE_DEFER) continue;
     if (err) return err;
     if (!belongs_to_stage(dev, clock, stage)) continue;
-    err = clk_set_parent(registered_record(&clock) ?: &clock, registered_record(&parent) ?: &parent);
+    err = clk_set_parent(&clock, &parent);
     if (err < 0 && err != -ENOSYS) return err;
   }
   return 0;
@@ -101,10 +104,9 @@ int set_default_rates(udevice *dev, clk_defaults_stage stage) {
     result = clk_get_by_indexed_prop(dev, "assigned-clocks", i, &clock);
     if (result == -EPROBE_DEFER) result = 0;
     else if (!result && belongs_to_stage(dev, clock, stage)) {
-      clk *target = registered_record(&clock) ?: &clock;
-      ulong rate = clk_set_rate(target, rates[i]);
+      ulong rate = clk_set_rate(&clock, rates[i]);
       if (clk_rate_is_error(rate)) {
-        dev_warn(dev, "failed to set rate on clock index %d (%ld) (error = %d)\n", i, target->id, int(rate));
+        dev_warn(dev, "failed to set rate on clock index %d (%ld) (error = %d)\n", i, clock.id, int(rate));
         if (!is_fixed(int(rate))) return int(rate);
       }
     }
@@ -192,6 +194,7 @@ clk *dev_get_clk_ptr(udevice *dev) { return uclass_priv<clk>(dev); }
 
 ulong clk_get_rate(clk *clock) {
   if (!clk_valid(clock)) return 0;
+  clock = record_or_handle(clock);
   const clk_ops *ops = operations(clock);
   return ops && ops->get_rate ? ops->get_rate(clock) : ulong(-ENOSYS);
 }
@@ -220,7 +223,7 @@ ulong clk_generic_get_rate(clk *clock) { return clk_get_parent_rate(clock); }
 ulong clk_set_rate(clk *clock, ulong rate) {
   if (!clk_valid(clock)) return 0;
   auto can_set = [](const clk *each) { return operations(each) && operations(each)->set_rate; };
-  if (clk *record = registered_record(clock)) clock = record;
+  clock = record_or_handle(clock);
   if (!can_set(clock)) {
     if (!(clock->flags & CLK_RATE_FROM_PARENT)) return -ENOSYS;
     clock = clk_get_parent(clock);
@@ -233,6 +236,8 @@ ulong clk_set_rate(clk *clock, ulong rate) {
 
 int clk_set_parent(clk *clock, clk *parent) {
   if (!clk_valid(clock)) return 0;
+  clock = record_or_handle(clock);
+  if (clk_valid(parent)) parent = record_or_handle(parent);
   const clk_ops *ops = operations(clock);
   if (!ops || !ops->set_parent) return -ENOSYS;
   if (int err = ops->set_parent(clock, parent)) return err;
@@ -257,9 +262,10 @@ int clk_enable(clk *clock) {
       }
     }
   }
-  const clk_ops *ops = operations(clock);
+  clk *target = record ?: clock;
+  const clk_ops *ops = operations(target);
   if (ops && ops->enable) {
-    if (int err = ops->enable(clock)) {
+    if (int err = ops->enable(target)) {
       printf("Enable %s failed\n", clock->dev->name);
       return err;
     }
@@ -279,9 +285,10 @@ int clk_disable(clk *clock) {
     }
     if (--record->enable_count > 0) return 0;
   }
-  const clk_ops *ops = operations(clock);
+  clk *target = record ?: clock;
+  const clk_ops *ops = operations(target);
   if (ops && ops->disable)
-    if (int err = ops->disable(clock)) return err;
+    if (int err = ops->disable(target)) return err;
   udevice *parent = record ? dev_get_parent(record->dev) : nullptr;
   if (!is_clock(parent)) return 0;
   int err = clk_disable(dev_get_clk_ptr(parent));

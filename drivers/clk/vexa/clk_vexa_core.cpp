@@ -189,38 +189,6 @@ class Registration {
   udevice *const provider_;
 };
 
-// A consumer's handle names the provider; the clock itself is the registered record.
-clk *registered(clk *clock) {
-  clk *record;
-  return clock->id && !clk_get_by_id(clock->id, &record) ? record : nullptr;
-}
-
-ulong vexa_clk_get_rate(clk *clock) {
-  clk *record = registered(clock);
-  return record ? clk_get_rate(record) : ulong(-ENOENT);
-}
-
-ulong vexa_clk_set_rate(clk *clock, ulong rate) {
-  clk *record = registered(clock);
-  if (!record) return -ENOENT;
-  auto set_rate = driver_ops<clk_ops>(record->dev)->set_rate;
-  return set_rate ? set_rate(record, rate) : ulong(-ENOSYS);
-}
-
-int vexa_clk_enable(clk *clock) {
-  clk *record = registered(clock);
-  if (!record) return -ENOENT;
-  const clk_ops *ops = driver_ops<clk_ops>(record->dev);
-  return ops->enable && ops->disable ? ops->enable(record) : 0;
-}
-
-int vexa_clk_disable(clk *clock) {
-  clk *record = registered(clock);
-  if (!record) return -ENOENT;
-  const clk_ops *ops = driver_ops<clk_ops>(record->dev);
-  return ops->enable && ops->disable ? ops->disable(record) : 0;
-}
-
 }  // namespace
 
 int vexa_rcc_init(udevice *dev, const vexa_clock_match_data *data) {
@@ -236,11 +204,12 @@ int vexa_rcc_init(udevice *dev, const vexa_clock_match_data *data) {
   return 0;
 }
 
+// For clocks that we may not use: all others are registered.
 constinit const clk_ops vexa_clk_ops = {
-    .get_rate = vexa_clk_get_rate,
-    .set_rate = vexa_clk_set_rate,
-    .enable = vexa_clk_enable,
-    .disable = vexa_clk_disable,
+    .get_rate = [](clk *) { return ulong(-ENOENT); },
+    .set_rate = [](clk *, ulong) { return ulong(-ENOENT); },
+    .enable = [](clk *) { return -ENOENT; },
+    .disable = [](clk *) { return -ENOENT; },
 };
 
 }  // namespace tarn
