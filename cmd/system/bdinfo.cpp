@@ -50,13 +50,13 @@ void print_displays() {
     printf("%-12s= %s %sactive\n", "Video", dev.name, active ? "" : "in");
     if (!active) continue;
     auto buffer = uclass_plat<video_uc_plat>(&dev);
-    auto picture = uclass_priv<video_priv>(&dev);
-    bdinfo_print_num_ll("FB base", reinterpret_cast<ulong>(picture->fb));
-    if (picture->copy_fb) {
-      bdinfo_print_num_ll("FB copy", reinterpret_cast<ulong>(picture->copy_fb));
+    auto screen = uclass_priv<video_priv>(&dev);
+    bdinfo_print_num_ll("FB base", reinterpret_cast<ulong>(screen->fb));
+    if (screen->copy_fb) {
+      bdinfo_print_num_ll("FB copy", reinterpret_cast<ulong>(screen->copy_fb));
       bdinfo_print_num_l(" copy size", buffer->copy_size);
     }
-    printf("%-12s= %dx%dx%d\n", "FB size", picture->xsize, picture->ysize, 1 << picture->bpix);
+    printf("%-12s= %dx%dx%d\n", "FB size", screen->xsize, screen->ysize, 1 << screen->bpix);
   }
 }
 

@@ -64,7 +64,7 @@ std::optional<Picture> find_picture_or_say(ulong address) {
   return picture;
 }
 
-// The part of the display that the picture covers.
+// The part of the screen that the picture covers.
 struct Area {
   s64 x, y, width, height;
   bool empty() const { return x < 0 || y < 0 || width <= 0 || height <= 0; }
@@ -75,27 +75,27 @@ s64 align_position(int position, s64 room, s64 length) {
   return position < 0 ? std::max<s64>(0, room + position - length + 1) : position;
 }
 
-Area visible_area(const video_priv &display, const Picture &picture, int x, int y, bool align) {
+Area visible_area(const video_priv &screen, const Picture &picture, int x, int y, bool align) {
   Area area = {x, y, picture.header.width, picture.height()};
   if (align) {
-    area.x = align_position(x, display.xsize, area.width);
-    area.y = align_position(y, display.ysize, area.height);
+    area.x = align_position(x, screen.xsize, area.width);
+    area.y = align_position(y, screen.ysize, area.height);
   }
-  area.width = std::min(area.width, display.xsize - area.x);
-  area.height = std::min(area.height, display.ysize - area.y);
+  area.width = std::min(area.width, screen.xsize - area.x);
+  area.height = std::min(area.height, screen.ysize - area.y);
   return area;
 }
 
-// Stores pixels in the display's format.
+// Stores pixels in the screen's format.
 class Brush {
  public:
-  Brush(const video_priv &display, const Picture &picture) : display_{display}, picture_{picture} {}
+  Brush(const video_priv &screen, const Picture &picture) : screen_{screen}, picture_{picture} {}
 
-  u8 *at(s64 x, s64 y) const { return static_cast<u8 *>(display_.fb) + y * display_.line_length + x * size(); }
-  int size() const { return (1 << display_.bpix) / 8; }
+  u8 *at(s64 x, s64 y) const { return static_cast<u8 *>(screen_.fb) + y * screen_.line_length + x * size(); }
+  int size() const { return (1 << screen_.bpix) / 8; }
 
   void put_index(u8 *pixel, u8 index) const {
-    if (display_.bpix == VIDEO_BPP8) {
+    if (screen_.bpix == VIDEO_BPP8) {
       *pixel = index;
       return;
     }
@@ -103,9 +103,9 @@ class Brush {
     put(pixel, colour.red, colour.green, colour.blue);
   }
   void put(u8 *pixel, u8 red, u8 green, u8 blue) const {
-    if (display_.bpix == VIDEO_BPP16) store(pixel, u16(video_pixel(&display_, red, green, blue)));
-    else if (display_.format == VIDEO_RGBA8888) store(pixel, red | green << 8 | blue << 16 | 0xff000000);
-    else store(pixel, video_pixel(&display_, red, green, blue));
+    if (screen_.bpix == VIDEO_BPP16) store(pixel, u16(video_pixel(&screen_, red, green, blue)));
+    else if (screen_.format == VIDEO_RGBA8888) store(pixel, red | green << 8 | blue << 16 | 0xff000000);
+    else store(pixel, video_pixel(&screen_, red, green, blue));
   }
   // One pixel of a row that is not compressed.
   void copy(u8 *pixel, const u8 *source) const {
@@ -123,13 +123,13 @@ class Brush {
     memcpy(pixel, &value, sizeof value);
   }
   void copy_with_alpha(u8 *pixel, const u8 *source) const {
-    if (display_.format == VIDEO_X2R10G10B10)
-      store(pixel, u32(source[3] >> 6) << 30 | video_pixel(&display_, source[2], source[1], source[0]));
-    else if (display_.format == VIDEO_RGBA8888) put(pixel, source[2], source[1], source[0]);
+    if (screen_.format == VIDEO_X2R10G10B10)
+      store(pixel, u32(source[3] >> 6) << 30 | video_pixel(&screen_, source[2], source[1], source[0]));
+    else if (screen_.format == VIDEO_RGBA8888) put(pixel, source[2], source[1], source[0]);
     else memcpy(pixel, source, 4);
   }
 
-  const video_priv &display_;
+  const video_priv &screen_;
   const Picture &picture_;
 };
 
@@ -202,12 +202,12 @@ class RunLengthDecoder {
   s64 row_ = 0, column_ = 0;  // from the bottom left
 };
 
-// Which depths of pictures a display can show.
-int check_depth(u32 display, u32 picture) {
-  bool known = display == 8 || display == 16 || display == 32;
-  bool convertible = (picture == 8 || picture == 24) && display >= 16;
-  if (known && (picture == display || convertible)) return 0;
-  printf("Error: %d bit/pixel mode, but BMP has %d bit/pixel\n", display, picture);
+// Which depths of pictures a screen can show.
+int check_depth(u32 screen, u32 picture) {
+  bool known = screen == 8 || screen == 16 || screen == 32;
+  bool convertible = (picture == 8 || picture == 24) && screen >= 16;
+  if (known && (picture == screen || convertible)) return 0;
+  printf("Error: %d bit/pixel mode, but BMP has %d bit/pixel\n", screen, picture);
   return known ? -1 : -EINVAL;
 }
 
@@ -219,12 +219,12 @@ int video_bmp_display(udevice *dev, ulong bmp_image, int x, int y, bool align) {
     printf("Error: no valid bmp image at %lx\n", bmp_image);
     return -EINVAL;
   }
-  const video_priv &display = *uclass_priv<video_priv>(dev);
-  if (int error = check_depth(1 << display.bpix, picture->depth())) return error;
+  const video_priv &screen = *uclass_priv<video_priv>(dev);
+  if (int error = check_depth(1 << screen.bpix, picture->depth())) return error;
 
-  Area area = visible_area(display, *picture, x, y, align);
+  Area area = visible_area(screen, *picture, x, y, align);
   if (area.empty()) return 0;
-  Brush brush{display, *picture};
+  Brush brush{screen, *picture};
   if (picture->depth() == 8 && picture->header.compression == kRle8) RunLengthDecoder{*picture, brush, area}.draw();
   else draw_rows(*picture, brush, area);
   return video_sync(dev, false);

@@ -16,27 +16,27 @@ constexpr Colour kColours[VID_COLOUR_COUNT] = {
 
 }  // namespace
 
-u32 video_pixel(const video_priv *priv, u8 red, u8 green, u8 blue) {
-  if (priv->bpix == VIDEO_BPP16) return (red >> 3) << 11 | (green >> 2) << 5 | blue >> 3;
-  switch (priv->format) {
+u32 video_pixel(const video_priv *screen, u8 red, u8 green, u8 blue) {
+  if (screen->bpix == VIDEO_BPP16) return (red >> 3) << 11 | (green >> 2) << 5 | blue >> 3;
+  switch (screen->format) {
     case VIDEO_RGBA8888: return u32{red} << 24 | green << 16 | blue << 8 | 0xff;
     case VIDEO_X2R10G10B10: return u32{red} << 22 | green << 12 | blue << 2;
     default: return red << 16 | green << 8 | blue;
   }
 }
 
-u32 video_index_to_colour(const video_priv *priv, uint index) {
-  if (priv->bpix != VIDEO_BPP16 && priv->bpix != VIDEO_BPP32) return index ? 0xffffff : 0;
+u32 video_index_to_colour(const video_priv *screen, uint index) {
+  if (screen->bpix != VIDEO_BPP16 && screen->bpix != VIDEO_BPP32) return index ? 0xffffff : 0;
   Colour colour = kColours[index % VID_COLOUR_COUNT];
-  return video_pixel(priv, colour.red, colour.green, colour.blue);
+  return video_pixel(screen, colour.red, colour.green, colour.blue);
 }
 
 void video_set_default_colors(udevice *dev, bool invert) {
-  auto *priv = uclass_priv<video_priv>(dev);
-  priv->fg_col_idx = invert ? VID_WHITE : VID_BLACK;
-  priv->bg_col_idx = invert ? VID_BLACK : VID_WHITE;
-  priv->colour_fg = video_index_to_colour(priv, priv->fg_col_idx);
-  priv->colour_bg = video_index_to_colour(priv, priv->bg_col_idx);
+  auto *screen = uclass_priv<video_priv>(dev);
+  screen->fg_col_idx = invert ? VID_WHITE : VID_BLACK;
+  screen->bg_col_idx = invert ? VID_BLACK : VID_WHITE;
+  screen->colour_fg = video_index_to_colour(screen, screen->fg_col_idx);
+  screen->colour_bg = video_index_to_colour(screen, screen->bg_col_idx);
 }
 
 }  // namespace tarn

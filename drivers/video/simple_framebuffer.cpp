@@ -14,15 +14,15 @@ namespace tarn {
 int fdt_simplefb_configure_node(void *blob, int node) {
   udevice *dev;
   if (int error = uclass_first_device_err(UCLASS_VIDEO, &dev)) return error;
-  const auto *picture = uclass_priv<video_priv>(dev);
+  const auto *screen = uclass_priv<video_priv>(dev);
   const char *format;
-  switch (picture->bpix) {
+  switch (screen->bpix) {
     case VIDEO_BPP16: format = "r5g6b5"; break;
     case VIDEO_BPP32: format = "a8r8g8b8"; break;
     default: return -EINVAL;
   }
-  return fdt_setup_simplefb_node(blob, node, uclass_plat<video_uc_plat>(dev)->base, picture->xsize, picture->ysize,
-                                 (picture->xsize << picture->bpix) / 8, format);
+  return fdt_setup_simplefb_node(blob, node, uclass_plat<video_uc_plat>(dev)->base, screen->xsize, screen->ysize,
+                                 (screen->xsize << screen->bpix) / 8, format);
 }
 
 int fdt_simplefb_enable_and_mem_rsv(void *blob) {

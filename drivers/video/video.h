@@ -29,7 +29,7 @@ struct video_uc_plat {
   uint copy_size;
 };
 
-// The picture. The driver's probe sets the size and format, the class the rest.
+// The screen that is drawn on. The driver's probe sets the size and format, the class the rest.
 struct video_priv {
   u16 xsize, ysize;
   u16 rot;  // in quarter turns
@@ -78,8 +78,8 @@ int video_get_ysize(udevice *dev);
 void video_set_flush_dcache(udevice *dev, bool flush);
 
 // A colour as a pixel of this display.
-u32 video_pixel(const video_priv *priv, u8 red, u8 green, u8 blue);
-u32 video_index_to_colour(const video_priv *priv, uint index);
+u32 video_pixel(const video_priv *screen, u8 red, u8 green, u8 blue);
+u32 video_index_to_colour(const video_priv *screen, uint index);
 void video_set_default_colors(udevice *dev, bool invert);
 
 // Drawing becomes visible with the next video_sync().

@@ -42,14 +42,14 @@ int video_post_bind(udevice *dev) {
   return 0;
 }
 
-int add_text_console(udevice *dev, const video_priv *picture) {
+int add_text_console(udevice *dev, const video_priv *screen) {
   char name[30], driver[15];
-  snprintf(name, sizeof name, "%s.vidconsole%d", dev->name, picture->rot);
-  snprintf(driver, sizeof driver, "vidconsole%d", picture->rot);
+  snprintf(name, sizeof name, "%s.vidconsole%d", dev->name, screen->rot);
+  snprintf(driver, sizeof driver, "vidconsole%d", screen->rot);
   char *own_name = strdup(name);
   if (!own_name) return -ENOMEM;
   udevice *console;
-  const char *chosen = picture->vidconsole_drv_name ? picture->vidconsole_drv_name : driver;
+  const char *chosen = screen->vidconsole_drv_name ? screen->vidconsole_drv_name : driver;
   if (int error = device_bind_driver(dev, chosen, own_name, &console)) {
     free(own_name);
     return error;
@@ -59,20 +59,20 @@ int add_text_console(udevice *dev, const video_priv *picture) {
 }
 
 int video_post_probe(udevice *dev) {
-  auto *picture = uclass_priv<video_priv>(dev);
+  auto *screen = uclass_priv<video_priv>(dev);
   const auto *memory = uclass_plat<video_uc_plat>(dev);
-  picture->fb = reinterpret_cast<void *>(memory->base);
-  if (!picture->line_length) picture->line_length = (picture->xsize << picture->bpix) / 8;
-  u64 size = u64(picture->line_length) * picture->ysize;
+  screen->fb = reinterpret_cast<void *>(memory->base);
+  if (!screen->line_length) screen->line_length = (screen->xsize << screen->bpix) / 8;
+  u64 size = u64(screen->line_length) * screen->ysize;
   if (size > memory->size) {  // a larger panel than the driver had reckoned with
     printf("Video device '%s' cannot allocate frame buffer memory - ensure the device is set up before relocation\n",
            dev->name);
     return -ENOSPC;
   }
-  picture->fb_size = int(size);
+  screen->fb_size = int(size);
   video_set_default_colors(dev, false);
   if (int error = video_clear(dev)) return error;
-  return add_text_console(dev, picture);
+  return add_text_console(dev, screen);
 }
 
 // Mostly by 64 bytes.
@@ -110,11 +110,11 @@ int video_get_ysize(udevice *dev) { return uclass_priv<video_priv>(dev)->ysize; 
 void video_set_flush_dcache(udevice *dev, bool flush) { uclass_priv<video_priv>(dev)->flush_dcache = flush; }
 
 int video_fill(udevice *dev, u32 colour) {
-  const auto *picture = uclass_priv<video_priv>(dev);
-  switch (picture->bpix) {
-    case VIDEO_BPP16: fill<u16>(picture->pixels(), colour); break;
-    case VIDEO_BPP32: fill<u32>(picture->pixels(), colour); break;
-    default: fill<u8>(picture->pixels(), colour);
+  const auto *screen = uclass_priv<video_priv>(dev);
+  switch (screen->bpix) {
+    case VIDEO_BPP16: fill<u16>(screen->pixels(), colour); break;
+    case VIDEO_BPP32: fill<u32>(screen->pixels(), colour); break;
+    default: fill<u8>(screen->pixels(), colour);
   }
   return video_sync(dev, false);
 }
@@ -126,10 +126,10 @@ int video_sync(udevice *dev, bool force) {
   if (ops && ops->video_sync) {
     if (int error = ops->video_sync(dev)) return error;
   }
-  const auto *picture = uclass_priv<video_priv>(dev);
-  if (picture->flush_dcache) {
-    ulong start = reinterpret_cast<ulong>(picture->fb);
-    flush_dcache_range(start, align_up(start + picture->fb_size, kCacheLine));
+  const auto *screen = uclass_priv<video_priv>(dev);
+  if (screen->flush_dcache) {
+    ulong start = reinterpret_cast<ulong>(screen->fb);
+    flush_dcache_range(start, align_up(start + screen->fb_size, kCacheLine));
   }
   return 0;
 }

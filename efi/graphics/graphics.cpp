@@ -126,20 +126,20 @@ efi_status_t gop_set_mode(efi_gop *self, u32 mode_number) {
   return gop_blt(self, &black, EFI_BLT_VIDEO_FILL, 0, 0, 0, 0, screen.width, screen.height, 0);
 }
 
-void describe(efi_gop_obj *gop, const video_priv &picture) {
-  gop->fb = picture.fb;
+void describe(efi_gop_obj *gop, const video_priv &screen) {
+  gop->fb = screen.fb;
   gop->ops = {efi_service<gop_query_mode>, efi_service<gop_set_mode>, efi_service<gop_blt>, &gop->mode};
   gop->mode = {.max_mode = 1,
                .info = &gop->info,
                .info_size = sizeof gop->info,
-               .fb_base = reinterpret_cast<u64>(picture.fb),
-               .fb_size = size_t(picture.fb_size)};
-  gop->info = {.width = picture.xsize, .height = picture.ysize, .pixels_per_scanline = picture.xsize};
-  if (picture.bpix == VIDEO_BPP16) {
+               .fb_base = reinterpret_cast<u64>(screen.fb),
+               .fb_size = size_t(screen.fb_size)};
+  gop->info = {.width = screen.xsize, .height = screen.ysize, .pixels_per_scanline = screen.xsize};
+  if (screen.bpix == VIDEO_BPP16) {
     gop->depth = 16;
     gop->info.pixel_format = EFI_GOT_BITMASK;
     gop->info.pixel_bitmask = {0xf800, 0x07e0, 0x001f, 0};
-  } else if (picture.format == VIDEO_X2R10G10B10) {
+  } else if (screen.format == VIDEO_X2R10G10B10) {
     gop->depth = 30;
     gop->info.pixel_format = EFI_GOT_BITMASK;
     gop->info.pixel_bitmask = {0x3ff00000, 0x000ffc00, 0x000003ff, 0xc0000000};
@@ -154,14 +154,14 @@ void describe(efi_gop_obj *gop, const video_priv &picture) {
 efi_status_t efi_gop_register() {
   udevice *dev;
   if (uclass_first_device_err(UCLASS_VIDEO, &dev)) return EFI_SUCCESS;
-  const auto *picture = uclass_priv<video_priv>(dev);
-  if (picture->bpix != VIDEO_BPP16 && picture->bpix != VIDEO_BPP32) return EFI_SUCCESS;
+  const auto *screen = uclass_priv<video_priv>(dev);
+  if (screen->bpix != VIDEO_BPP16 && screen->bpix != VIDEO_BPP32) return EFI_SUCCESS;
   auto gop = HeapPtr<efi_gop_obj>::zeroed();
   if (!gop) {
     printf("ERROR: Out of memory\n");
     return EFI_OUT_OF_RESOURCES;
   }
-  describe(gop.get(), *picture);
+  describe(gop.get(), *screen);
   efi_gop_obj *object = gop.release();  // the database's from now on
   efi_add_handle(&object->header);
   efi_status_t status = efi_add_protocol(&object->header, &efi_gop_guid, &object->ops);

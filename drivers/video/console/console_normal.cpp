@@ -17,21 +17,21 @@ struct console_simple_priv {
 
 struct Canvas {
   explicit Canvas(udevice *dev)
-      : picture{uclass_priv<video_priv>(dev->parent)}, font{priv<console_simple_priv>(dev)->fontdata} {}
-  const video_priv *picture;
+      : screen{uclass_priv<video_priv>(dev->parent)}, font{priv<console_simple_priv>(dev)->fontdata} {}
+  const video_priv *screen;
   const video_fontdata *font;
 
   bool usable() const {
-    return picture->bpix == VIDEO_BPP8 || picture->bpix == VIDEO_BPP16 || picture->bpix == VIDEO_BPP32;
+    return screen->bpix == VIDEO_BPP8 || screen->bpix == VIDEO_BPP16 || screen->bpix == VIDEO_BPP32;
   }
-  u8 *line(uint y) const { return static_cast<u8 *>(picture->fb) + size_t(y) * picture->line_length; }
-  size_t row_size() const { return size_t(picture->line_length) * font->height; }
+  u8 *line(uint y) const { return static_cast<u8 *>(screen->fb) + size_t(y) * screen->line_length; }
+  size_t row_size() const { return size_t(screen->line_length) * font->height; }
 };
 
 template <class Pixel>
 void draw_glyph(const Canvas &canvas, uint x, uint y, const u8 *glyph) {
   const video_fontdata *font = canvas.font;
-  Pixel foreground = Pixel(canvas.picture->colour_fg), background = Pixel(canvas.picture->colour_bg);
+  Pixel foreground = Pixel(canvas.screen->colour_fg), background = Pixel(canvas.screen->colour_bg);
   for (int row = 0; row < font->height; row++, glyph += font->byte_width) {
     auto *pixel = reinterpret_cast<Pixel *>(canvas.line(y + row)) + x;
     for (int bit = 0; bit < font->width; bit++) *pixel++ = glyph[bit / 8] << bit % 8 & 0x80 ? foreground : background;
@@ -42,7 +42,7 @@ template <class Pixel>
 void fill_row(const Canvas &canvas, uint row, u32 colour) {
   for (int line = 0; line < canvas.font->height; line++) {
     auto *pixel = reinterpret_cast<Pixel *>(canvas.line(row * canvas.font->height + line));
-    for (int x = 0; x < canvas.picture->xsize; x++) pixel[x] = Pixel(colour);
+    for (int x = 0; x < canvas.screen->xsize; x++) pixel[x] = Pixel(colour);
   }
 }
 
@@ -51,9 +51,9 @@ int console_putc_xy(udevice *dev, uint x_frac, uint y, char ch) {
   int advance = canvas.font->width * kFractions;
   if (!canvas.usable()) return -ENOSYS;
   if (int(x_frac) + advance > uclass_priv<vidconsole_priv>(dev)->xsize_frac) return -EAGAIN;
-  if (y + canvas.font->height > canvas.picture->ysize) return -EINVAL;
+  if (y + canvas.font->height > canvas.screen->ysize) return -EINVAL;
   const u8 *glyph = canvas.font->glyphs + u8(ch) * canvas.font->char_pixel_bytes;
-  switch (canvas.picture->bpix) {
+  switch (canvas.screen->bpix) {
     case VIDEO_BPP8: draw_glyph<u8>(canvas, x_frac / kFractions, y, glyph); break;
     case VIDEO_BPP16: draw_glyph<u16>(canvas, x_frac / kFractions, y, glyph); break;
     default: draw_glyph<u32>(canvas, x_frac / kFractions, y, glyph);
@@ -63,7 +63,7 @@ int console_putc_xy(udevice *dev, uint x_frac, uint y, char ch) {
 
 int console_set_row(udevice *dev, uint row, int clr) {
   Canvas canvas{dev};
-  switch (canvas.picture->bpix) {
+  switch (canvas.screen->bpix) {
     case VIDEO_BPP8: fill_row<u8>(canvas, row, clr); return 0;
     case VIDEO_BPP16: fill_row<u16>(canvas, row, clr); return 0;
     case VIDEO_BPP32: fill_row<u32>(canvas, row, clr); return 0;
@@ -80,13 +80,13 @@ int console_move_rows(udevice *dev, uint rowdst, uint rowsrc, uint count) {
 }
 
 int console_set_font(udevice *dev, const video_fontdata *font) {
-  const auto *picture = uclass_priv<video_priv>(dev->parent);
+  const auto *screen = uclass_priv<video_priv>(dev->parent);
   auto *console = uclass_priv<vidconsole_priv>(dev);
   priv<console_simple_priv>(dev)->fontdata = font;
   console->x_charsize = font->width;
   console->y_charsize = font->height;
-  bool on_its_side = picture->rot % 2;
-  int width = on_its_side ? picture->ysize : picture->xsize, height = on_its_side ? picture->xsize : picture->ysize;
+  bool on_its_side = screen->rot % 2;
+  int width = on_its_side ? screen->ysize : screen->xsize, height = on_its_side ? screen->xsize : screen->ysize;
   console->xsize_frac = width * kFractions;
   console->cols = width / font->width;
   console->rows = height / font->height;

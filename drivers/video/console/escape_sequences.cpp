@@ -52,21 +52,21 @@ void move_cursor(vidconsole_priv *priv, char direction, int count) {
 }
 
 void set_attribute(udevice *display, int attribute) {
-  auto *picture = uclass_priv<video_priv>(display);
+  auto *screen = uclass_priv<video_priv>(display);
   if (attribute == 0) {
     video_set_default_colors(display, false);
   } else if (attribute == 1) {
-    picture->fg_col_idx |= kBright;
-    picture->colour_fg = video_index_to_colour(picture, picture->fg_col_idx);
+    screen->fg_col_idx |= kBright;
+    screen->colour_fg = video_index_to_colour(screen, screen->fg_col_idx);
   } else if (attribute == 7) {  // the pixels change places, not the colours that later sequences build upon
-    picture->colour_fg = video_index_to_colour(picture, picture->bg_col_idx);
-    picture->colour_bg = video_index_to_colour(picture, picture->fg_col_idx);
+    screen->colour_fg = video_index_to_colour(screen, screen->bg_col_idx);
+    screen->colour_bg = video_index_to_colour(screen, screen->fg_col_idx);
   } else if (attribute >= 30 && attribute <= 37) {
-    picture->fg_col_idx = u8((picture->fg_col_idx & kBright) | (attribute - 30));
-    picture->colour_fg = video_index_to_colour(picture, picture->fg_col_idx);
+    screen->fg_col_idx = u8((screen->fg_col_idx & kBright) | (attribute - 30));
+    screen->colour_fg = video_index_to_colour(screen, screen->fg_col_idx);
   } else if (attribute >= 40 && attribute <= 47) {
-    picture->bg_col_idx = u8(attribute - 40);
-    picture->colour_bg = video_index_to_colour(picture, picture->bg_col_idx);
+    screen->bg_col_idx = u8(attribute - 40);
+    screen->colour_bg = video_index_to_colour(screen, screen->bg_col_idx);
   }
 }
 

@@ -13,7 +13,7 @@ namespace {
 constexpr char kBell = 7, kEscape = 27;
 
 vidconsole_priv *state_of(udevice *dev) { return uclass_priv<vidconsole_priv>(dev); }
-video_priv *picture_of(udevice *dev) { return uclass_priv<video_priv>(dev->parent); }
+video_priv *screen_of(udevice *dev) { return uclass_priv<video_priv>(dev->parent); }
 
 int newline(udevice *dev) {
   vidconsole_priv *priv = state_of(dev);
@@ -21,7 +21,7 @@ int newline(udevice *dev) {
   priv->ycur += priv->y_charsize;
   if ((priv->ycur + priv->y_charsize) / priv->y_charsize > priv->rows) {
     vidconsole_move_rows(dev, 0, 1, priv->rows - 1);
-    vidconsole_set_row(dev, priv->rows - 1, int(picture_of(dev)->colour_bg));
+    vidconsole_set_row(dev, priv->rows - 1, int(screen_of(dev)->colour_bg));
     priv->ycur -= priv->y_charsize;
   }
   priv->last_ch = 0;
@@ -70,22 +70,18 @@ int draw_all(udevice *dev, std::string_view glyphs) {
   return 0;
 }
 
-void putc_and_show(stdio_dev *sdev, char ch) {
+template <class Text>
+void put_and_show(const stdio_dev *sdev, int (*put)(udevice *, Text), Text text) {
   auto *dev = static_cast<udevice *>(sdev->priv);
-  if (!device_active(dev->parent)) return;  // it belongs to the operating system now
-  vidconsole_put_char(dev, ch);
+  if (!device_active(dev->parent)) return;  // the screen belongs to the operating system now
+  put(dev, text);
   video_sync(dev->parent, false);
 }
-
-void puts_and_show(stdio_dev *sdev, const char *text) {
-  auto *dev = static_cast<udevice *>(sdev->priv);
-  if (!device_active(dev->parent)) return;  // it belongs to the operating system now
-  vidconsole_put_string(dev, text);
-  video_sync(dev->parent, false);
-}
+void putc_and_show(stdio_dev *sdev, char ch) { put_and_show(sdev, vidconsole_put_char, ch); }
+void puts_and_show(stdio_dev *sdev, const char *text) { put_and_show(sdev, vidconsole_put_string, text); }
 
 int vidconsole_pre_probe(udevice *dev) {
-  state_of(dev)->xsize_frac = picture_of(dev)->xsize * kFractions;
+  state_of(dev)->xsize_frac = screen_of(dev)->xsize * kFractions;
   return 0;
 }
 

@@ -112,10 +112,9 @@ struct Timings {
 };
 
 bool panel_is_turned(udevice *bridge) {
-  udevice *panel;
-  if (!ofnode_device_is_compatible(dev_ofnode(bridge), "zq,vexor25-dsi") || video_bridge_find_panel(bridge, &panel))
-    return false;
-  u32 rotation = dev_read_u32_default(panel, "rotation", 0);
+  if (!ofnode_device_is_compatible(dev_ofnode(bridge), "zq,vexor25-dsi")) return false;
+  udevice *panel = video_bridge_find_panel(bridge);
+  u32 rotation = panel ? dev_read_u32_default(panel, "rotation", 0) : 0;
   return rotation == 90 || rotation == 270;
 }
 

@@ -49,10 +49,11 @@ struct mipi_dsi_panel_plat {
   ulong mode_flags;
 };
 
-// Follows the endpoints of a bridge's "ports" to the panel behind it.
-[[nodiscard]] int video_bridge_find_panel(udevice *bridge, udevice **panelp);
-// The nearest device of a class among a node and those around it.
-[[nodiscard]] bool video_device_around(ofnode node, uclass_id id, udevice **devp);
+// Follows the endpoints of a bridge's "ports" to the panel behind it, or says why there is none. The panel may sleep
+// yet.
+udevice *video_bridge_find_panel(udevice *bridge);
+// The nearest device of a class among a node and those around it; null when there is none.
+udevice *video_device_around(ofnode node, uclass_id id);
 // The node at the other end of an endpoint; invalid when there is none.
 ofnode video_remote_endpoint(ofnode endpoint);
 

@@ -100,9 +100,8 @@ constexpr mipi_dsi_phy_ops dsi_vxa_phy_141_ops = {
 // --- The bridge ---
 
 int find_panel(udevice *dev, vexa_dsi_priv *dsi) {
-  int error = video_bridge_find_panel(dev, &dsi->panel);
-  if (!error) error = device_probe(dsi->panel);
-  if (error) {
+  dsi->panel = video_bridge_find_panel(dev);
+  if (int error = device_probe(dsi->panel)) {
     dev_err(dev, "No panel found %d\n", error);
     return error;
   }

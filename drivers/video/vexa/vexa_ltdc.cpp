@@ -17,23 +17,6 @@
 namespace tarn {
 namespace {
 
-// Everything that a failed probe has to give back; a display that works keeps it.
-struct Access {
-  udevice *dev;
-  vexa_ltdc_priv *ltdc;
-  bool common = false, layers = false;
-  clk bus = {}, pixel = {};
-  bool bus_on = false, pixel_on = false;
-
-  ~Access() {
-    if (pixel_on) clk_disable(&pixel);
-    if (bus_on) clk_disable(&bus);
-    if (layers) vexa_rifsc_release_access_by_id(dev_read_subnode(dev, "l1l2"), ltdc->args_l1l2.args[0]);
-    if (common) vexa_rifsc_release_access_by_id(dev_ofnode(dev), ltdc->args_cmn.args[0]);
-  }
-  void keep() { common = layers = bus_on = pixel_on = false; }
-};
-
 int get_access(udevice *dev, ofnode node, const char *group, const char *name, ofnode_phandle_args *args) {
   int index = ofnode_stringlist_search(node, "access-controller-names", group);
   if (index < 0) return index;
@@ -47,15 +30,32 @@ int get_access(udevice *dev, ofnode node, const char *group, const char *name, o
   return error;
 }
 
-int pass_firewall(Access *access) {
-  udevice *dev = access->dev;
-  if (int error = get_access(dev, dev_ofnode(dev), "cmn", "common", &access->ltdc->args_cmn)) return error;
-  access->common = true;
-  if (int error = get_access(dev, dev_read_subnode(dev, "l1l2"), "l1l2", "l1l2", &access->ltdc->args_l1l2))
-    return error;
-  access->layers = true;
-  return 0;
+int pass_firewall(udevice *dev, vexa_ltdc_priv *ltdc) {
+  if (int error = get_access(dev, dev_ofnode(dev), "cmn", "common", &ltdc->args_cmn)) return error;
+  int error = get_access(dev, dev_read_subnode(dev, "l1l2"), "l1l2", "l1l2", &ltdc->args_l1l2);
+  if (error) vexa_rifsc_release_access_by_id(dev_ofnode(dev), ltdc->args_cmn.args[0]);
+  return error;
 }
+
+void release_firewall(udevice *dev, const vexa_ltdc_priv *ltdc) {
+  vexa_rifsc_release_access_by_id(dev_read_subnode(dev, "l1l2"), ltdc->args_l1l2.args[0]);
+  vexa_rifsc_release_access_by_id(dev_ofnode(dev), ltdc->args_cmn.args[0]);
+}
+
+// Everything that a failed probe has to give back; a display that works keeps it.
+struct Access {
+  udevice *dev;
+  const vexa_ltdc_priv *ltdc;
+  clk bus = {}, pixel = {};
+  bool bus_on = false, pixel_on = false, kept = false;
+
+  ~Access() {
+    if (kept) return;
+    if (pixel_on) clk_disable(&pixel);
+    if (bus_on) clk_disable(&bus);
+    release_firewall(dev, ltdc);
+  }
+};
 
 // The system controller decides which bridge gets the pixels.
 constexpr uint kOutputSelection = 0x5000;
@@ -102,16 +102,13 @@ int find_bridge_and_panel(udevice *dev, vexa_ltdc_priv *ltdc) {
   }
   int error = -EINVAL;
   for (ofnode endpoint : ofnode_subnodes(port)) {
-    if (!video_device_around(video_remote_endpoint(endpoint), UCLASS_VIDEO_BRIDGE, &ltdc->bridge)) continue;
+    ltdc->bridge = video_device_around(video_remote_endpoint(endpoint), UCLASS_VIDEO_BRIDGE);
     error = device_probe(ltdc->bridge);
     if (error) continue;
-    if (!ofnode_valid(dev_read_subnode(ltdc->bridge, "ports"))) dev_err(ltdc->bridge, "Remote bridge subnode\n");
-    error = video_bridge_find_panel(ltdc->bridge, &ltdc->panel);
-    if (!error) return 0;
-    if (error == -ENOENT)
-      dev_err(dev, "%s(%s): Could not find remote-endpoint property\n", __func__, dev_read_name(dev));
+    ltdc->panel = video_bridge_find_panel(ltdc->bridge);
+    if (ltdc->panel) return 0;
+    error = -EINVAL;
   }
-  ltdc->bridge = ltdc->panel = nullptr;
   dev_err(dev, "No panel found: %d\n", error);
   return error;
 }
@@ -155,10 +152,10 @@ void show(udevice *dev, vexa_ltdc_priv *ltdc, const display_timing &timing) {
   ltdc->regs.set(Ltdc::reload_now, true);
   ltdc->regs.set(Ltdc::on, true);
 
-  auto *picture = uclass_priv<video_priv>(dev);
-  picture->xsize = u16(timing.hactive.typ);
-  picture->ysize = u16(timing.vactive.typ);
-  picture->bpix = ltdc->l2bpp;
+  auto *screen = uclass_priv<video_priv>(dev);
+  screen->xsize = u16(timing.hactive.typ);
+  screen->ysize = u16(timing.vactive.typ);
+  screen->bpix = ltdc->l2bpp;
 }
 
 int find_registers(udevice *dev, vexa_ltdc_priv *ltdc) {
@@ -173,10 +170,10 @@ int find_registers(udevice *dev, vexa_ltdc_priv *ltdc) {
 
 int vexa_ltdc_probe(udevice *dev) {
   auto *ltdc = priv<vexa_ltdc_priv>(dev);
+  if (int error = pass_firewall(dev, ltdc)) return error;
   Access access{dev, ltdc};
   regmap *syscon;
   display_timing timing;
-  if (int error = pass_firewall(&access)) return error;
   if (int error = select_output(dev, &syscon)) return error;
   if (int error = find_registers(dev, ltdc)) return error;
   if (int error = start_clocks(&access)) return error;
@@ -195,14 +192,13 @@ int vexa_ltdc_probe(udevice *dev) {
     return error;
   }
   video_set_flush_dcache(dev, true);
-  access.keep();
+  access.kept = true;
   return 0;
 }
 
+// The clocks go on: the picture stays for the operating system.
 int vexa_ltdc_remove(udevice *dev) {
-  const auto *ltdc = priv<vexa_ltdc_priv>(dev);
-  vexa_rifsc_release_access_by_id(dev_read_subnode(dev, "l1l2"), ltdc->args_l1l2.args[0]);
-  vexa_rifsc_release_access_by_id(dev_ofnode(dev), ltdc->args_cmn.args[0]);
+  release_firewall(dev, priv<vexa_ltdc_priv>(dev));
   return 0;
 }
 

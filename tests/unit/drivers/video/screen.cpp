@@ -27,11 +27,11 @@ int bind_panel(udevice *dev) {
 }
 
 int light_panel(udevice *dev) {
-  auto *picture = uclass_priv<video_priv>(dev);
-  picture->xsize = u16(panel.width);
-  picture->ysize = u16(panel.height);
-  picture->bpix = panel.depth;
-  picture->format = panel.format;
+  auto *screen = uclass_priv<video_priv>(dev);
+  screen->xsize = u16(panel.width);
+  screen->ysize = u16(panel.height);
+  screen->bpix = panel.depth;
+  screen->format = panel.format;
   return 0;
 }
 
@@ -47,7 +47,7 @@ void DisplayTest::light(int width, int height, video_log2_bpp depth, video_forma
   start("screen { compatible = \"test,display\"; };");
   ASSERT_EQ(uclass_get_device(UCLASS_VIDEO, 0, &display), 0);
   ASSERT_EQ(uclass_get_device(UCLASS_VIDEO_CONSOLE, 0, &console), 0);
-  picture = uclass_priv<video_priv>(display);
+  screen = uclass_priv<video_priv>(display);
 }
 
 void DisplayTest::TearDown() {
@@ -63,17 +63,17 @@ void DisplayTest::print(const std::string &text) { EXPECT_EQ(vidconsole_put_stri
 
 u32 DisplayTest::pixel(int x, int y) {
   u32 value = 0;
-  int bytes = (1 << picture->bpix) / 8;
-  memcpy(&value, static_cast<u8 *>(picture->fb) + y * picture->line_length + x * bytes, size_t(bytes));
+  int bytes = (1 << screen->bpix) / 8;
+  memcpy(&value, static_cast<u8 *>(screen->fb) + y * screen->line_length + x * bytes, size_t(bytes));
   return value;
 }
 
 std::vector<std::string> DisplayTest::text() {
   const video_fontdata &font = fonts()[0];
   std::vector<std::string> lines;
-  for (int top = 0; top + font.height <= picture->ysize; top += font.height) {
+  for (int top = 0; top + font.height <= screen->ysize; top += font.height) {
     std::string line;
-    for (int left = 0; left + font.width <= picture->xsize; left += font.width) {
+    for (int left = 0; left + font.width <= screen->xsize; left += font.width) {
       auto shows = [&](int character, u32 background) {
         for (int y = 0; y < font.height; y++)
           for (int x = 0; x < font.width; x++)
@@ -93,12 +93,12 @@ std::vector<std::string> DisplayTest::text() {
 
 std::vector<u8> DisplayTest::rgb() {
   std::vector<u8> colours;
-  for (int y = 0; y < picture->ysize; y++) {
-    for (int x = 0; x < picture->xsize; x++) {
+  for (int y = 0; y < screen->ysize; y++) {
+    for (int x = 0; x < screen->xsize; x++) {
       u32 value = pixel(x, y);
-      if (picture->bpix == VIDEO_BPP16) value = (value >> 11) << 19 | (value >> 5 & 0x3f) << 10 | (value & 0x1f) << 3;
-      if (picture->format == VIDEO_RGBA8888) value = __builtin_bswap32(value) >> 8;
-      if (picture->format == VIDEO_X2R10G10B10)
+      if (screen->bpix == VIDEO_BPP16) value = (value >> 11) << 19 | (value >> 5 & 0x3f) << 10 | (value & 0x1f) << 3;
+      if (screen->format == VIDEO_RGBA8888) value = __builtin_bswap32(value) >> 8;
+      if (screen->format == VIDEO_X2R10G10B10)
         value = (value >> 22 & 0xff) << 16 | (value >> 12 & 0xff) << 8 | (value >> 2 & 0xff);
       for (int shift : {16, 8, 0}) colours.push_back(u8(value >> shift));
     }

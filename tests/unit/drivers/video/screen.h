@@ -21,7 +21,7 @@ class DisplayTest : public DriverModelTest {
   std::vector<u8> rgb();  // the whole picture, three bytes a pixel
 
   udevice *display = nullptr, *console = nullptr;
-  video_priv *picture = nullptr;
+  video_priv *screen = nullptr;
 };
 
 }  // namespace tarn

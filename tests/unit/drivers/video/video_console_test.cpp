@@ -86,11 +86,11 @@ TEST_F(VideoConsole, WrapsScrollsAndStepsBack) {
 
 TEST_F(VideoConsole, ColoursFollowTheirIndexes) {
   light(160, 32);
-  auto colours = [&] { return std::pair{picture->colour_fg, picture->colour_bg}; };
+  auto colours = [&] { return std::pair{screen->colour_fg, screen->colour_bg}; };
   auto expect = [&](const char *sequence, colour_idx foreground, colour_idx background) {
     print(sequence);
     EXPECT_EQ(colours(),
-              (std::pair{video_index_to_colour(picture, foreground), video_index_to_colour(picture, background)}))
+              (std::pair{video_index_to_colour(screen, foreground), video_index_to_colour(screen, background)}))
         << sequence + 1;
   };
   expect("\33[1;31m", VID_LIGHT_RED, VID_WHITE);
@@ -98,7 +98,7 @@ TEST_F(VideoConsole, ColoursFollowTheirIndexes) {
   expect("\33[7m", VID_WHITE, VID_BLACK);
   expect("\33[32m", VID_GREEN, VID_BLACK);
   expect("\33[0;44m", VID_BLACK, VID_BLUE);
-  EXPECT_EQ(video_index_to_colour(picture, VID_BROWN), 0xc300u);
+  EXPECT_EQ(video_index_to_colour(screen, VID_BROWN), 0xc300u);
 }
 
 TEST_F(VideoConsole, StaysOnTheScreenWhateverIsAsked) {
@@ -142,7 +142,7 @@ TEST_F(VideoConsole, ReadsUtf8) {
     for (size_t cell = 0; cell < glyphs.size(); cell++)
       for (int y = 0; y < font.height; y++)
         for (int x = 0; x < font.width; x++)
-          ASSERT_EQ(pixel(int(cell) * font.width + x, y) == picture->colour_fg,
+          ASSERT_EQ(pixel(int(cell) * font.width + x, y) == screen->colour_fg,
                     bool(font.glyphs[u8(glyphs[cell]) * font.height + y] << x & 0x80))
               << testing::PrintToString(text) << ", cell " << cell;
     EXPECT_EQ(state().column(), int(glyphs.size()));
