@@ -2,7 +2,6 @@
 #include <cstring>
 #include <string_view>
 
-#include "common/console/console.h"
 #include "common/text/format.h"
 #include "common/time/bootstage.h"
 #include "disk_commands.h"
@@ -36,8 +35,7 @@ int reset() {
   return do_usb_start();
 }
 
-int stop(bool forced) {
-  if (forced) (void)console_assign(stdin_file, "serial");  // a keyboard may be on the bus
+int stop() {
   printf("stopping USB..\n");
   usb_stop();
   return CMD_RET_SUCCESS;
@@ -114,7 +112,7 @@ int do_usb(const cmd_tbl *, int, int argc, char *const argv[]) {
   std::string_view word = argv[1];
   if (word.starts_with("start")) return start();
   if (word.starts_with("reset")) return reset();
-  if (word.starts_with("stop")) return stop(argc > 2);
+  if (word.starts_with("stop")) return stop();
   if (!usb_started) {
     printf("USB is stopped. Please issue 'usb start' first.\n");
     return CMD_RET_FAILURE;

@@ -171,16 +171,6 @@ stdio_dev *console_search_dev(int flags, const char *name) {
   return dev && dev->flags & flags ? dev : nullptr;
 }
 
-int console_assign(int file, const char *device_name) {
-  int flags = stdio_file_to_flags(file);
-  if (flags < 0) return flags;
-  stdio_dev *dev = console_search_dev(flags, device_name);
-  if (!dev) return -1;
-  if (int ret = console_start(file, dev)) return ret;
-
-  return 0;
-}
-
 int iomux_match_device(stdio_dev *const *set, int count, const stdio_dev *dev) {
   for (int i = 0; i < count; i++) {
     if (set[i] == dev) return i;
@@ -204,7 +194,7 @@ int iomux_doenv(int file, const char *device_names) {
     if (next) *next++ = 0;
     stdio_dev *dev = console_search_dev(flags, name);
     if (!dev || iomux_match_device(set.get(), used, dev) >= 0) continue;
-    if (console_assign(file, name) < 0) continue;
+    if (console_start(file, dev)) continue;
     set[used++] = dev;
   }
   if (!used) return 1;
