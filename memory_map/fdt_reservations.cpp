@@ -86,6 +86,8 @@ void plan_dram_map(phys_addr_t shared, phys_size_t size) {
   keep(kTextBase, gd->mon_len);
   keep(kEarlyHeapEnd - kEarlyHeapLength, kEarlyHeapLength);
   boot_fdt_add_mem_rsv_regions(&lmb, gd->fdt_blob);
+  const phys_addr_t first = align_down(shared, kPage);
+  (void)lmb_free(&lmb, first, align_up(shared + size, kPage) - first);  // if it is reserved
 
   mm_region *piece = mem_map;
   while (piece->phys < gd->ram_base) ++piece;
@@ -99,10 +101,6 @@ void plan_dram_map(phys_addr_t shared, phys_size_t size) {
   for (const lmb_property &taken : lmb_entries(lmb.reserved)) {
     if (taken.flags != LMB_NOMAP) continue;
     map_up_to(std::min(taken.base, ram_end));
-    if (size && shared >= taken.base && shared + size <= taken.base + taken.size) {
-      start = align_down(shared, kPage);
-      map_up_to(align_up(shared + size, kPage));
-    }
     start = std::max(start, taken.base + taken.size);
   }
   map_up_to(ram_end);

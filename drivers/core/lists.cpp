@@ -51,13 +51,6 @@ const driver *lists_driver_lookup_name(const char *name) {
   return nullptr;
 }
 
-bool lists_has_driver(ofnode node) {
-  for (const driver &drv : driver_entries())
-    for (const udevice_id *row = drv.of_match; row && row->compatible; ++row)
-      if (ofnode_stringlist_search(node, "compatible", row->compatible) >= 0) return true;
-  return false;
-}
-
 const uclass_driver *lists_uclass_lookup(uclass_id id) {
   for (const uclass_driver &entry : uclass_driver_entries())
     if (entry.id == id) return &entry;

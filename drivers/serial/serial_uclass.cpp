@@ -123,9 +123,10 @@ udevice *find_console() {
 
 int serial_post_probe(udevice *dev) {
   if (auto setbrg = ops(dev)->setbrg) {
+    int ret = setbrg(dev, gd->baudrate);
     // Somebody may have stored a rate that the console can't make.
-    if (!gd->cur_serial_dev && setbrg(dev, gd->baudrate)) gd->baudrate = kUsualBaudrate;
-    if (int ret = setbrg(dev, gd->baudrate)) return ret;
+    if (ret && !gd->cur_serial_dev) ret = setbrg(dev, gd->baudrate = kUsualBaudrate);
+    if (ret) return ret;
   }
   if (!(gd->flags & GD_FLG_RELOC)) return 0;
 

@@ -24,21 +24,28 @@ TEST(Fuses, AreReadProgrammedAndOverridden) {
   EXPECT_EQ(session.run_command("fuse sense 0 60"), "Sensing bank 0:\n\nWord 0x0000003c: 00000007\n");
 }
 
-// The secure firmware may leave a copy of them in memory, also in some that the loader cannot read, or not yet.
+// The secure firmware may leave a copy of them in memory, also in some that the loader can't read from the start.
 TEST(Fuses, HaveAMirrorInMemory) {
   Bytes mirror(2056);
   const uint32_t magic = 0x42534543, value = 0x5a;
   memcpy(mirror.data(), &magic, 4);
   memcpy(mirror.data() + 8 + 60 * 8, &value, 4);
-  for (const char *unmapped : {"", "no-map;"}) {
-    Session session{{.tree = board_tree_with(std::string("soc@0 { efuse@44000000 { memory-region = <&mirror>; }; };"
-                                                         "reserved-memory { mirror: mirror@81000000 {"
-                                                         "reg = <0 0x81000000 0 0x1000>; ") +
-                                             unmapped + "}; };"),
-                     .loads = {{0x81000000, mirror}}}};
+  const struct {
+    uint32_t address;
+    std::string unmapped;
+    bool found;
+  } cases[] = {{0x81000000, "", true}, {0x81000000, "no-map;", false}, {0x9e000000, "no-map;", true}};
+  for (auto &[address, unmapped, found] : cases) {
+    SCOPED_TRACE(std::to_string(address) + unmapped);
+    Session session{{.tree = board_tree_with("soc@0 { efuse@44000000 { memory-region = <&mirror>; }; };"
+                                             "reserved-memory { mirror: mirror { reg = <0 " +
+                                             std::to_string(address) + " 0 0x1000>; " + unmapped + "}; };"),
+                     .loads = {{address, mirror}}}};
     session.boot_to_prompt();
     EXPECT_EQ(session.run_command("fuse read 0 60"),
-              std::string("Reading bank 0:\n\nWord 0x0000003c: ") + (*unmapped ? "00000000\n" : "0000005a\n"));
+              std::string("Reading bank 0:\n\nWord 0x0000003c: ") + (found ? "0000005a\n" : "00000000\n"));
+    session.run_command("fuse prog -y 0 60 5");
+    EXPECT_EQ(session.board().bsec.read_fuse(60), found ? 0u : 5u) << "a copy is for reading only";
   }
 }
 

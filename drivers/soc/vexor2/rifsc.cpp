@@ -81,12 +81,8 @@ int vexa_rifsc_bind(udevice *dev) {
   for (ofnode node : ofnode_subnodes(dev_ofnode(dev))) {
     ofnode_phandle_args args;
     if (!ofnode_is_enabled(node)) continue;
+    if (rifsc_parse_access_controller(node, &args)) continue;
     const char *name = ofnode_get_name(node);
-    if (rifsc_parse_access_controller(node, &args)) {
-      if (!pre_reloc_only && lists_has_driver(node))
-        dev_warn(dev, "%s is left out: it needs \"access-controllers\"\n", name);
-      continue;
-    }
     if (int error = vexa_rifsc_check_access(base, args.args[0])) {
       dev_info(dev, "%s not allowed on bus (%d)\n", name, error);
       continue;

@@ -32,7 +32,7 @@ class Firewall : public DriverModelTest {
              "#address-cells = <2>; #size-cells = <1>; wall: bus { compatible = \"zq,vexor25-rifsc\"; "
              "reg = <0x%lx 0x%lx 0x1000>; #access-controller-cells = <1>; "
              "device { compatible = \"test,peripheral\"; access-controllers = <&wall %u>; }; "
-             "unnamed { compatible = \"test,peripheral\"; }; foreign { }; "
+             "unnamed { compatible = \"test,peripheral\"; }; "
              "beyond { compatible = \"test,peripheral\"; access-controllers = <&wall 178>; }; };",
              base >> 32, base & 0xffffffff, kId);
     return text;
@@ -69,9 +69,6 @@ TEST_F(Firewall, OnlyPeripheralsThatWeMayUseAreBound) {
     if (dev) {
       EXPECT_STREQ(dev->name, "device");
     }
-    std::string output = take_output();
-    EXPECT_NE(output.find("unnamed is left out: it needs \"access-controllers\"\n"), std::string::npos);
-    EXPECT_EQ(output.find("foreign"), std::string::npos);
     stop();
   }
 }
