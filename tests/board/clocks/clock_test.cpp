@@ -61,6 +61,15 @@ TEST(Clocks, MistypedRatesAreRefused) {
   EXPECT_EQ(session.run_ok("clk setfreq generator_19 64000000"), "set_rate returns 64000000\n");
 }
 
+TEST(Resets, LinesMayBelongToTheSecureFirmware) {
+  Session session = Session::booted({.tree = board_tree_with("soc@0 { bus@42080000 { i2c@40130000 {"
+                                                             "resets = <&{/firmware/scmi/protocol@16} 6>; }; }; };")});
+  bool &held = session.board().scmi->state.resets[6].asserted;
+  held = true;
+  session.run_ok("i2c dev 1");
+  EXPECT_FALSE(held);
+}
+
 // An earlier boot stage has switched them on and chosen 1.8 V. A mere look must not change that.
 TEST(Supplies, StayAsTheyAreWhenLookedAt) {
   constexpr uint32_t kBankB = 0x44250000, kMode = 0x00, kOutput = 0x14;
@@ -76,6 +85,8 @@ TEST(Supplies, StayAsTheyAreWhenLookedAt) {
   EXPECT_TRUE(contains(status, "io                   enabled       1800000")) << status;
   EXPECT_TRUE(session.board().gpio('B').level(4));
   EXPECT_TRUE(session.board().gpio('B').level(5));
+  session.run_ok("regulator dev io; regulator value 3300000");
+  EXPECT_FALSE(session.board().gpio('B').level(4));
 }
 
 TEST(Supplies, AreSwitchedWithinTheirLimits) {

@@ -58,6 +58,19 @@ TEST_F(Api, UnknownCallsAreNotMade) {
   EXPECT_EQ(console_output, "text");
 }
 
+TEST_F(Api, ServesConsoleAndClock) {
+  console_input = "k";
+  int waiting = 0, key = 0;
+  char answer = '!';
+  EXPECT_EQ(call(API_TSTC, &waiting) + call(API_GETC, &key) + call(API_PUTC, &answer), 0);
+  EXPECT_TRUE(waiting);
+  EXPECT_EQ(key, 'k');
+  EXPECT_EQ(console_output, "!");
+  ulong zero = 0, pause_us = 5000, start, passed;
+  EXPECT_EQ(call(API_GET_TIMER, &start, &zero) + call(API_UDELAY, &pause_us) + call(API_GET_TIMER, &passed, &start), 0);
+  EXPECT_EQ(passed, 5u);
+}
+
 TEST_F(Api, EnumeratesStorageAndReportsWhatWasTransferred) {
   FakeDisk no_card{"mmc", 0, 0}, small{"mmc", 1, 100}, large{"mmc", 2, 200}, stick{"usb", 3, 300, 4096};
   no_card.device.type = DEV_TYPE_UNKNOWN;
@@ -99,6 +112,9 @@ TEST_F(Api, EnumeratesVariables) {
   while (call(API_ENV_ENUM, text, &text) == 0 && text) seen[text] = true;
   EXPECT_EQ(seen.size(), 3u);
   EXPECT_TRUE(seen["long=" + longest] && seen["short=1"]);
+  const char *value = nullptr;
+  EXPECT_EQ(call(API_ENV_GET, "short", &value), 0);
+  EXPECT_STREQ(value, "1");
   EXPECT_EQ(call(API_ENV_ENUM, "unknown", &text), API_EINVAL);
   EXPECT_EQ(text, nullptr);
 }
