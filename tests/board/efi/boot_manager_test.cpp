@@ -75,12 +75,15 @@ TEST_F(BootManager, StartsByItself) {
 // A RAM disk is offered for one start only, so that the next one can offer its own.
 TEST_F(BootManager, RamDisksBelongToTheirOption) {
   put(1, "/EFI/system.efi");
-  medium.put("program", "/initrd");
+  medium.run("echo 'the RAM disk' > initrd && cp " BUILD_DIRECTORY "/firmware/efi_applications/ramdisk.efi .");
+  for (const char *name : {"initrd", "ramdisk.efi"}) medium.put(name, name);
   medium.insert_into(session);
   session.run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi -i mmc 0:1 /initrd; efidebug boot order 1");
   EXPECT_NE(session.run_command("efidebug test bootmgr").find("efi_start_image() returned: 1\n"), std::string::npos);
   for (int again = 0; again < 2; again++) EXPECT_EQ(boot(), "Booting: System\n" + ended_with(1));
   EXPECT_EQ(session.run_command("efidebug dh").find("VenMedia"), std::string::npos);
+  session.run_ok("efidebug boot add -b 1 Reader mmc 0:1 /ramdisk.efi -i mmc 0:1 /initrd");
+  EXPECT_EQ(boot(), "Booting: Reader\nthe RAM disk\n");
   session.run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi -i mmc 0:1 /gone");
   EXPECT_EQ(boot(),
             "Can't find initrd specified in Boot####\n"

@@ -102,6 +102,31 @@ TEST_F(Eficonfig, DamagedAndForeignOptionsDontBlockTheOthers) {
   EXPECT_EQ(session.run_command("efidebug boot dump").find("Whole"), std::string::npos);
 }
 
+// What isn't touched stays.
+TEST_F(Eficonfig, ChangesAnOptionThatExists) {
+  session.run_ok("efidebug boot add -b 1 Old mmc 0:1 EFI/BOOT/BOOTAA64.EFI -s quiet; efidebug boot order 1");
+  press("eficonfig\r");
+  press(std::string(kDown) + "\r");  // Edit Boot Option
+  press("\r");
+  expect("  ** Edit Boot Option ** ");
+  expect("Description: Old ");
+  expect("File: mmc 0:1/EFI\\BOOT\\BOOTAA64.EFI");
+  expect("Optional Data: quiet");
+  press("\rNew\r");
+  press(std::string(kDown) + kDown + "\r");                  // Initrd File
+  press("\r");                                               // Select File
+  press("\r");                                               // the volume
+  press(std::string(kDown) + kDown + "\r");                  // initrd, behind a.txt and EFI
+  press(std::string(kDown) + kDown + kDown + kDown + "\r");  // Save
+  press(kEscape);
+  press(kEscape);
+  session.expect(Session::kPrompt);
+  const std::string options = session.run_command("efidebug boot dump; efidebug boot order");
+  for (const char *part : {"label: New\n", "/EFI\\BOOT\\BOOTAA64.EFI\n  initrd_path: /", "/initrd\n", "q.u.i.e.t...",
+                           " 1: Boot0001: New\n"})
+    EXPECT_NE(options.find(part), std::string::npos) << part << options;
+}
+
 TEST_F(Eficonfig, LeavingTheFileBrowserLeadsToTheEditor) {
   press("eficonfig\r");
   press("\r");                       // Add Boot Option

@@ -97,6 +97,36 @@ TEST(SelfTest, UnitsForPeopleAndBrokenBoards) {
   EXPECT_EQ(images.find("UEFI image"), images.rfind("UEFI image")) << images;
 }
 
+TEST(SelfTest, TheWatchdogRestartsTheBoard) {
+  Session session = Session::booted();
+  session.type("setenv efi_selftest 'watchdog reboot'; bootefi selftest\n");
+  session.expect("EFI: Watchdog timeout");
+  EXPECT_EQ(session.run_to_end(), Session::End::kReset);
+}
+
+// What the unit leaves to a person: a port hole that was copied on the screen, and from there into the picture.
+TEST(SelfTest, TheSubmarineHasThreePortHoles) {
+  Session session = Session::booted();
+  session.type("setenv efi_selftest 'block image transfer'; bootefi selftest\n");
+  session.expect("Press any key to continue");
+  session.run_for(kSecond / 2);  // it sails off
+  const auto [picture, dark_because] = session.board().display.look();
+  ASSERT_EQ(dark_because, "");
+  std::vector<unsigned> holes;
+  bool yellow = false;
+  for (unsigned x = 0; x < picture.width; ++x) {
+    const auto [red, green, blue] = picture.at(x, 60 + 69);
+    const bool before = std::exchange(yellow, red > 200 && green > 200 && blue < 50);
+    if (yellow && !before) holes.push_back(x);
+  }
+  ASSERT_EQ(holes.size(), 3);
+  EXPECT_GT(holes[0], 84);
+  EXPECT_EQ(holes[1] - holes[0], 40);
+  EXPECT_EQ(holes[2] - holes[1], 40);
+  const auto [red, green, blue] = picture.at(picture.width - 1, picture.height - 1);
+  EXPECT_TRUE(!red && !green && blue > 100 && blue < 150) << "not the colour of water";
+}
+
 // One service of the firmware is replaced by one that does nothing but return a value, and the unit has to notice.
 struct Lie {
   const char *unit;

@@ -102,7 +102,8 @@ TEST(FullVariableStore, RoomIsMadeByTheUsualCommands) {
   medium.insert_into(session);
   EXPECT_NE(session.run_command("efidebug query -bs").find("Remaining storage size 0\n"), std::string::npos);
   EXPECT_NE(session.run_command("env print -e -n a").find("DataSize = 0xffc4\n"), std::string::npos);
-  EXPECT_EQ(session.run_command("env set -e -bs b more"), "## Failed to set EFI variable (out of memory)\n");
+  EXPECT_EQ(session.run_command("env set -e -bs b more || echo told"),
+            "## Failed to set EFI variable (out of memory)\ntold\n");
   EXPECT_EQ(session.run_command("env set -e a; env set -e -bs b more"), "");
 }
 
