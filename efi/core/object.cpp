@@ -25,6 +25,15 @@ void drop_harmless_openings(efi_handler *handler) {
   }
 }
 
+bool is_in_use(efi_handle_t handle) {
+  bool is_open = false;
+  for (efi_handler &handler : protocols_of(handle)) {
+    drop_harmless_openings(&handler);
+    is_open |= !list_empty(&handler.open_infos);
+  }
+  return is_open;
+}
+
 void release_handler(efi_handler *handler) {
   list_del(&handler->link);
   free(handler);
@@ -106,17 +115,20 @@ void efi_purge_handle(efi_handle_t handle) {
   free(handle);
 }
 
+// Drivers are asked to let go first, because they run code of their own. Then nothing comes between the question who
+// uses a protocol and its end.
 efi_status_t efi_withdraw_handle(efi_handle_t handle) {
-  efi_status_t status = efi_search_obj(handle) ? EFI_SUCCESS : EFI_INVALID_PARAMETER;
-  while (status == EFI_SUCCESS && !list_empty(&handle->protocols)) {
-    efi_handler *first = container_of<&efi_handler::link>(handle->protocols.next);
-    efi_guid_t guid = first->guid;
-    status = efi_uninstall_protocol(handle, &guid, first->protocol_interface, true);
+  efi_status_t status =
+      efi_search_obj(handle) ? efi_disconnect_all_drivers(handle, nullptr, nullptr) : EFI_INVALID_PARAMETER;
+  if (status == EFI_SUCCESS && is_in_use(handle)) {
+    (void)efi_connect_controller(handle, nullptr, nullptr, true);  // as many drivers as want it back
+    status = EFI_ACCESS_DENIED;
   }
   if (status != EFI_SUCCESS) {
     log_err(LOGC_EFI, "Handle %p has protocols installed. Unable to delete\n", handle);
     return status;
   }
+  for (efi_handler &handler : protocols_of(handle)) release_handler(&handler);
   forget_notifications(handle);
   list_del(&handle->link);
   return EFI_SUCCESS;

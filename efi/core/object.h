@@ -50,7 +50,8 @@ extern efi_handle_t efi_root;
 void efi_add_handle(efi_handle_t handle);
 // The handle itself when it is one, else null.
 efi_handle_t efi_search_obj(efi_handle_t handle);
-// Uninstalls everything and releases the object, which must have come from the heap.
+// Uninstalls everything and releases the object, which must have come from the heap. When somebody uses a protocol, all
+// stay.
 efi_status_t efi_delete_handle(efi_handle_t handle);
 // The same, but the object's memory stays.
 [[nodiscard]] efi_status_t efi_withdraw_handle(efi_handle_t handle);
