@@ -16,8 +16,6 @@
 
 namespace tarn {
 
-constinit SystemPartition efi_system_partition = {.uclass_id = UCLASS_INVALID};
-
 namespace {
 
 // Disks that are no longer there, but that somebody may still ask.
@@ -97,18 +95,8 @@ void free_gone_disks() {
   }
 }
 
-// Takes the handle away. When somebody keeps it in use, it gets back what it has lost by then.
 efi_status_t delete_disk(efi_disk_obj *disk) {
-  efi_handle_t handle = &disk->header;
-  const bool is_marked = efi_search_protocol(handle, &efi_system_partition_guid, nullptr) == EFI_SUCCESS;
-  if (efi_status_t status = efi_withdraw_handle(handle)) {
-    // Those that are still there are refused.
-    (void)efi_add_protocol(handle, &efi_guid_device_path, disk->dp);
-    (void)efi_add_protocol(handle, &efi_block_io_guid, &disk->ops);
-    if (is_marked) (void)efi_add_protocol(handle, &efi_system_partition_guid, nullptr);
-    if (disk->volume) (void)efi_add_protocol(handle, &efi_simple_file_system_protocol_guid, disk->volume);
-    return status;
-  }
+  if (efi_status_t status = efi_withdraw_handle(&disk->header)) return status;
   disk->media.media_present = false;
   if (disk->volume) efi_end_simple_file_system(disk->volume);
   list_add_tail(&disk->header.link, &gone_disks);
@@ -128,9 +116,6 @@ efi_status_t efi_disk_add_dev(const Extent &extent, efi_disk_obj **result) {
     delete_disk(disk);
     return status;
   }
-  if (extent.is_system_partition() && efi_system_partition.uclass_id == UCLASS_INVALID)
-    efi_system_partition = {
-        .uclass_id = extent.desc->uclass_id, .devnum = extent.desc->devnum, .part = u8(extent.part)};
   *result = disk;
   return EFI_SUCCESS;
 }
@@ -191,15 +176,6 @@ bool is_loaders_disk(const efi_object &handle) {
   return id == UCLASS_PARTITION || (id == UCLASS_BLK && !belongs_to_application(handle.dev));
 }
 
-SystemPartition named(const udevice *partition) {
-  const auto *desc = uclass_plat<blk_desc>(dev_get_parent(partition));
-  return {.uclass_id = desc->uclass_id, .devnum = desc->devnum, .part = u8(plat<disk_part>(partition)->partnum)};
-}
-
-bool keeps_variables(const udevice *dev) {
-  return device_get_uclass_id(dev) == UCLASS_PARTITION && named(dev).is(efi_system_partition);
-}
-
 // What a program left open would keep the devices at work while a system already owns the memory. The program isn't
 // asked: it may no longer be there.
 int release_disks(void *, event *) {
@@ -216,13 +192,7 @@ EVENT_LISTENER(EVT_SYSTEM_STARTS, release_disks);
 int remove_handle(udevice *dev) {
   efi_handle_t handle = handle_of(dev);
   if (device_get_uclass_id(dev) == UCLASS_BLK && belongs_to_application(dev)) return efi_unlink_dev(handle);
-  const efi_status_t status = delete_disk(reinterpret_cast<efi_disk_obj *>(handle));
-  // Where somebody keeps the partition, there may be another medium all the same.
-  if (keeps_variables(dev)) {
-    efi_system_partition.variables = SystemPartition::NOT_READ;
-    if (status == EFI_SUCCESS) efi_system_partition = {.uclass_id = UCLASS_INVALID};
-  }
-  if (status != EFI_SUCCESS) return -EBUSY;
+  if (delete_disk(reinterpret_cast<efi_disk_obj *>(handle)) != EFI_SUCCESS) return -EBUSY;
   return dev_tag_del(dev, DM_TAG_EFI);
 }
 
@@ -255,21 +225,6 @@ int efi_disk_remove(void *, event *event) {
   if (!error) error = remove_handle(dev);
   if (error && id == UCLASS_BLK) add_partitions(dev);
   return error;
-}
-
-bool efi_is_beside_variables(const efi_object &handle) {
-  if (!handle.dev || device_get_uclass_id(handle.dev) != UCLASS_PARTITION) return false;
-  const SystemPartition partition = named(handle.dev);
-  return partition.uclass_id == efi_system_partition.uclass_id && partition.devnum == efi_system_partition.devnum;
-}
-
-std::optional<SystemPartition> efi_system_partition_at(uint index) {
-  for (efi_object &handle : all_handles()) {
-    if (is_loaders_disk(handle) && efi_search_protocol(&handle, &efi_system_partition_guid, nullptr) == EFI_SUCCESS &&
-        !index--)
-      return named(handle.dev);
-  }
-  return std::nullopt;
 }
 
 void efi_disks_try_again() {

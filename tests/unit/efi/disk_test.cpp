@@ -119,31 +119,5 @@ TEST_F(Disks, StayAsTheyAreWhenSomebodyNeedsThem) {
   efi_delete_handle(agent);
 }
 
-TEST_F(Disks, TheSystemPartitionComesAndGoes) {
-  card.disk.data[450] = 0xef;
-  part_init(&card.disk.device);
-  for (int i = 0; i < 2; ++i) {
-    add();
-    EXPECT_EQ(efi_system_partition.uclass_id, card.disk.device.uclass_id);
-    EXPECT_EQ(efi_system_partition.part, 1);
-    EXPECT_EQ(efi_system_partition.variables, SystemPartition::NOT_READ);
-    efi_system_partition.variables = SystemPartition::READ;
-    // Somebody keeps it, but there may be another medium by now.
-    efi_handle_t agent, handle = handle_of(partition());
-    void *interface;
-    ASSERT_EQ(efi_create_handle(&agent), EFI_SUCCESS);
-    ASSERT_EQ(efi_open_protocol(handle, &efi_block_io_guid, &interface, agent, handle, EFI_OPEN_PROTOCOL_EXCLUSIVE),
-              EFI_SUCCESS);
-    event event{.type = EVT_DM_PRE_REMOVE, .data = {.dm = {partition()}}};
-    EXPECT_EQ(efi_disk_remove(nullptr, &event), -EBUSY);
-    EXPECT_EQ(efi_system_partition.part, 1);
-    EXPECT_EQ(efi_system_partition.variables, SystemPartition::NOT_READ);
-    efi_close_protocol(handle, &efi_block_io_guid, agent, handle);
-    efi_delete_handle(agent);
-    remove();
-    EXPECT_EQ(efi_system_partition.uclass_id, UCLASS_INVALID);
-  }
-}
-
 }  // namespace
 }  // namespace tarn

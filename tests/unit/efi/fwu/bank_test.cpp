@@ -6,11 +6,10 @@
 
 #include "driver_model.h"
 #include "efi/capsule/capsule.h"
-#include "efi/disk/disk.h"
 #include "efi/fwu/fake_banks.h"
+#include "efi/system_card.h"
 #include "efi/uefi_memory.h"
 #include "efi/variable/variable.h"
-#include "fs/fat/fat_card.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
@@ -134,10 +133,9 @@ TEST_F(Banks, ALostCounterBeginsAnewAndAnUnreadableOneIsAnError) {
 }
 
 TEST_F(Banks, ATrialThatCannotBeCountedEndsAtOnce) {
-  FatCard card{"-F 16 -s 1", 5000};
+  SystemCard card;
   auto begin_counted_trial = [&] {
     fake_banks.fill();
-    efi_system_partition = {.uclass_id = card.disk.device.uclass_id, .devnum = card.disk.device.devnum, .part = 1};
     ASSERT_EQ(efi_init_variables(), EFI_SUCCESS);
     begin_trial();
   };
@@ -165,7 +163,6 @@ TEST_F(Banks, ATrialThatCannotBeCountedEndsAtOnce) {
   card.disk.error = -EIO;
   EXPECT_EQ(active_after_restart(), 0);
   card.disk.error = 0;
-  efi_system_partition.uclass_id = UCLASS_INVALID;
 }
 
 // The answer comes with the start that is one too many.
@@ -272,15 +269,13 @@ TEST_F(Banks, FirmwareWithoutUefiIsTakenBack) {
 
 // Only one that lasts ends a trial before its time.
 TEST_F(Banks, ASingleReadErrorEndsNoTrial) {
-  FatCard card{"-F 16 -s 1", 5000};
-  efi_system_partition = {.uclass_id = card.disk.device.uclass_id, .devnum = card.disk.device.devnum, .part = 1};
+  SystemCard card;
   ASSERT_EQ(efi_init_variables(), EFI_SUCCESS);
   begin_trial();
   const std::vector<u8> saved = card.disk.data;
   bool done = false;
   for (ulong reads = 0; !done; reads++) {
     card.restore(saved);
-    efi_system_partition.variables = SystemPartition::NOT_READ;
     card.disk.reads_until_error = reads;
     card.disk.errors = 1;
     EXPECT_EQ(efi_init_variables(), EFI_SUCCESS);
@@ -290,7 +285,6 @@ TEST_F(Banks, ASingleReadErrorEndsNoTrial) {
     card.disk.errors = 0;
     ASSERT_EQ(fake_banks.mdata(0).active_index, 1) << reads;
   }
-  efi_system_partition.uclass_id = UCLASS_INVALID;
 }
 
 TEST_F(Banks, TheBankThatWasStartedIsTheActiveOne) {

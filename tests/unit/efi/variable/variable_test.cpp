@@ -12,12 +12,12 @@
 #include "common/heap/owner.h"
 #include "efi/api/capsule.h"
 #include "efi/core/event.h"
-#include "efi/disk/disk.h"
 #include "efi/fwu/fake_banks.h"
 #include "efi/runtime/runtime.h"
+#include "efi/system_card.h"
 #include "efi/uefi_memory.h"
 #include "efi/variable/file.h"
-#include "fs/fat/fat_card.h"
+#include "efi/variable/image.h"
 #include "mutations.h"
 #include "platform.h"
 
@@ -31,10 +31,7 @@ constexpr efi_guid_t vendor = "67029eb5-0af2-f6b1-da53-fcb566dd1ce6"_guid;
 class Variables : public UefiMemory {
  protected:
   Variables() { start(); }
-  ~Variables() override {
-    efi_system_partition.uclass_id = UCLASS_INVALID;
-    forget_everything();
-  }
+  ~Variables() override { forget_everything(); }
   static void start() {
     forget_everything();
     EXPECT_EQ(efi_init_variables(), EFI_SUCCESS);
@@ -163,13 +160,7 @@ TEST_F(Variables, OperatingSystemsReadWhatIsMeantForThem) {
 
 class StoredVariables : public Variables {
  protected:
-  StoredVariables() {
-    insert();
-    start();
-  }
-  void insert() {
-    efi_system_partition = {.uclass_id = card.disk.device.uclass_id, .devnum = card.disk.device.devnum, .part = 1};
-  }
+  StoredVariables() { start(); }
   // Until not a single block is free.
   void fill_up() {
     for (size_t size = card.disk.data.size(); size >= 512; size /= 2)
@@ -185,7 +176,7 @@ class StoredVariables : public Variables {
     HeapPtr owner{image};
     return {reinterpret_cast<char *>(image), length};
   }
-  FatCard card{"-F 16 -s 1", 5000};
+  SystemCard card;
   int fillers = 0;
 };
 
@@ -241,7 +232,7 @@ TEST_F(StoredVariables, WhatCountsOnceFitsOnAFullPartition) {
   bool done = false;
   for (ulong blocks = 0; !done; blocks++) {
     card.restore(saved);
-    insert();
+    card.insert();
     start();
     card.disk.power_lasts = blocks;
     EXPECT_EQ(take_boot_next(), EFI_SUCCESS);
@@ -257,7 +248,7 @@ TEST_F(StoredVariables, WhatCountsOnceFitsOnAFullPartition) {
   // Again and again, and where somebody has taken the room.
   for (bool has_room : {true, true, false, false}) {
     if (!has_room) card.write("qtarnefi.rsv", ""), fill_up();
-    insert();
+    card.insert();
     start();
     const u16 count = 3;
     EXPECT_EQ(efi_set_variable_int(u"TrialStateCtr", &efi_global_variable_guid, kNv | kBs, 2, &count, false),
@@ -277,7 +268,7 @@ TEST_F(StoredVariables, NobodyHearsOfRoomThatIsOnlyLackingForLater) {
   fill_up();
   card.write("small", "");  // less than what would be kept
   for (const char *value : {"first", "second"}) {
-    insert();
+    card.insert();
     start();
     EXPECT_EQ(set(u"changed", value, kLasting), EFI_SUCCESS);
     EXPECT_EQ(console_output, "");
@@ -295,7 +286,7 @@ TEST_F(StoredVariables, AReadErrorCostsNoVariable) {
     bool done = false;
     for (ulong reads = 0; !done; reads++) {
       card.restore(saved);
-      insert();
+      card.insert();
       card.disk.reads_until_error = reads;
       card.disk.errors = errors;
       start();
@@ -319,11 +310,11 @@ TEST_F(StoredVariables, AReadErrorCostsNoVariable) {
 TEST_F(StoredVariables, AFileThatComesLaterCounts) {
   set(u"name", "of the card", kLasting);
   set(u"more", "of the card", kLasting);
-  efi_system_partition = {.uclass_id = UCLASS_INVALID};
+  card.take_out();
   start();
   set(u"name", "earlier", kLasting);
   set(u"alone", "earlier", kLasting);
-  insert();
+  card.insert();
   EXPECT_EQ(get(u"name"), "of the card");
   EXPECT_EQ(get(u"alone"), "earlier");
   set(u"last", "change", kLasting);
@@ -346,7 +337,7 @@ TEST_F(StoredVariables, CardsDontInheritFromEachOther) {
   const std::vector<u8> first = card.disk.data;
 
   card.restore(blank);
-  insert();
+  card.insert();
   EXPECT_EQ(get(u"BootNext", efi_global_variable_guid), "none");
   EXPECT_EQ(names(), u"volatile ");
   set(u"second", "x", kLasting);
@@ -355,15 +346,27 @@ TEST_F(StoredVariables, CardsDontInheritFromEachOther) {
 
   for (int i = 0; i < 2; i++) {
     card.restore(first);
-    insert();
+    card.insert();
     EXPECT_EQ(size_of_large(), large.size());
     EXPECT_EQ(get(u"second"), "none");
     EXPECT_EQ(get(u"BootNext", efi_global_variable_guid), "\1");
     card.restore(second);
-    insert();
+    card.insert();
     EXPECT_EQ(size_of_large(), large.size() + 1);
     EXPECT_EQ(get(u"BootNext", efi_global_variable_guid), "none");
   }
+}
+
+// A program can keep the partition's device, but not the medium.
+TEST_F(StoredVariables, APartitionThatIsKeptCanBeAnother) {
+  const std::vector<u8> blank = card.disk.data;
+  set(u"first", "x", kLasting);
+  card.restore(blank);
+  for (udevice &partition : children(card.disk.device.bdev)) {
+    const event_dm goes{&partition};
+    ASSERT_EQ(event_notify(EVT_DM_PRE_REMOVE, &goes, sizeof goes), 0);
+  }
+  EXPECT_EQ(names(), u"");
 }
 
 // That the firmware couldn't change a write-protected card makes its variables nobody else's.
@@ -376,7 +379,7 @@ TEST_F(StoredVariables, AWriteProtectedCardKeepsItsOwn) {
   EXPECT_TRUE(efi_var_change_got_lost());
   card.disk.write_protected = false;
   card.restore(blank);
-  insert();
+  card.insert();
   EXPECT_EQ(names(), u"");
 }
 
@@ -388,7 +391,7 @@ TEST_F(StoredVariables, ADamagedFileMakesNoRoomForAnotherCards) {
     EXPECT_EQ(names(), u"first ");
     const std::vector<u8> first = card.disk.data;
     card.write("qtarnefi.var", file);
-    insert();
+    card.insert();
     set(u"second", "x", kLasting);
     EXPECT_EQ(names(), u"second ") << file;
     start();
@@ -415,7 +418,7 @@ TEST_F(StoredVariables, KeysOutliveTheExchangeOfCards) {
   for (const std::string &file : files) {
     card.restore(blank);
     if (!file.empty()) card.write("qtarnefi.var", file);
-    insert();
+    card.insert();
     for (const auto &[name, guid] : keys) EXPECT_EQ(get(name, guid), "mine");
     EXPECT_EQ(get(u"saved"), "none");
     set(u"saved", "x", kLasting);
@@ -425,10 +428,10 @@ TEST_F(StoredVariables, KeysOutliveTheExchangeOfCards) {
 TEST_F(StoredVariables, ChangesWithoutTheCardCountWhenItReturns) {
   set(u"changed", "old", kLasting);
   set(u"deleted", "x", kLasting);
-  efi_system_partition = {.uclass_id = UCLASS_INVALID};
+  card.take_out();
   set(u"changed", "new", kLasting);
   set(u"deleted", "", 0);
-  insert();
+  card.insert();
   EXPECT_EQ(names(), u"changed ");
   EXPECT_EQ(get(u"changed"), "new");
   set(u"last", "change", kLasting);
