@@ -29,10 +29,17 @@ void copy_args(char *dest, int argc, char *const argv[], char delim) {
   *dest = 0;
 }
 
-size_t room_for_args(int argc, char *const argv[]) {
-  size_t room = 1;
+// What stands behind the image's address, which "bootm go" doesn't repeat, or else "bootargs".
+HeapPtr<char> command_line(const bootm_headers *images, int argc, char *const argv[], char delim) {
+  if (argc && hextoul(argv[0], nullptr) == ulong(images->legacy_hdr_os)) argc--, argv++;
+  const char *arguments = env_get("bootargs");
+  size_t room = 1 + (arguments ? strlen(arguments) : 0);
   for (int i = 0; i < argc; i++) room += strlen(argv[i]) + 1;
-  return room;
+  auto line = HeapPtr<char>::zeroed(room);
+  if (!line) puts("Out of memory\n");
+  else if (argc) copy_args(line.get(), argc, argv, delim);
+  else if (arguments) strcpy(line.get(), arguments);
+  return line;
 }
 
 // These systems know the legacy image only.
@@ -100,26 +107,16 @@ static int do_bootm_standalone(int state, int argc, char *const argv[], bootm_he
 static int do_bootm_netbsd(int state, int argc, char *const argv[], bootm_headers *images) {
   if (state != BMST_GO) return 0;
   if (!goes_now(state, images)) return 1;
-  argc--, argv++;  // the image's address
   const legacy_img_hdr *header = nullptr;
   if (images->legacy_hdr_os_copy.ih_type == IH_TYPE_MULTI) {
     ulong data, length;
     image_multi_getimg(images->legacy_hdr_os, 1, &data, &length);
     if (length) header = images->legacy_hdr_os;
   }
-  HeapPtr<char> joined;
-  const char *line = env_get("bootargs");
-  if (argc > 0) {
-    joined.reset(static_cast<char *>(malloc(room_for_args(argc, argv))));
-    if (!joined) {
-      puts("Out of memory\n");
-      return 1;
-    }
-    copy_args(joined.get(), argc, argv, ' ');
-    line = joined.get();
-  }
+  HeapPtr<char> line = command_line(images, argc, argv, ' ');
+  if (!line) return 1;
   announce_system("NetBSD stage-2 loader", "do_bootm_netbsd", images->ep);
-  enter(images->ep, gd->bd, header, "", line ? line : "");
+  enter(images->ep, gd->bd, header, "", line.get());
   return 1;
 }
 
@@ -134,14 +131,10 @@ static int do_bootm_rtems(int state, int, char *const[], bootm_headers *images) 
 static int do_bootm_plan9(int state, int argc, char *const argv[], bootm_headers *images) {
   if (state != BMST_GO) return 0;
   if (!goes_now(state, images)) return 1;
-  argc--, argv++;  // the image's address
   if (ulong address = env_get_hex("confaddr", 0)) {
-    char *configuration = reinterpret_cast<char *>(address);
-    const char *arguments = env_get("bootargs");
-    size_t room = argc > 0 ? room_for_args(argc, argv) : arguments ? strlen(arguments) + 1 : 0;
-    if (!check_target(address, room)) return 1;
-    if (argc > 0) copy_args(configuration, argc, argv, '\n');
-    else if (arguments) strcpy(configuration, arguments);
+    HeapPtr<char> line = command_line(images, argc, argv, '\n');
+    if (!line || !check_target(address, strlen(line.get()) + 1)) return 1;
+    if (*line) strcpy(reinterpret_cast<char *>(address), line.get());
   }
   announce_system("Plan 9", "do_bootm_plan9", images->ep);
   enter(images->ep);

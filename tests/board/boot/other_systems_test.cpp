@@ -8,7 +8,7 @@ namespace tarn {
 namespace {
 
 constexpr uint32_t kImage = 0x8f800000, kLoad = 0xa0000000, kCounter = 0x91000000;
-enum : uint8_t { kNetbsd = 2, kVxworks = 14, kProgram = 17, kPlan9 = 23 };
+enum : uint8_t { kNetbsd = 2, kVxworks = 14, kProgram = 17, kRtems = 18, kPlan9 = 23 };
 
 std::string_view text_at(Session &session, uint64_t address) {
   return reinterpret_cast<const char *>(session.memory(address, 200).data());
@@ -49,12 +49,22 @@ TEST_F(OtherSystems, AProgramRunsOnceAndReturns) {
   EXPECT_EQ(session.word(kCounter), 1u);
 }
 
-TEST_F(OtherSystems, NetbsdGetsItsCommandLine) {
-  start(kNetbsd, "bootm 8f800000 root=wd0a -s",
-        "## Transferring control to NetBSD stage-2 loader (at address a0000000)");
+struct Netbsd : OtherSystems, testing::WithParamInterface<const char *> {};
+
+TEST_P(Netbsd, GetsItsCommandLine) {
+  start(kNetbsd, GetParam(), "## Transferring control to NetBSD stage-2 loader (at address a0000000)");
   EXPECT_EQ(x[1], 0u) << "no second file";
   EXPECT_EQ(text_at(session, x[2]), "");
   EXPECT_EQ(text_at(session, x[3]), "root=wd0a -s");
+}
+
+INSTANTIATE_TEST_SUITE_P(OtherSystems, Netbsd,
+                         testing::Values("bootm 8f800000 root=wd0a -s", "setenv bootargs root=wd0a -s; bootm 8f800000",
+                                         "bootm start 8f800000; bootm loados; bootm go root=wd0a -s"));
+
+TEST_F(OtherSystems, RtemsGetsTheBoardsFacts) {
+  start(kRtems, "bootm 8f800000", "## Transferring control to RTEMS (at address a0000000)");
+  EXPECT_NE(x[0], 0u);
 }
 
 // It takes no arguments. That it comes back means that the board has to start anew.
