@@ -10,6 +10,7 @@
 #include "shell/command.h"
 
 namespace tarn {
+
 int run_command(const char *cmd, int flag) {
   int parse_flags = PARSEF_SEMICOLON | PARSEF_ONE_LIST;
   if (flag & CMDF_FROM_ENV) parse_flags |= PARSEF_NEWLINE_CONTINUES;
