@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <span>
 #include <string_view>
 
 #include <libfdt.h>
@@ -11,6 +12,7 @@
 #include "boot/fit/fit.h"
 #include "boot/fit/image_signature.h"
 #include "common/console/console.h"
+#include "common/heap/growing_array.h"
 #include "common/text/format.h"
 #include "fit_private.h"
 #include "lib/bytes.h"
@@ -120,9 +122,11 @@ const char *check_config_signature(const void *fit, int noffset, int conf_noffse
   if (fdt_getprop(fit, noffset, "hashed-strings", nullptr) && !read_hashed_strings(fit, noffset, pieces[count++]))
     return kCannotHash;
 
-  image_region regions[std::size(pieces)];
-  for (int i = 0; i < count; i++) regions[i] = {static_cast<const u8 *>(fit) + pieces[i].offset, int(pieces[i].size)};
-  return info.crypto->verify(&info, regions, count, value, value_length) ? "Verification failed" : nullptr;
+  // Parts may have been loaded right below the stack, which must not grow by these as well.
+  GrowingArray<image_region> regions;
+  for (auto [offset, size] : std::span{pieces, size_t(count)})
+    if (!regions.add({static_cast<const u8 *>(fit) + offset, int(size)})) return kCannotHash;
+  return info.crypto->verify(&info, regions.begin(), count, value, value_length) ? "Verification failed" : nullptr;
 }
 
 int find_keys(const void *key_blob) { return fdt_subnode_offset(key_blob, 0, "signature"); }

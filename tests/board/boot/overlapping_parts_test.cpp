@@ -198,6 +198,16 @@ TEST_F(SecuredBoard, DoesntStartAKernelOnALoadable) {
   }
 }
 
+// Parts may be loaded to whatever lies farther below the stack than this.
+TEST_F(SecuredBoard, NeedsLittleStack) {
+  constexpr uint64_t kStack = 0x4000;
+  Pieces pieces = TakenApart{system({.packer = "gzip"}, {})}.laid().value();
+  const std::string &below = pieces[unused_.stack - 0x10000] = std::string(0x10000 - kStack, 'x');
+  const std::unique_ptr<Session> session = board_with(pieces, "bootm");
+  EXPECT_EQ(start(*session).faults, "");
+  EXPECT_EQ(text_of(session->memory(unused_.stack - 0x10000, below.size())), below);
+}
+
 // A script may decide which system starts, and a part of it decides something else.
 TEST_F(SecuredBoard, RunsWholeScriptsOrNone) {
   write("script", "echo it begins\n#" + std::string(70'000, 'x') + "\necho it ends\n");
