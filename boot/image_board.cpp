@@ -273,8 +273,12 @@ int boot_get_loadable(int argc, char *const argv[], bootm_headers *images, u8 ar
     if (int ret = fit_image_get_type(fit, node, &type); ret < 0) return ret;
     // It stays at its load address whatever moves from now on, unless it is the kernel.
     ulong load;
-    if (!fit_image_get_load(fit, node, &load) && load == data && node != images->fit_noffset_os)
-      lmb_reserve_rest(&images->loadables, load, length);
+    if (fit_image_get_load(fit, node, &load) || load != data || node == images->fit_noffset_os) continue;
+    lmb_reserve_rest(&images->loadables, load, length);
+    if (lmb_next_gap(&images->loadables, load, load + length).size) {
+      lmb_report_full(&images->loadables);
+      return -ENOSPC;
+    }
   }
 }
 

@@ -479,6 +479,25 @@ TEST_F(FitSignature, NamesAreNoPaths) {
   EXPECT_TRUE(has(output, "Failed to hash configuration")) << output;
 }
 
+// What moves during a start spares them, as many as it can remember.
+TEST_F(Fit, TooManyLoadablesAreRefused) {
+  u64 places[2 * 33];
+  for (int count : {32, 33}) {
+    std::string images, names;
+    for (int i = 0; i < count; i++) {
+      const std::string name = "x" + std::to_string(i);
+      images += image(name, "firmware", text("x"), "load = " + number(ulong(&places[2 * i])));
+      names += (i ? ", \"" : "\"") + name + "\"";
+    }
+    build(images, "c { loadables = " + names + "; };");
+    record.fit_hdr_os = fit.data();
+    record.fit_uname_cfg = "c";
+    lmb_init(&record.loadables);
+    EXPECT_EQ(boot_get_loadable(0, nullptr, &record, IH_ARCH_ARM64, nullptr, nullptr), count == 32 ? 0 : -ENOSPC);
+  }
+  EXPECT_TRUE(has(take_output(), "Too many separate regions are reserved: there are 32\n"));
+}
+
 // "bootm kernel ramdisk#other" also takes the loadables of "other" from the kernel's image.
 TEST_F(FitSignature, TheRamdisksConfigurationIsCheckedForLoadablesToo) {
   build(image("x", "firmware", text("x")), "other { loadables = \"x\"; };");
