@@ -5,10 +5,11 @@
 //   int err = area.begin(size);                        // when the size is known: refused before anything has changed
 //   while (...) err = area.write(offset, piece);       // in order, from 0 on, without gaps
 //   err = area.finish(offset);                         // only now all of it is there
-//   err = area.verify(0, image);
 //
 // No place remembers more of a transfer than saves it work, apart from files: the object may be made anew for each
-// piece. Results are 0 or a negative error number; -ENOSPC: the image passes the end of the place.
+// piece. Results are 0 or a negative error number; -ENOSPC: the image passes the end of the place. Where an image can
+// be read back, read() returns the number of bytes, fewer at the end of the place; erase() leaves nothing that can be
+// read.
 #pragma once
 
 #include "common/heap/owner.h"
@@ -29,15 +30,11 @@ class Place {
   [[nodiscard]] virtual int begin(u64 size) { return size > this->size() ? -ENOSPC : 0; }
   [[nodiscard]] virtual int write(u64 offset, ByteView piece) = 0;
   [[nodiscard]] virtual int finish([[maybe_unused]] u64 size) { return 0; }
-  [[nodiscard]] int write_all(ByteView image);
-
-  // Afterwards nothing of the old content can be read.
-  [[nodiscard]] virtual int erase() = 0;
-
-  // The bytes read, fewer at the end of the place, or a negative error number.
-  [[nodiscard]] virtual s64 read(u64 offset, ByteSpan buffer) = 0;
-  // -EILSEQ: something else is there.
-  [[nodiscard]] int verify(u64 offset, ByteView expected);
+  [[nodiscard]] int write_all(ByteView image) {
+    int err = begin(image.size());
+    if (!err) err = write(0, image);
+    return err ? err : finish(image.size());
+  }
 
  protected:
   ~Place() = default;
@@ -69,8 +66,8 @@ class DiskArea final : public Place {
   u32 unit() const override { return u32(device_->blksz); }
   [[nodiscard]] int write(u64 offset, ByteView piece) override;
   [[nodiscard]] int finish(u64 size) override;  // tells those who know what was there
-  [[nodiscard]] int erase() override;
-  [[nodiscard]] s64 read(u64 offset, ByteSpan buffer) override;
+  [[nodiscard]] int erase();
+  [[nodiscard]] s64 read(u64 offset, ByteSpan buffer);
 
  private:
   [[nodiscard]] int erase_blocks();
@@ -104,8 +101,8 @@ class FlashArea final : public Place {
   // The same in steps, as it takes minutes on some memories. `done` is the image's size at first. 1: there is more to
   // do.
   [[nodiscard]] int finish_step(u64 *done);
-  [[nodiscard]] int erase() override;
-  [[nodiscard]] s64 read(u64 offset, ByteSpan buffer) override;
+  [[nodiscard]] int erase();
+  [[nodiscard]] s64 read(u64 offset, ByteSpan buffer);
 
  private:
   u64 end() const { return start_ + size_; }
@@ -133,8 +130,6 @@ class MappedFlash final : public Place {
   u64 size() const override;
   [[nodiscard]] int begin(u64 size) override;
   [[nodiscard]] int write(u64 offset, ByteView piece) override;
-  [[nodiscard]] int erase() override;
-  [[nodiscard]] s64 read(u64 offset, ByteSpan buffer) override;
 
  private:
   [[nodiscard]] int erase_sectors(ulong first, ulong last);
@@ -154,8 +149,7 @@ class File final : public Place {
   // Gathered: small pieces don't reach the medium one by one.
   [[nodiscard]] int write(u64 offset, ByteView piece) override;
   [[nodiscard]] int finish(u64 size) override;
-  [[nodiscard]] int erase() override;  // removes it
-  [[nodiscard]] s64 read(u64 offset, ByteSpan buffer) override;
+  [[nodiscard]] s64 read(u64 offset, ByteSpan buffer);
 
  private:
   [[nodiscard]] std::expected<fs::Volume, int> open() const;

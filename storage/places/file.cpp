@@ -62,11 +62,6 @@ int File::finish(u64 size) {
   return size ? flush() : write_through(0, {});
 }
 
-int File::erase() {
-  auto volume = open();
-  return volume ? volume->remove(path_) : volume.error();
-}
-
 s64 File::read(u64 offset, ByteSpan buffer) {
   auto volume = open();
   if (!volume) return volume.error();

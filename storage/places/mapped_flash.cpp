@@ -1,7 +1,4 @@
 // Images on flash that the processor reads like memory, sector by sector.
-#include <algorithm>
-#include <cstring>
-
 #include "common/text/format.h"
 #include "drivers/mtd/flash.h"
 #include "lib/error_codes.h"
@@ -79,20 +76,6 @@ int MappedFlash::write(u64 offset, ByteView piece) {
     return failed(-EIO, "could not copy to flash");
   printf("done\n");
   return 0;
-}
-
-int MappedFlash::erase() {
-  flash_info_t *bank = addr2info(address_);
-  if (!bank) return -ENODEV;
-  ulong last = address_ + size() - 1;
-  OpenSectors open{*bank, address_, last};
-  return open ? erase_sectors(address_, last) : -ENOMEM;
-}
-
-s64 MappedFlash::read(u64 offset, ByteSpan buffer) {
-  size_t size = offset < this->size() ? std::min<u64>(buffer.size(), this->size() - offset) : 0;
-  memcpy(buffer.data(), reinterpret_cast<const void *>(address_ + offset), size);
-  return s64(size);
 }
 
 }  // namespace tarn::storage

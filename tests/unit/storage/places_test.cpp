@@ -26,12 +26,11 @@ int write_in_pieces(Place &place, const Bytes &image, size_t piece) {
   return place.finish(image.size());
 }
 
-void expect_kept(Place &place, const Bytes &image, size_t piece) {
+void expect_kept(auto &place, const Bytes &image, size_t piece) {
   EXPECT_EQ(write_in_pieces(place, image, piece), 0);
-  EXPECT_EQ(place.verify(0, bytes_at(image.data(), image.size())), 0);
-  Bytes other = image;
-  other.back() ^= 1;
-  EXPECT_EQ(place.verify(0, bytes_at(other.data(), other.size())), -EILSEQ);
+  Bytes kept(image.size());
+  EXPECT_EQ(place.read(0, bytes_at(kept.data(), kept.size())), s64(kept.size()));
+  EXPECT_TRUE(kept == image);
 }
 
 TEST(Places, ADiskAreaEndsWhereItSays) {
