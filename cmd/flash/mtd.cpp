@@ -203,8 +203,10 @@ int do_mtd_io(const cmd_tbl *, int, int argc, char *const argv[]) {
   return error ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
-// A block that fails to erase is worn or protected, and the next one may be fine.
+// A block that fails to erase is worn or protected, and the next one may be fine. It counts when no other was erased.
 int erase_blocks(mtd_info *mtd, u64 offset, u64 length, bool skip_bad) {
+  int failure = 0;
+  bool erased = false;
   for (u64 end = offset + length; offset < end; offset += mtd->erasesize) {
     schedule();
     int bad = skip_bad ? mtd_block_isbad(mtd, loff_t(offset)) : 0;
@@ -219,8 +221,10 @@ int erase_blocks(mtd_info *mtd, u64 offset, u64 length, bool skip_bad) {
     erase_info erase = {.mtd = mtd, .addr = offset, .len = mtd->erasesize};
     int error = mtd_erase(mtd, &erase);
     if (error && error != -EIO) return error;
+    if (error) failure = error;
+    else erased = true;
   }
-  return 0;
+  return erased ? 0 : failure;
 }
 
 int do_mtd_erase(const cmd_tbl *, int, int argc, char *const argv[]) {

@@ -60,6 +60,17 @@ TEST_F(HyperFlashTest, AWornSectorIsReported) {
   session.run_ok("cp.b 90000000 600c0000 4");
 }
 
+TEST_F(HyperFlashTest, ErasingByNameGoesOnBehindProtectedAndWornSectors) {
+  session.write_memory(kMemory, "kept");
+  for (const char *sector : {"60040000", "600c0000"}) session.run_ok(std::string{"cp.b 90000000 "} + sector + " 4");
+  session.run_ok("protect on 60040000 +1");
+  chip().wear_out(0x80000);
+  session.run_ok("mtd erase nor0 40000 c0000");
+  EXPECT_EQ(text(0x40000, 4), "kept");
+  EXPECT_EQ(text(0xc0000, 4), std::string(4, '\xff'));
+  EXPECT_TRUE(session.run_command("mtd erase nor0 40000 80000; echo result $?").contains("result 1\n"));
+}
+
 TEST_F(HyperFlashTest, ReadingMovesWholeWords) {
   Bytes content(16 << 20);
   for (size_t i = 0; i < content.size(); i += 4096) memset(&content[i], int(i >> 12), 4096);
