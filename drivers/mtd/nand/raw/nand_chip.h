@@ -69,6 +69,14 @@ enum : uint {
 
 enum : u8 { NAND_STATUS_FAIL = 0x01, NAND_STATUS_READY = 0x40, NAND_STATUS_WP = 0x80 };  // WP: writing is allowed
 
+// What is known of the table of bad blocks.
+enum class BbtState : u8 {
+  NONE,      // there is none in memory: each block's own mark tells
+  UNREAD,    // the flash may hold one that could not be read: the marks tell, and nothing is written over it
+  OLDER,     // one copy on the flash was read, another one that may be newer could not be
+  COMPLETE,  // in memory, and on the flash if it is kept there
+};
+
 enum flstate_t { FL_READY = 0, FL_ERASING = 4, FL_WRITING = 7, FL_SYNCING = 13, FL_READING = 21 };
 
 struct nand_id {
@@ -164,8 +172,8 @@ struct nand_chip {
   nand_buffers *buffers;
   ulong buf_align;
   nand_hw_control hwcontrol;
-  u8 *bbt;
-  bool bbt_unread;  // there may be a better copy than what `bbt` was made from
+  u8 *bbt;  // the table of bad blocks, or null
+  BbtState bbt_state;
   nand_bbt_descr *bbt_td, *bbt_md, *badblock_pattern;
   void *priv;  // the driver's
   struct {

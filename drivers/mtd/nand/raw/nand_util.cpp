@@ -22,6 +22,7 @@ void forget_bad_block_table(mtd_info *mtd) {
   nand_chip *chip = mtd_to_nand(mtd);
   free(chip->bbt);
   chip->bbt = nullptr;
+  chip->bbt_state = BbtState::NONE;
   chip->options &= ~NAND_OPT_BBT_SCANNED;
 }
 

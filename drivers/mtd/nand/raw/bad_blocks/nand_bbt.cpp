@@ -112,9 +112,9 @@ Plan make_plan(const nand_chip *chip, int slot) {
   return difference > 0 ? Plan{.read = main, .write_mirror = true} : Plan{.read = mirror, .write_main = true};
 }
 
-// Brings table and copies together for one die, or for all with `die` -1. `unreadable`: there may be copies that were
-// not found.
-int check_create(nand_chip *chip, int die, bool unreadable) {
+// Brings table and copies together for one die, or for all with `die` -1.
+int check_create(nand_chip *chip, int die) {
+  const bool all_found = chip->bbt_state == BbtState::COMPLETE;
   const int slot = std::max(die, 0);
   nand_bbt_descr *main = chip->bbt_td, *mirror = chip->bbt_md;
   while (true) {
@@ -123,8 +123,8 @@ int check_create(nand_chip *chip, int die, bool unreadable) {
       if (!(main->options & NAND_BBT_OPT_CREATE)) return 0;
       if (!(chip->bbt_options & NAND_BBT_OPT_CREATE_EMPTY))
         if (int error = create_bbt(chip, die)) return error;
-      if (unreadable) {  // the marks must do, and nothing is written over the copies
-        chip->bbt_options &= ~NAND_BBT_OPT_ON_FLASH;
+      if (!all_found) {
+        chip->bbt_state = BbtState::UNREAD;
         return 0;
       }
       main->version[slot] = 1;
@@ -136,7 +136,7 @@ int check_create(nand_chip *chip, int die, bool unreadable) {
         continue;
       }
       if (error && error != -EUCLEAN) {
-        chip->bbt_unread = true;
+        chip->bbt_state = BbtState::UNREAD;
         return error;
       }
       bool unversioned_mirror =
@@ -144,7 +144,7 @@ int check_create(nand_chip *chip, int die, bool unreadable) {
       // It only adds what the other one doesn't know.
       if (unversioned_mirror) (void)StoredTable{chip, mirror}.read(die);
       if (error == -EUCLEAN) plan.write_main = plan.write_mirror = true;
-      if (unreadable) plan.write_main = plan.write_mirror = false;  // the other copy may be the newer one
+      if (!all_found) plan.write_main = plan.write_mirror = false;  // the other copy may be the newer one
       main->version[slot] = plan.read->version[slot];
     }
     if (mirror) mirror->version[slot] = main->version[slot];
@@ -157,13 +157,11 @@ int check_create(nand_chip *chip, int die, bool unreadable) {
 int load_stored_tables(nand_chip *chip) {
   nand_bbt_descr *main = chip->bbt_td, *mirror = chip->bbt_md;
   for (nand_bbt_descr *descr : {main, mirror}) verify_bbt_descr(chip, descr);
-  bool unreadable = false;
   for (nand_bbt_descr *descr : {main, mirror})
-    if (descr && !StoredTable{chip, descr}.find()) unreadable = true;
-  chip->bbt_unread = unreadable;
-  if (!(main->options & NAND_BBT_OPT_PER_CHIP)) return check_create(chip, -1, unreadable);
+    if (descr && !StoredTable{chip, descr}.find()) chip->bbt_state = BbtState::OLDER;
+  if (!(main->options & NAND_BBT_OPT_PER_CHIP)) return check_create(chip, -1);
   int error = 0;
-  for (int die = 0; die < chip->numchips && !error; die++) error = check_create(chip, die, unreadable);
+  for (int die = 0; die < chip->numchips && !error; die++) error = check_create(chip, die);
   return error;
 }
 
@@ -201,13 +199,13 @@ void keep_blocks_for_table(nand_chip *chip, nand_bbt_descr *descr) {
 int reload_stored_tables(mtd_info *mtd) {
   nand_chip *chip = mtd_to_nand(mtd);
   const auto former_stats = mtd->ecc_stats;
+  const BbtState former_state = chip->bbt_state;
   HeapPtr<u8> former{std::exchange(chip->bbt, nullptr)};
   mtd->ecc_stats.badblocks = 0;
-  chip->bbt_options |= NAND_BBT_OPT_ON_FLASH;
   int error = nand_default_bbt(mtd);
   if (!error) return 0;
   chip->bbt = former.release();
-  chip->bbt_unread = true;
+  chip->bbt_state = former_state;
   mtd->ecc_stats = former_stats;
   return error;
 }
@@ -223,11 +221,13 @@ int nand_default_bbt(mtd_info *mtd) {
   chip->bbt = static_cast<u8 *>(calloc(1, std::max<u64>(1, mtd->size >> (chip->bbt_erase_shift + 2))));
   if (!chip->bbt) return -ENOMEM;
 
+  chip->bbt_state = BbtState::COMPLETE;
   int error = chip->bbt_td ? load_stored_tables(chip) : create_bbt(chip, -1);
   if (error) {
     if (!chip->bbt_td) log_err(UCLASS_MTD, "nand_bbt: can't scan flash and build the RAM-based BBT\n");
     free(chip->bbt);
     chip->bbt = nullptr;
+    chip->bbt_state = chip->bbt_state == BbtState::COMPLETE ? BbtState::NONE : BbtState::UNREAD;
     return error;
   }
   keep_blocks_for_table(chip, chip->bbt_td);
@@ -250,7 +250,7 @@ int nand_isreserved_bbt(mtd_info *mtd, loff_t offs) {
 }
 
 bool nand_holds_unread_bbt(nand_chip *chip, loff_t offs) {
-  if (chip->bbt || !chip->bbt_unread) return false;
+  if (chip->bbt_state != BbtState::UNREAD) return false;
   bool found = false;
   for (nand_bbt_descr *descr : {chip->bbt_td, chip->bbt_md})
     for (int slot = 0; descr && slot < tables_of(chip, descr); slot++)
@@ -258,15 +258,17 @@ bool nand_holds_unread_bbt(nand_chip *chip, loff_t offs) {
   return found;
 }
 
-bool nand_bbt_lasts(const nand_chip *chip) { return !chip->bbt_td || (chip->bbt && !chip->bbt_unread); }
+bool nand_bbt_lasts(const nand_chip *chip) {
+  return chip->bbt_state == BbtState::COMPLETE || !(chip->bbt_options & NAND_BBT_OPT_ON_FLASH);
+}
 
 int nand_markbad_bbt(mtd_info *mtd, loff_t offs) {
   nand_chip *chip = mtd_to_nand(mtd);
   if (int error = nand_bbt_lasts(chip) ? 0 : reload_stored_tables(mtd)) return error;
   if (!chip->bbt) return 0;
   mark_entry(chip, block_at(chip, offs), BBT_ENTRY_WORN);
-  if (chip->bbt_options & NAND_BBT_OPT_ON_FLASH) return nand_update_bbt(mtd, offs);
-  if (!chip->bbt_td) return 0;
+  if (!(chip->bbt_options & NAND_BBT_OPT_ON_FLASH)) return 0;
+  if (chip->bbt_state != BbtState::UNREAD) return nand_update_bbt(mtd, offs);
   // On a chip where it can never be read the marks count at every start, and work must go on.
   log_err(UCLASS_MTD, "nand_bbt: the table on the flash can't be read, block at %#llx has only its mark\n", offs);
   return chip->bbt_options & NAND_BBT_OPT_NO_OOB_BBM ? -EIO : 0;

@@ -37,7 +37,7 @@ int nand_isbad_bbt(mtd_info *mtd, loff_t offs, int allowbbt);  // 1: bad, 2: hol
 int nand_isreserved_bbt(mtd_info *mtd, loff_t offs);
 // Without a table in memory, because those on the flash could not be read: they must outlast that.
 bool nand_holds_unread_bbt(nand_chip *chip, loff_t offs);
-// False: there may be copies on the flash that could not be read. What is not in them is good again when they can.
+// False: there may be a better one on the flash. What is not in that is good again when it can be read.
 bool nand_bbt_lasts(const nand_chip *chip);
 [[nodiscard]] int nand_markbad_bbt(mtd_info *mtd, loff_t offs);  // 0 as well when there is no table
 [[nodiscard]] int nand_update_bbt(mtd_info *mtd, loff_t offs);
