@@ -83,7 +83,7 @@ int vxa_lock(spi_nor *nor, loff_t ofs, u64 len) {
   if (fraction < 1 || fraction > kWholeChip) return -EINVAL;
   u8 wanted = Protection::with(u8(status), u8(fraction), !top) | SR_SRWD;
   if (wanted == status) return 0;
-  if (fraction < Protection::fraction_of(u8(status))) return -EINVAL;  // would open something else
+  if (!protection.region(wanted).contains(protection.region(u8(status)))) return -EINVAL;  // would open something else
   return write_and_check(nor, wanted);
 }
 
@@ -97,15 +97,15 @@ int vxa_unlock(spi_nor *nor, loff_t ofs, u64 len) {
   bool top = protection.is_unlocked(u8(status), protection.below(range));
   bool bottom = protection.has_bottom() && protection.is_unlocked(u8(status), protection.above(range));
   if (!top && !bottom) return -EINVAL;
-  if (bottom && status & SR_TB) top = false;  // what is closed lies there
+  const bool at_bottom = bottom && (!top || status & SR_TB);  // where both would do, the rest stays on its side
 
-  u64 still_locked = top ? protection.size() - range.end : range.start;
+  u64 still_locked = at_bottom ? range.start : protection.size() - range.end;
   int fraction = still_locked ? kWholeChip - (floor_log2(protection.size()) - ceil_log2(still_locked)) : 0;
   if (fraction < 0 || fraction > kWholeChip) return -EINVAL;
-  u8 wanted = Protection::with(u8(status), u8(fraction), !top && still_locked);
+  u8 wanted = Protection::with(u8(status), u8(fraction), at_bottom && still_locked);
   if (!still_locked) wanted &= u8(~SR_SRWD);
   if (wanted == status) return 0;
-  if (fraction > Protection::fraction_of(u8(status))) return -EINVAL;  // would close something else
+  if (!protection.region(u8(status)).contains(protection.region(wanted))) return -EINVAL;  // would close something else
   return write_and_check(nor, wanted);
 }
 

@@ -281,6 +281,7 @@ TEST_F(SpiNor, ProtectionIsAFractionOfTheChip) {
       {0, true, 4 * kMiB, 4 * kMiB, -EINVAL, 0},
       {0, true, 0, 16 * kMiB, 0, 0x9c},
       {0x94, true, 14 * kMiB, 2 * kMiB, 0, 0x94},  // is already
+      {0x94, true, 0, 4 * kMiB, -EINVAL, 0x94},    // only one end can be closed
       {0x9c, false, 0, 16 * kMiB, 0, 0},
       {0x9c, false, 0, 12 * kMiB, 0, 0x94},
       {0x94, false, 13 * kMiB, kMiB, -EINVAL, 0x94},
