@@ -1,0 +1,110 @@
+// How the makers of serial NAND chips tell that bits had flipped: whoever misses it keeps data on a dying block. The
+// chip is one on paper, whose pages always load with the same status; real commands are tried on the running board.
+#include <map>
+
+#include <sanitizer/lsan_interface.h>
+
+#include "driver_model.h"
+#include "drivers/mtd/nand/spi/spinand.h"
+#include "lib/error_codes.h"
+
+namespace tarn {
+namespace {
+
+struct PaperChip {
+  u8 maker, device, status;
+  std::map<u8, u8> registers;  // others can't be read
+  u8 ecc_status;               // that a command of its own reads
+} chip;
+
+int execute(spi_slave *, const spi_mem_op *op) {
+  if (op->data.dir != SPI_MEM_DATA_IN) return 0;
+  auto *out = static_cast<u8 *>(op->data.buf.in);
+  memset(out, 0, op->data.nbytes);
+  switch (op->cmd.opcode) {
+    case 0x0f: {
+      if (op->addr.val == kSpinandStatus) *out = chip.status;
+      if (op->addr.val == kSpinandStatus || op->addr.val == kSpinandConfig) return 0;
+      auto found = chip.registers.find(u8(op->addr.val));
+      if (found == chip.registers.end()) return -EIO;
+      *out = found->second;
+      return 0;
+    }
+    case 0x7c: *out = chip.ecc_status; return 0;
+    case 0x9f:
+      out[1] = chip.maker;
+      out[2] = chip.device;
+      return 0;
+    default: return 0;
+  }
+}
+
+constexpr spi_controller_mem_ops kMemOperations = {.exec_op = execute};
+constexpr dm_spi_ops kOperations = {
+    .mem_ops = &kMemOperations,
+    .set_speed = [](udevice *, uint) { return 0; },
+    .set_mode = [](udevice *, uint) { return 0; },
+};
+constexpr udevice_id kIds[] = {{"test,paper-nand-bus"}, {}};
+DRIVER(test_paper_nand_bus) = {.name = "test_paper_nand_bus", .id = UCLASS_SPI, .of_match = kIds, .ops = &kOperations};
+
+struct SpiNand : DriverModelTest {};
+
+TEST_F(SpiNand, EachMakerTellsFlippedBitsInHisOwnWay) {
+  constexpr int kUnknown = -EINVAL, kLost = -EBADMSG;
+  constexpr u8 kGigaDevice = 0xc8, kMacronix = 0xc2, kMicron = 0x2c, kToshiba = 0x98, kWinbond = 0xef;
+  const struct {
+    PaperChip chip;
+    int flips;  // or the error
+  } kCases[] = {
+      {{kGigaDevice, 0xd1, 0x00}, 0},
+      {{kGigaDevice, 0xd1, 0x10, {{0xf0, 0x00}}}, 4},
+      {{kGigaDevice, 0xd1, 0x10, {{0xf0, 0x30}}}, 7},
+      {{kGigaDevice, 0xd1, 0x10}, -EIO},
+      {{kGigaDevice, 0xd1, 0x20}, kLost},
+      {{kGigaDevice, 0xd1, 0x30}, 8},
+      {{kGigaDevice, 0x51, 0x10, {{0xf0, 0x00}}}, 1},
+      {{kGigaDevice, 0x51, 0x10, {{0xf0, 0x30}}}, 4},
+      {{kGigaDevice, 0x51, 0x20}, kLost},
+      {{kGigaDevice, 0x51, 0x30}, kUnknown},
+      {{kMacronix, 0x12, 0x00, {}, 3}, 0},
+      {{kMacronix, 0x12, 0x10, {}, 0xf3}, 3},
+      {{kMacronix, 0x12, 0x10, {}, 0}, 4},
+      {{kMacronix, 0x12, 0x10, {}, 5}, 4},
+      {{kMacronix, 0x12, 0x20}, kLost},
+      {{kMacronix, 0x12, 0x30}, kUnknown},
+      {{kMacronix, 0x22, 0x10, {}, 1}, 4},  // it has no such command
+      {{kMicron, 0x24, 0x10}, 3},
+      {{kMicron, 0x24, 0x20}, kLost},
+      {{kMicron, 0x24, 0x30}, 6},
+      {{kMicron, 0x24, 0x40}, kUnknown},
+      {{kMicron, 0x24, 0x50}, 8},
+      {{kToshiba, 0xc2, 0x10, {{0x30, 0x20}}}, 2},
+      {{kToshiba, 0xc2, 0x30, {{0x30, 0x80}}}, 8},
+      {{kToshiba, 0xc2, 0x10, {{0x30, 0x0f}}}, 8},
+      {{kToshiba, 0xc2, 0x10}, 8},
+      {{kToshiba, 0xc2, 0x20}, kLost},
+      {{kWinbond, 0xaa, 0x10}, 1},
+      {{kWinbond, 0xaa, 0x20}, kLost},
+  };
+  __lsan::ScopedDisabler what_belongs_to_a_chip_stays;
+  for (const auto &expected : kCases) {
+    chip = expected.chip;
+    SCOPED_TRACE(testing::Message() << std::hex << +chip.maker << " " << +chip.device << " status " << +chip.status);
+    start(
+        "#address-cells = <1>; #size-cells = <0>; spi { compatible = \"test,paper-nand-bus\"; #address-cells = <1>;"
+        " #size-cells = <0>; chip@0 { compatible = \"spi-nand\"; reg = <0>; }; };");
+    udevice *dev;
+    ASSERT_EQ(uclass_get_device(UCLASS_MTD, 0, &dev), 0) << take_output();
+    mtd_info *mtd = uclass_priv<mtd_info>(dev);
+    u8 page[2048];
+    mtd_oob_ops ops = {.mode = MTD_OPS_AUTO_OOB, .len = sizeof page, .datbuf = page};
+    EXPECT_EQ(mtd->_read_oob(mtd, 0, &ops), expected.flips);
+    EXPECT_EQ(mtd->ecc_stats.corrected, u32(std::max(expected.flips, 0)));
+    EXPECT_EQ(del_mtd_device(mtd), 0);
+    stop();
+  }
+}
+
+}  // namespace
+}  // namespace tarn
