@@ -1,5 +1,6 @@
 // Finds flash memories and partitions by name, also where several memories have a partition of that name.
 #include <cstring>
+#include <string_view>
 
 #include "common/text/format.h"
 #include "devicetree/ofnode.h"
@@ -31,10 +32,12 @@ bool is_meant_rather(const mtd_info *mtd, const mtd_info *other) {
 }  // namespace
 
 bool mtd_is_boot_memory(const mtd_info *mtd) {
-  const char *memory = mtd_place_of(mtd).flash->name;
+  const std::string_view memory = mtd_place_of(mtd).flash->name;
   switch (get_boot_device()) {
-    case BOOT_FLASH_NAND: return !strncmp(memory, "nand", 4);
-    case BOOT_FLASH_SPINAND: return !strncmp(memory, "spi-nand", 8);
+    case BOOT_FLASH_NAND: return memory.starts_with("nand");
+    case BOOT_FLASH_SPINAND: return memory.starts_with("spi-nand");
+    case BOOT_FLASH_NOR: return memory == "nor1";
+    case BOOT_FLASH_HYPERFLASH: return memory == "nor0";
     default: return false;
   }
 }

@@ -38,6 +38,17 @@ TEST_F(TwoFlashes, TheNameMeansTheOneThatTheBoardStartedFrom) {
   }
 }
 
+// Their eraseblocks have different sizes.
+TEST(TwoNorFlashes, TheNameMeansTheOneThatTheBoardStartedFrom) {
+  for (auto [context, blocks] : {std::pair{0x8100u, "(1 eraseblock(s))"}, {0x4100u, "(4 eraseblock(s))"}}) {
+    BoardOptions options{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, context}}};
+    options.hyperflash = options.spi_nor = true;
+    Session session = Session::booted(std::move(options));
+    session.run_ok("setenv mtdparts 'nor0:-(same);nor1:-(same)'");
+    EXPECT_TRUE(session.run_ok("mtd erase same 40000 40000").contains(blocks)) << context;
+  }
+}
+
 // What the board started from is damaged; the other memory holds a system that nobody has asked for.
 TEST_F(TwoFlashes, AfterAFailureTheOtherIsNotTaken) {
   Session session = started_from(kFromNand);
