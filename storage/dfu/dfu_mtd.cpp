@@ -64,13 +64,15 @@ int find_window(mtd_internal_data *place, DfuArguments arguments) {
   return -EINVAL;
 }
 
-int check_window(mtd_internal_data &place) {
-  u32 block = place.info->erasesize;
-  // Boards of one family have chips of several sizes, and one list.
-  if (place.start < place.info->size) place.size = std::min(place.size, place.info->size - place.start);
-  if (place.start % block) printf("Offset not aligned with a block (0x%x)\n", block);
-  else if (place.size % block) printf("Size not aligned with a block (0x%x)\n", block);
-  else return place.start > place.info->size || place.size > place.info->size - place.start ? -EINVAL : 0;
+// Boards of one family have chips of several sizes, and one list: a window is as large as the chip lets it be.
+int fit_window(mtd_internal_data *place) {
+  const u64 end = place->info->size;
+  place->start = std::min(place->start, end);
+  place->size = std::min(place->size, end - place->start);
+  const u32 block = place->info->erasesize;
+  if (place->start % block) printf("Offset not aligned with a block (0x%x)\n", block);
+  else if (place->size % block) printf("Size not aligned with a block (0x%x)\n", block);
+  else return 0;
   return -EINVAL;
 }
 
@@ -83,7 +85,7 @@ int dfu_fill_entity_mtd(dfu_entity *dfu, const char *devstr, DfuArguments argume
   mtd_internal_data *place = &dfu->data.mtd;
   *place = {.info = flash};
   int error = find_window(place, arguments);
-  if (!error) error = check_window(*place);
+  if (!error) error = fit_window(place);
   if (error) {
     put_mtd_device(flash);
     return error;

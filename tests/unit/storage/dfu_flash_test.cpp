@@ -27,5 +27,18 @@ TEST(DfuFlash, AnImageForUbiIsNotCompleteWhileOldBlocksStayBehindIt) {
   }
 }
 
+TEST(DfuFlash, AWindowEndsWithTheChip) {
+  EmptyEnvironment environment;
+  FakeFlash flash{"nand7", {.block = 64 * 1024, .page = 2048, .blocks = 8}};
+  env_set("dfu_alt_info", "most raw 10000 1000000;behind raw 80000 10000");
+  constexpr uint kRoom = 7 * 64 * 1024;
+  const std::vector<u8> image(kRoom + 1, 0x55);
+  EXPECT_NE(dfu_write_by_name("most", image.data(), kRoom + 1, "mtd", "nand7"), 0);
+  EXPECT_EQ(dfu_write_by_name("most", image.data(), kRoom, "mtd", "nand7"), 0);
+  EXPECT_EQ(flash.data[64 * 1024 - 1], 0xff);
+  EXPECT_EQ(flash.data.back(), 0x55);
+  EXPECT_NE(dfu_write_by_name("behind", image.data(), 1, "mtd", "nand7"), 0);
+}
+
 }  // namespace
 }  // namespace tarn
