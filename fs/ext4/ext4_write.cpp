@@ -13,7 +13,10 @@ namespace tarn {
 
 namespace {
 
-constexpr u32 WRITABLE_INCOMPAT = 0x102c6, WRITABLE_RO_COMPAT = 0x807b;
+// As mke2fs calls them: filetype, needs_recovery, extent, 64bit, flex_bg, encrypt.
+constexpr u32 WRITABLE_INCOMPAT = 0x102c6;
+// sparse_super, large_file, huge_file, uninit_bg, dir_nlink, extra_isize, verity.
+constexpr u32 WRITABLE_RO_COMPAT = 0x807b;
 constexpr u16 NEW_FILE_MODE = 0x81ed, NEW_LINK_MODE = 0xa1ff;
 
 // Other features change the meaning of what is written here.
@@ -23,7 +26,7 @@ bool is_writable(const ext_filesystem &fs) {
     puts("Unsupported feature metadata_csum found, not writing.\n");
     return false;
   }
-  bool usual_layout = sb.blocks_per_group == fs.blksz * 8 && sb.inodes_per_group <= fs.blksz * 8 &&
+  bool usual_layout = sb.blocks_per_group <= fs.blksz * 8 && sb.inodes_per_group <= fs.blksz * 8 &&
                       sb.first_data_block == (fs.blksz == 1024) &&
                       fs.total_blocks <= fs.partition.size * fs.partition.blksz / fs.blksz;
   if (sb.feature_incompat & ~WRITABLE_INCOMPAT || sb.feature_ro_compat & ~WRITABLE_RO_COMPAT || !usual_layout) {

@@ -25,6 +25,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Kind{"ext4", "-t ext4 -b 4096 -O ^metadata_csum,encrypt,verity"},
                     Kind{"ext4_small_blocks", "-t ext4 -b 1024 -O ^metadata_csum"},
                     Kind{"lazy_groups", "-t ext4 -b 1024 -g 8192 -O ^metadata_csum,^64bit,^flex_bg,uninit_bg"},
+                    Kind{"many_groups", "-t ext4 -b 1024 -g 512 -O ^metadata_csum,uninit_bg"},
                     Kind{"tables_and_groups",
                          "-t ext4 -b 2048 -O ^metadata_csum,^extents,^64bit,uninit_bg,sparse_super2"}),
     [](const auto &info) { return std::string{info.param.name}; });
@@ -76,6 +77,8 @@ TEST_P(Ext4Kinds, FilesComeBackByteForByte) {
 TEST_P(Ext4Kinds, EveryWriteLeavesACleanVolume) {
   Ext4Card card{GetParam().options, some_files()};
   card.tool("debugfs -w -R 'ln /other /boot/second_name' {}; debugfs -w -R 'sif /other links_count 2' {}");
+  // Too long for the inode, so that it gets a block.
+  card.tool("printf %0400d 7 >{}.note; debugfs -w -R 'ea_set -f {}.note /large user.note' {}; rm {}.note");
   ASSERT_EQ(card.complaints(), "");
   const struct {
     const char *path;
