@@ -7,7 +7,11 @@
 #include <gtest/gtest.h>
 
 #include "common/hash/hash.h"
+#include "drivers/mtd/ubi/ubi.h"
+#include "drivers/mtd/ubi/ubi_device.h"
+#include "fs/ubifs/mount.h"
 #include "fs/ubifs/node_io.h"
+#include "fs/ubifs/scan.h"
 #include "host_tools.h"
 #include "platform.h"
 #include "ubifs_volume.h"
@@ -19,7 +23,7 @@ namespace {
 std::vector<std::string> images() {
   std::vector<std::string> names;
   for (const char *flash : {"nand", "nor"}) {
-    for (int i = 1; i <= 5; i++) {
+    for (int i = 1; i <= 6; i++) {
       std::string name = build_folder + "/linux/killed_flash/" + std::string{flash} + std::to_string(i);
       if (std::filesystem::exists(name + ".img")) names.push_back(name);
     }
@@ -54,6 +58,14 @@ Names listed_files(const std::string &listing) {
   return names;
 }
 
+// Those that Linux found.
+Files read_all(UbifsVolume *volume, const std::string &name) {
+  Files files;
+  std::ifstream listing{name + ".md5"};
+  for (std::string sum, path; listing >> sum >> path;) files[path.substr(1)] = volume->read(path.substr(1));
+  return files;
+}
+
 TEST(UbifsKilledLinux, TheLoaderReadsWhatLinuxFindsAtItsNextStart) {
   if (images().empty()) GTEST_SKIP() << "needs tests/linux/make_killed_flash";
   for (const std::string &name : images()) {
@@ -74,6 +86,44 @@ TEST(UbifsKilledLinux, TheLoaderReadsWhatLinuxFindsAtItsNextStart) {
   }
 }
 
+// Where the next reference to an eraseblock of the journal would go; null where Linux itself was writing to the log.
+u8 *end_of_log(UbifsVolume *volume) {
+  const ubifs_info *c = ubifs_mounted();
+  const ubi_volume *ubi_volume = ubi_find_volume("boot");
+  std::vector<u8> buffer(size_t(c->leb_size));
+  u8 *end = nullptr;
+  int lnum = c->lhead_lnum;
+  do {
+    auto leb = ubifs_scan(c, lnum, 0, buffer.data(), true);
+    if (!leb) return nullptr;
+    if (leb->empty() || leb->nodes().front().sqnum < c->cs_sqnum) break;
+    size_t block = size_t(ubi_volume->eba_tbl[lnum]) * volume->flash.mtd.erasesize;
+    end = leb->endpt < c->leb_size ? &volume->flash.data[block + size_t(ubi_volume->ubi->leb_start + leb->endpt)]
+                                   : nullptr;
+    lnum = lnum == c->log_last ? UBIFS_LOG_LNUM : lnum + 1;
+  } while (lnum != c->lhead_lnum);
+  return end;
+}
+
+TEST(UbifsKilledLinux, AnotherWriteThatIsCutShortChangesNothing) {
+  if (images().empty()) GTEST_SKIP() << "needs tests/linux/make_killed_flash";
+  int torn = 0;
+  for (const std::string &name : images()) {
+    SCOPED_TRACE(name);
+    UbifsVolume volume{name + ".img", geometry_of(name)};
+    ASSERT_TRUE(volume.mount()) << console_output;
+    const Files before = read_all(&volume, name);
+    u8 *end = end_of_log(&volume);
+    if (!end) continue;
+    const ubifs_ch header{.magic = UBIFS_NODE_MAGIC, .len = sizeof(ubifs_ref_node), .node_type = UBIFS_REF_NODE};
+    memcpy(end, &header, sizeof header);
+    ASSERT_TRUE(volume.mount()) << console_output;
+    EXPECT_TRUE(read_all(&volume, name) == before);
+    torn++;
+  }
+  EXPECT_GT(torn, 0);
+}
+
 // The power can fail between the data and the inode that says how long the file is now.
 TEST(UbifsKilledLinux, FilesAreAsLongAsTheirDataInTheJournal) {
   if (images().empty()) GTEST_SKIP() << "needs tests/linux/make_killed_flash";
@@ -81,9 +131,7 @@ TEST(UbifsKilledLinux, FilesAreAsLongAsTheirDataInTheJournal) {
   for (const std::string &name : images()) {
     UbifsVolume volume{name + ".img", geometry_of(name)};
     ASSERT_TRUE(volume.mount()) << console_output;
-    std::map<std::string, std::string> before;
-    std::ifstream listing{name + ".md5"};
-    for (std::string sum, path; listing >> sum >> path;) before[path.substr(1)] = volume.read(path.substr(1));
+    const Files before = read_all(&volume, name);
     for (size_t at = 0; at < volume.flash.data.size(); at += 8) {
       auto *ino = reinterpret_cast<ubifs_ino_node *>(&volume.flash.data[at]);
       bool is_long_file = ino->ch.magic == UBIFS_NODE_MAGIC && ino->ch.node_type == UBIFS_INO_NODE &&
