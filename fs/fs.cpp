@@ -1,7 +1,10 @@
 // Volumes and directories.
 #include "fs/fs.h"
 
+#include <cstring>
+
 #include "common/console/log.h"
+#include "common/dma/dma.h"
 #include "common/text/format.h"
 #include "drivers/core/device.h"
 #include "fs/fs_types.h"
@@ -155,6 +158,18 @@ std::expected<const fs_dirent *, int> Directory::next() {
 }
 
 }  // namespace tarn::fs
+
+int tarn::FileSystem::patch(const char *path, ByteView data, u64 offset) {
+  auto size = this->size(path);
+  if (!size) return size.error();
+  if (offset > *size || data.size() > *size - offset) return -EINVAL;
+  const size_t length = *size - offset, behind = length - data.size();
+  auto rest = dma_buffer<std::byte>(length);
+  if (!rest) return -ENOMEM;
+  memcpy(rest.get(), data.data(), data.size());
+  if (behind && read(path, {&rest[data.size()], behind}, offset + data.size()) != behind) return -EIO;
+  return write(path, {rest.get(), length}, offset);
+}
 
 int tarn::FileSystem::list(const char *path) {
   auto directory = open_directory(path);

@@ -74,7 +74,7 @@ class Volume {
 
   // The file ends where the data end.
   [[nodiscard]] int write(const char *path, ByteView data, u64 offset = 0);
-  // Changes bytes that the file has already, and leaves those behind them. -ENOSYS where only whole files are written.
+  // Changes bytes that the file has already, and leaves those behind them.
   [[nodiscard]] int patch(const char *path, ByteView data, u64 offset);
   // Gives the file these contents. Whatever happens, it has the old ones or the new: where the volume has no room for
   // both, this fails, while write() gives up the old ones first.

@@ -23,7 +23,7 @@ class FileSystem : public HeapObject {
   [[nodiscard]] virtual std::expected<size_t, int> read(const char *path, ByteSpan buffer, u64 offset) = 0;
   [[nodiscard]] virtual int write(const char *, ByteView, u64) { return -ENOSYS; }
   [[nodiscard]] virtual int replace(const char *, ByteView) { return -ENOSYS; }
-  [[nodiscard]] virtual int patch(const char *, ByteView, u64) { return -ENOSYS; }
+  [[nodiscard]] virtual int patch(const char *path, ByteView data, u64 offset);  // writes what lies behind along
   [[nodiscard]] virtual bool has_room(u64) { return true; }
   [[nodiscard]] virtual int uuid(char *) { return -ENOSYS; }
   [[nodiscard]] virtual std::expected<ObjectPtr<fs_dir_stream>, int> open_directory(const char *) {

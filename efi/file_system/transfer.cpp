@@ -83,22 +83,19 @@ efi_status_t dir_read(file_handle *directory, size_t *buffer_size, void *buffer)
   return EFI_SUCCESS;
 }
 
-// What lies behind the data stays. Where file systems only write whole files, it is written along, and so are zeros up
-// to the data, since none leaves holes.
+// What lies behind the data stays.
 int write_into(fs::Volume &volume, const char *path, ByteView data, u64 start) {
-  auto old_size = volume.size(path);
-  if (!old_size) return old_size.error();
-  const u64 end = start + data.size();
-  const size_t gap = start > *old_size ? start - *old_size : 0, tail = *old_size > end ? *old_size - end : 0;
-  if (!gap && !tail) return volume.write(path, data, start);
-  if (int error = tail ? volume.patch(path, data, start) : -ENOSYS; error != -ENOSYS) return error;
-  const size_t behind = gap + data.size();
-  auto whole = dma_buffer<std::byte>(behind + tail);
+  auto size = volume.size(path);
+  if (!size) return size.error();
+  if (start + data.size() < *size) return volume.patch(path, data, start);
+  if (start <= *size) return volume.write(path, data, start);
+  // File systems leave no holes: zeros go up to the data.
+  const size_t gap = start - *size, length = gap + data.size();
+  auto whole = dma_buffer<std::byte>(length);
   if (!whole) return -ENOMEM;
   memset(whole.get(), 0, gap);
   memcpy(&whole[gap], data.data(), data.size());
-  if (tail && volume.read(path, {&whole[behind], tail}, end) != tail) return -EIO;
-  return volume.write(path, {whole.get(), behind + tail}, start - gap);
+  return volume.write(path, {whole.get(), length}, *size);
 }
 
 }  // namespace

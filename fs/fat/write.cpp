@@ -196,9 +196,11 @@ int FatFileSystem::write(const char *path, ByteView data, u64 offset) {
 
 int FatFileSystem::patch(const char *path, ByteView data, u64 offset) {
   Target target{device_, partition_};
-  int error = target.open(path);
-  if (!error) error = target.find();
-  return error ? error : write_in_place(target, offset, data);
+  if (int error = target.open(path)) return error;
+  if (int error = target.find()) return error;
+  const u64 size = target.entry.record.size;
+  if (target.entry.is_directory() || offset > size || data.size() > size - offset) return -EINVAL;
+  return write_in_place(target, offset, data) ? writing_failed() : 0;
 }
 
 bool FatFileSystem::has_room(u64 size) {

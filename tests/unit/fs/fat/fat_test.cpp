@@ -118,8 +118,6 @@ TEST_P(SmallFatKinds, PowerCutsLeaveTheOldOrTheNewState) {
   } changes[] = {
       {"new file", [&](FatCard &card) { return card.write(fresh, changed); }, with(fresh, changed)},
       {"overwritten", [&](FatCard &card) { return card.write(name, changed); }, with(name, changed)},
-      {"cut short", [&](FatCard &card) { return card.write(name, old.substr(600, 10), 600); },
-       with(name, old.substr(0, 610))},
       {"appended", [&](FatCard &card) { return card.write(name, changed, -1); }, with(name, old + changed)},
       {"deleted", [&](FatCard &card) { return card.loader().remove(name.c_str()); }, without},
       {"new directory", [&](FatCard &card) { return card.loader().make_directory(fresh.c_str()); },
@@ -152,6 +150,48 @@ TEST_P(SmallFatKinds, PowerCutsLeaveTheOldOrTheNewState) {
     EXPECT_EQ(card.complaints(), "");
     EXPECT_EQ(describe(card.files()), describe(change.after));
   }
+}
+
+// Within a file the bytes change where they lie: some are new then, and the others old. Its size is one or the other.
+TEST_P(SmallFatKinds, PowerCutsWhileAFileChangesInPlace) {
+  const std::string old = sample(5000, 1), changed = sample(7000, 2), other = sample(3000, 3);
+  const struct {
+    const char *what;
+    size_t position, size;
+    bool ends_there;
+  } changes[] = {
+      {"some bytes", 700, 10, false},
+      {"several clusters", 100, 4000, false},
+      {"the end is cut off", 600, 1500, true},
+      {"it grows", 600, 6000, true},
+  };
+  FatCard card{GetParam().options, GetParam().blocks};
+  ASSERT_EQ(card.write("file", old), 0);
+  ASSERT_EQ(card.write("other", other), 0);
+  const std::vector<u8> saved = card.disk.data;
+  for (const auto &change : changes) {
+    SCOPED_TRACE(change.what);
+    const std::string data = changed.substr(0, change.size), kept = old.substr(0, change.position) + data;
+    const std::string expected = change.ends_there ? kept : kept + old.substr(kept.size());
+    bool done = false;
+    for (lbaint_t blocks = 0; !done; ++blocks) {
+      SCOPED_TRACE("cut after block " + std::to_string(blocks));
+      card.restore(saved);
+      card.disk.power_lasts = blocks;
+      done = !(change.ends_there ? card.write("file", data, loff_t(change.position))
+                                 : card.loader().patch("file", bytes_at(data.data(), data.size()), change.position));
+      card.disk.power_lasts = ~0ul;
+      if (!done) card.tool("fsck.vfat -a {}");
+      ASSERT_EQ(card.complaints(), "");
+      const std::string seen = card.read("file");
+      ASSERT_TRUE(seen.size() == old.size() || seen.size() == expected.size()) << seen.size();
+      for (size_t i = 0; i < seen.size(); i++)
+        ASSERT_TRUE((i < old.size() && seen[i] == old[i]) || (i < expected.size() && seen[i] == expected[i])) << i;
+      ASSERT_TRUE(card.read("other") == other);
+    }
+    EXPECT_TRUE(card.read("file") == expected);
+  }
+  EXPECT_EQ(card.loader().patch("file", bytes_at(old.data(), 2), card.read("file").size() - 1), -EINVAL);
 }
 
 // What tools see of a short name, and how many records an entry takes.
