@@ -229,6 +229,10 @@ TEST_F(MtdCommand, DumpsPagesAndLists) {
   EXPECT_EQ(run("mtd dump nand7"), 1);
   EXPECT_EQ(run("mtd list"), 0);
   EXPECT_NE(take_output().find("* nor1\n  - type: NOR flash\n  - block size: 0x10000 bytes\n"), std::string::npos);
+
+  char words[][5] = {"mtd", "read", "no"}, *typed[] = {words[0], words[1], words[2]}, *offered[8];
+  EXPECT_EQ(find_cmd("mtd")->complete(3, typed, 'o', int(std::size(offered)), offered), 1);
+  EXPECT_STREQ(offered[0], "nor1");
 }
 
 // The table of "mtdparts" and the partitions of the "mtd" command come from one text and must agree.
@@ -264,6 +268,8 @@ TEST_F(MtdParts, EditingKeepsEveryOtherPartitionWhereItIs) {
   env_set("partition", "nand0,1");
   EXPECT_EQ(run("mtdparts"), 0);
   EXPECT_NE(take_output().find("active partition: nand0,1 - (rest) 0x00200000 @ 0x00600000"), std::string::npos);
+  for (const char *part : {"extra", "rest"}) EXPECT_EQ(run(std::string{"mtdparts del "} + part), 0);
+  EXPECT_EQ(value("partition"), "(unset)");
 }
 
 TEST_F(MtdParts, WhatTheDeviceTreeSaysIsNotChangedByLooking) {
