@@ -238,7 +238,8 @@ TEST_F(UsbStick, RawImagesAreLoadedWhole) {
       stick("stick", "dtc -q -O dtb -o image image.its && dd if=image of=stick bs=1M seek=13 conv=notrunc");
   const Bytes expected = simboard::read_file(folder_ / "image");
   Plugged plugged{{image}};
-  plugged.session.run_ok("usb start");
+  plugged.session.run_command("setenv boot_targets usb; bootflow scan");
+  EXPECT_NE(plugged.session.run_ok("usb dev").find("device 0"), std::string::npos) << "whoever has started USB";
   std::string output = plugged.session.run_command("usbboot 90000000 0:2");
   EXPECT_NE(output.find("Fit image detected...\n"), std::string::npos) << output;
   EXPECT_TRUE(std::ranges::equal(plugged.session.memory(kTarget, expected.size()), expected));
