@@ -4,7 +4,6 @@
 #include "common/text/format.h"
 #include "common/time/timing.h"
 #include "drivers/core/device.h"
-#include "drivers/core/device_read.h"
 #include "host_supplies.h"
 #include "lib/error_codes.h"
 
@@ -110,13 +109,7 @@ int ehci_get_max_xfer_size(udevice *, size_t *size) {
   return 0;
 }
 
-int ehci_usb_probe(udevice *dev) {
-  auto *ehci = priv<generic_ehci>(dev);
-  if (int err = usb_host_power_up(dev, &ehci->supplies)) return err;
-  int err = ehci_register(dev, dev_read_addr(dev));
-  if (err) usb_host_power_down(dev, &ehci->supplies);
-  return err;
-}
+int ehci_usb_probe(udevice *dev) { return usb_host_start(dev, &priv<generic_ehci>(dev)->supplies, ehci_register); }
 
 int ehci_usb_remove(udevice *dev) {
   ehci_deregister(dev);

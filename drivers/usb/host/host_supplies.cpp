@@ -4,6 +4,7 @@
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "drivers/core/device.h"
+#include "drivers/core/device_read.h"
 #include "drivers/power/regulator/regulator.h"
 #include "lib/error_codes.h"
 
@@ -61,9 +62,7 @@ int power_up(udevice *dev, usb_host_supplies *supplies) {
 
 int usb_host_wake(udevice *dev, clk_bulk *clocks, reset_ctl_bulk *resets) {
   int err = start_clocks(dev, clocks);
-  if (!err) err = leave_reset(dev, resets);
-  if (err) usb_host_put_to_sleep(dev, clocks, resets);
-  return err;
+  return err ? err : leave_reset(dev, resets);
 }
 
 void usb_host_put_to_sleep(udevice *dev, clk_bulk *clocks, reset_ctl_bulk *resets) {
@@ -77,9 +76,10 @@ void usb_host_put_to_sleep(udevice *dev, clk_bulk *clocks, reset_ctl_bulk *reset
   *clocks = {};
 }
 
-int usb_host_power_up(udevice *dev, usb_host_supplies *supplies) {
+int usb_host_start(udevice *dev, usb_host_supplies *supplies, int (*start)(udevice *dev, ulong base)) {
   *supplies = {};
   int err = power_up(dev, supplies);
+  if (!err) err = start(dev, dev_read_addr(dev));
   if (err) usb_host_power_down(dev, supplies);
   return err;
 }

@@ -3,7 +3,6 @@
 
 #include "common/text/format.h"
 #include "common/time/timing.h"
-#include "drivers/core/device_read.h"
 #include "host_supplies.h"
 #include "lib/error_codes.h"
 
@@ -71,13 +70,7 @@ int ohci_submit_bulk_msg(udevice *bus, usb_device *udev, usb_pipe pipe, void *bu
   return ohci_submit_transfer(priv<ohci>(bus), udev, pipe, buffer, length, nullptr);
 }
 
-int ohci_usb_probe(udevice *dev) {
-  auto *host = priv<generic_ohci>(dev);
-  if (int err = usb_host_power_up(dev, &host->supplies)) return err;
-  int err = ohci_register(dev, dev_read_addr(dev));
-  if (err) usb_host_power_down(dev, &host->supplies);
-  return err;
-}
+int ohci_usb_probe(udevice *dev) { return usb_host_start(dev, &priv<generic_ohci>(dev)->supplies, ohci_register); }
 
 int ohci_usb_remove(udevice *dev) {
   ohci_deregister(dev);
