@@ -37,8 +37,8 @@ std::expected<Volume, int> open(const char *interface, const char *device, int t
 
 std::expected<Volume, int> open(blk_desc *device, int partition) {
   Volume volume;
-  volume.device_ = device;
-  if (int error = blk_dselect_hwpart(device, 0)) return std::unexpected{error};
+  volume.device_ = blk_name_area(device, 0);  // whose partitions have numbers
+  if (!volume.device_) return std::unexpected{-ENODEV};
   int error = partition < 1 ? part_get_info_whole_disk(device, &volume.partition_)
                             : part_get_info(device, partition, &volume.partition_);
   if (error) return std::unexpected{error};

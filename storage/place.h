@@ -40,26 +40,11 @@ class Place {
   ~Place() = default;
 };
 
-// Selects a hardware partition of a card, and the former one again in the end.
-class HardwarePartition {
- public:
-  static constexpr int kAsSelected = -1;
-  HardwarePartition(blk_desc *device, int number);
-  HardwarePartition(const HardwarePartition &) = delete;
-  ~HardwarePartition();
-  [[nodiscard]] int error() const { return error_; }
-
- private:
-  blk_desc *device_;
-  int former_, error_ = 0;
-  bool changed_ = false;
-};
-
-// Blocks of a card or another disk. What the last piece leaves of its last block becomes zero.
+// Blocks of a card, in whichever hardware partition, or of another disk. What the last piece leaves of its last block
+// becomes zero.
 class DiskArea final : public Place {
  public:
-  DiskArea(blk_desc *device, lbaint_t start, lbaint_t count, int hardware_partition = HardwarePartition::kAsSelected)
-      : device_{device}, start_{start}, count_{count}, hardware_partition_{hardware_partition} {}
+  DiskArea(blk_desc *device, lbaint_t start, lbaint_t count) : device_{device}, start_{start}, count_{count} {}
   DiskArea(blk_desc *device, const disk_partition &partition) : DiskArea{device, partition.start, partition.size} {}
 
   u64 size() const override { return u64(count_) * device_->blksz; }
@@ -75,7 +60,6 @@ class DiskArea final : public Place {
 
   blk_desc *device_;
   lbaint_t start_, count_;
-  int hardware_partition_;
 };
 
 // A range of whole eraseblocks of a flash memory. Bad blocks are passed over, and those that turn out to be bad are

@@ -134,7 +134,6 @@ int bootdev_get_sibling_blk(udevice *dev, udevice **blkp) {
     if ((error = device_find_child_by_name(parent, name, &blk))) return error;
   }
   if ((error = blk_probe(blk))) return error;
-  if ((error = blk_select_hwpart(blk, 0))) return error;  // who looked at a boot area last wants to boot all the same
   *blkp = blk;
   return 0;
 }

@@ -14,7 +14,7 @@
 namespace tarn {
 namespace {
 
-int curr_device = -1, curr_hwpart = 0;
+int curr_device = -1, curr_hwpart = 0;  // as "mmc dev" chose them, whatever others did in between
 
 int result(bool success) { return success ? CMD_RET_SUCCESS : CMD_RET_FAILURE; }
 const char *ok_or_error(bool ok) { return ok ? "OK" : "ERROR"; }
@@ -35,12 +35,12 @@ int do_mmcinfo(const cmd_tbl *, int, int, char *const[]) {
 
 // --- Blocks ---
 
-// The current card with the part of it selected that "mmc dev" chose; others select theirs in between.
-mmc *current_card() {
+blk_desc *current_area() {
   mmc *card = init_mmc_device(curr_device, false);
-  if (!card || !blk_dselect_hwpart(mmc_get_blk_desc(card), curr_hwpart)) return card;
-  printf("MMC partition switch failed\n");
-  return nullptr;
+  if (!card) return nullptr;
+  blk_desc *area = blk_name_area(mmc_get_blk_desc(card), curr_hwpart);
+  if (!area) printf("MMC partition switch failed\n");
+  return area;
 }
 
 struct CardBlocks {
@@ -59,38 +59,36 @@ struct CardBlocks {
   }
 };
 
-bool write_protected(mmc *card) {
-  if (mmc_getwp(card) != 1) return false;
+bool write_protected(const blk_desc *area) {
+  if (mmc_getwp(mmc_get_mmc_dev(dev_get_parent(area->bdev))) != 1) return false;
   printf("Error: card is write protected!\n");
   return true;
 }
 
-// `transfer` gets the card, its blocks and the memory that the operands name.
-template <int (*transfer)(mmc *card, const CardBlocks &range, ulong address)>
+// `transfer` gets the card's area, its blocks and the memory that the operands name.
+template <int (*transfer)(blk_desc *area, const CardBlocks &range, ulong address)>
 int with_memory(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
   Numbers numbers{argc, argv};
   ulong address = numbers.hex(1);
   CardBlocks range{numbers.hex(2), numbers.hex(3)};
   if (numbers.refused()) return CMD_RET_FAILURE;
-  mmc *card = current_card();
-  return card ? transfer(card, range, address) : CMD_RET_FAILURE;
+  blk_desc *area = current_area();
+  return area ? transfer(area, range, address) : CMD_RET_FAILURE;
 }
 
-int read_blocks(mmc *card, const CardBlocks &range, ulong address) {
-  blk_desc *desc = mmc_get_blk_desc(card);
-  if (!check_target(address, range.bytes(desc))) return CMD_RET_FAILURE;
+int read_blocks(blk_desc *area, const CardBlocks &range, ulong address) {
+  if (!check_target(address, range.bytes(area))) return CMD_RET_FAILURE;
   range.announce("read");
-  return range.report("read", blk_dread(desc, range.start, range.count, reinterpret_cast<void *>(address)));
+  return range.report("read", blk_dread(area, range.start, range.count, reinterpret_cast<void *>(address)));
 }
 
-int write_blocks(mmc *card, const CardBlocks &range, ulong address) {
-  blk_desc *desc = mmc_get_blk_desc(card);
-  if (!check_memory(address, range.bytes(desc))) return CMD_RET_FAILURE;
+int write_blocks(blk_desc *area, const CardBlocks &range, ulong address) {
+  if (!check_memory(address, range.bytes(area))) return CMD_RET_FAILURE;
   range.announce("write");
-  if (write_protected(card)) return CMD_RET_FAILURE;
-  ulong written = blk_dwrite(desc, range.start, range.count, reinterpret_cast<const void *>(address));
-  part_blocks_changed(desc, range.start, range.count);
+  if (write_protected(area)) return CMD_RET_FAILURE;
+  ulong written = blk_dwrite(area, range.start, range.count, reinterpret_cast<const void *>(address));
+  part_blocks_changed(area, range.start, range.count);
   return range.report("written", written);
 }
 
@@ -99,13 +97,12 @@ int do_mmc_erase(const cmd_tbl *, int, int argc, char *const argv[]) {
   Numbers numbers{argc, argv};
   CardBlocks range{numbers.hex(1), numbers.hex(2)};
   if (numbers.refused()) return CMD_RET_FAILURE;
-  mmc *card = current_card();
-  if (!card) return CMD_RET_FAILURE;
+  blk_desc *area = current_area();
+  if (!area) return CMD_RET_FAILURE;
   range.announce("erase");
-  if (write_protected(card)) return CMD_RET_FAILURE;
-  blk_desc *desc = mmc_get_blk_desc(card);
-  ulong erased = blk_derase(desc, range.start, range.count);
-  part_blocks_changed(desc, range.start, range.count);
+  if (write_protected(area)) return CMD_RET_FAILURE;
+  ulong erased = blk_derase(area, range.start, range.count);
+  part_blocks_changed(area, range.start, range.count);
   return range.report("erased", erased);
 }
 
@@ -114,15 +111,14 @@ int do_mmc_erase(const cmd_tbl *, int, int argc, char *const argv[]) {
 int do_mmc_rescan(const cmd_tbl *, int, int, char *const[]) { return result(init_mmc_device(curr_device, true)); }
 
 int do_mmc_part(const cmd_tbl *, int, int, char *const[]) {
-  mmc *card = current_card();
-  if (!card) return CMD_RET_FAILURE;
-  blk_desc *desc = mmc_get_blk_desc(card);
+  blk_desc *area = current_area();
+  if (!area) return CMD_RET_FAILURE;
   // The probe looks for the partition table.
-  if (!desc || device_probe(desc->bdev) || desc->type == DEV_TYPE_UNKNOWN) {
+  if (device_probe(area->bdev) || area->type == DEV_TYPE_UNKNOWN) {
     printf("get mmc type error!\n");
     return CMD_RET_FAILURE;
   }
-  part_print(desc);
+  part_print(area);
   return CMD_RET_SUCCESS;
 }
 
@@ -137,14 +133,15 @@ int do_mmc_dev(const cmd_tbl *, int, int argc, char *const argv[]) {
   }
   mmc *card = init_mmc_device(number, true);
   if (!card) return CMD_RET_FAILURE;
-  bool selected = !blk_select_hwpart_devnum(UCLASS_MMC, number, part);
+  blk_desc *desc = blk_get_devnum_by_uclass_id(UCLASS_MMC, number);
+  bool selected = desc && blk_name_area(desc, part);
   printf("switch to partitions #%d, %s\n", part, ok_or_error(selected));
   if (!selected) return CMD_RET_FAILURE;
 
   curr_device = number;
   curr_hwpart = part;
   if (card->part_config == kNoHardwarePartitions) printf("mmc%d is current device\n", number);
-  else printf("mmc%d(part %d) is current device\n", number, mmc_get_blk_desc(card)->hwpart);
+  else printf("mmc%d(part %d) is current device\n", number, part);
   return CMD_RET_SUCCESS;
 }
 

@@ -74,7 +74,8 @@ void erase_boot_partition(blk_desc *dev, int number, char *response) {
 void fb_mmc_boot_ops(int number, const Download *image, char *response) {
   blk_desc *dev = fastboot_mmc_get_dev(response);
   if (!dev) return;
-  if (blk_dselect_hwpart(dev, number)) fail("Failed to select hwpart", response);
+  dev = blk_area(dev, number);
+  if (!dev) fail("Failed to select hwpart", response);
   else if (image) write_boot_partition(dev, number, *image, response);
   else erase_boot_partition(dev, number, response);
 }

@@ -23,7 +23,7 @@ const char *variable_of(const char *prefix, const char *name) {
 }
 
 // "START SIZE [mmcpart NUMBER]", in blocks.
-bool raw_part_get_info_by_name(blk_desc *dev, const char *name, disk_partition *info) {
+bool raw_part_get_info_by_name(blk_desc **dev, const char *name, disk_partition *info) {
   const char *value = variable_of("fastboot_raw_partition_", name);
   HeapPtr<char> text{value ? strdup(value) : nullptr};
   if (!text) return false;
@@ -39,11 +39,14 @@ bool raw_part_get_info_by_name(blk_desc *dev, const char *name, disk_partition *
     log_err(LOGC_NONE, "Invalid number of arguments.\n");
     return false;
   }
-  *info = {.start = simple_strtoul(start, nullptr, 0), .size = simple_strtoul(size, nullptr, 0), .blksz = dev->blksz};
+  *info = {
+      .start = simple_strtoul(start, nullptr, 0), .size = simple_strtoul(size, nullptr, 0), .blksz = (*dev)->blksz};
   strlcpy(info->name, name, sizeof(info->name));
   const char *option = next_word(), *number = next_word();
-  return !option || strcmp(option, "mmcpart") ||
-         (number && !blk_dselect_hwpart(dev, int(simple_strtoul(number, nullptr, 0))));
+  if (!option || strcmp(option, "mmcpart")) return true;
+  blk_desc *area = number ? blk_area(*dev, int(simple_strtoul(number, nullptr, 0))) : nullptr;
+  if (area) *dev = area;
+  return area;
 }
 
 // Hosts ask for partitions that nobody has, such as the second slot of one; that is no reason to complain.
@@ -76,7 +79,7 @@ int fastboot_mmc_get_part_info(const char *name, blk_desc **dev_desc, disk_parti
   if (*dev_desc) {
     int part = part_get_info_by_name(*dev_desc, name, part_info);
     if (part >= 0) return part;
-    if (raw_part_get_info_by_name(*dev_desc, name, part_info)) return 0;
+    if (raw_part_get_info_by_name(dev_desc, name, part_info)) return 0;
   }
   int part =
       may_be_device_text(name) ? part_get_info_by_dev_and_name_or_num("mmc", name, dev_desc, part_info, 1) : -EINVAL;

@@ -18,14 +18,11 @@
 namespace tarn {
 namespace {
 
-// Units may lie in different hardware partitions of one device, of which only one is selected at a time.
 ulong ums_read_sector(ums *unit, lbaint_t start, lbaint_t count, void *buf) {
-  if (blk_dselect_hwpart(unit->block_dev, unit->hwpart)) return 0;
   return blk_dread(unit->block_dev, unit->start_sector + start, count, buf);
 }
 
 ulong ums_write_sector(ums *unit, lbaint_t start, lbaint_t count, const void *buf) {
-  if (blk_dselect_hwpart(unit->block_dev, unit->hwpart)) return 0;
   unit->written = true;
   return blk_dwrite(unit->block_dev, unit->start_sector + start, count, buf);
 }
@@ -59,11 +56,10 @@ int Units::add(const char *devtype, const char *device) {
       .start_sector = is_partition ? info.start : 0,
       .num_sectors = u32(std::min<lbaint_t>(sectors, ~0u)),  // as many as its commands can address
       .block_dev = desc,
-      .hwpart = desc->hwpart,
   };
   snprintf(added.name, sizeof(added.name), "UMS disk %d", count);
   printf("UMS: LUN %d, dev %s %d, hwpart %d, sector %#x, count %#x\n", count, blk_get_uclass_name(desc->uclass_id),
-         desc->devnum, added.hwpart, uint(added.start_sector), added.num_sectors);
+         desc->devnum, desc->hwpart, uint(added.start_sector), added.num_sectors);
   count++;
   return 0;
 }

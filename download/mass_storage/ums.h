@@ -16,7 +16,6 @@ struct ums {
   u32 num_sectors;
   char name[16];
   blk_desc *block_dev;
-  int hwpart;  // the hardware partition that it lies in
   bool written;
 };
 

@@ -71,7 +71,7 @@ int open_card(vexaprog_dev_t *dev) {
     return -ENODEV;
   }
   blk_desc *disk = mmc_get_blk_desc(dev->mmc);
-  if (!disk || blk_dselect_hwpart(disk, 0)) {  // somebody may have looked at a boot area before
+  if (!disk || !blk_name_area(disk, 0)) {
     vexaprog_error("mmc device %d not probed", dev->dev_id);
     return -ENODEV;
   }

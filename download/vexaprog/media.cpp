@@ -25,8 +25,8 @@ namespace {
 int erase_on_card(const vexaprog_part_t &part) {
   blk_desc *disk = mmc_get_blk_desc(part.dev->mmc);
   printf("on mmc %d: ", part.dev_id);
-  int area = part.is_boot_area() ? part.boot_area() : storage::HardwarePartition::kAsSelected;
-  int error = storage::DiskArea{disk, part.addr / disk->blksz, part.size / disk->blksz, area}.erase();
+  blk_desc *area = blk_area(disk, part.is_boot_area() ? part.boot_area() : 0);
+  int error = area ? storage::DiskArea{area, part.addr / disk->blksz, part.size / disk->blksz}.erase() : -ENODEV;
   if (error) vexaprog_error("%s (0x%x): MMC erase failed", part.name, part.id);
   return error;
 }

@@ -24,7 +24,8 @@ constexpr u8 PART_TYPE_EFI = 5;
 
 enum sig_type : int { SIG_TYPE_NONE, SIG_TYPE_MBR, SIG_TYPE_GUID };
 
-// The platform data of a device of class UCLASS_BLK.
+// The platform data of a device of class UCLASS_BLK. An eMMC has such a record for each of its hardware partitions, and
+// what is transferred by one goes there.
 struct blk_desc {
   tarn::uclass_id uclass_id;  // the interface: class of the controller family, such as UCLASS_MMC
   int devnum;                 // within the interface
@@ -33,7 +34,8 @@ struct blk_desc {
   bool unreadable;          // its first block, or its table
   bool partitions_missing;  // among its devices, since the table couldn't be read when they were made
   u8 target, lun;           // SCSI
-  u8 hwpart;                // hardware partition selected now
+  u8 hwpart;                // the hardware partition that this record stands for; 0 is the main area
+  u8 named_hwpart;          // by whoever asked for the device last; in the main area's record
   u8 type;
   u8 removable;
   bool lba48;
@@ -73,17 +75,19 @@ struct blk_ops {
 [[nodiscard]] ulong blk_read_devnum(uclass_id id, int devnum, lbaint_t start, lbaint_t blkcnt, void *buffer);
 [[nodiscard]] ulong blk_write_devnum(uclass_id id, int devnum, lbaint_t start, lbaint_t blkcnt, const void *buffer);
 
-// 0 for a device without hardware partitions, whichever is asked for.
-[[nodiscard]] int blk_select_hwpart(udevice *dev, int hwpart);
-[[nodiscard]] int blk_dselect_hwpart(blk_desc *desc, int hwpart);
-[[nodiscard]] int blk_select_hwpart_devnum(uclass_id id, int devnum, int hwpart);
+// The record of another hardware partition of the same device, or null when there is none. Other devices than cards
+// have one record, whichever is asked for.
+constexpr int kHardwarePartitions = 8;
+[[nodiscard]] blk_desc *blk_area(blk_desc *desc, int hwpart);
+// The same for one that somebody names: plain blocks that a host sends without saying more go there.
+[[nodiscard]] blk_desc *blk_name_area(blk_desc *desc, int hwpart);
 
 // Lookup by interface, by its class or by its name ("mmc", "usb"). `find` does not probe, the others do, and take note
 // when the medium was exchanged: whoever looks a device up begins something new.
 const char *blk_get_uclass_name(uclass_id id);
 blk_desc *blk_get_devnum_by_uclass_idname(const char *uclass_idname, int devnum);
 blk_desc *blk_get_devnum_by_uclass_id(uclass_id id, int devnum);
-blk_desc *blk_get_dev(const char *ifname, int devnum);  // also selects hardware partition 0
+blk_desc *blk_get_dev(const char *ifname, int devnum);  // names the main area
 [[nodiscard]] int blk_find_device(uclass_id id, int devnum, udevice **devp);
 [[nodiscard]] int blk_get_device(uclass_id id, int devnum, udevice **devp);
 [[nodiscard]] int blk_probe(udevice *dev);  // for who has found it already

@@ -95,7 +95,7 @@ blk_desc *blk_get_devnum_by_uclass_idname(const char *uclass_idname, int devnum)
 
 blk_desc *blk_get_dev(const char *ifname, int devnum) {
   blk_desc *desc = blk_get_devnum_by_uclass_idname(ifname, devnum);
-  return desc && blk_dselect_hwpart(desc, 0) == 0 ? desc : nullptr;
+  return desc ? blk_name_area(desc, 0) : nullptr;
 }
 
 int blk_find_device(uclass_id id, int devnum, udevice **devp) {

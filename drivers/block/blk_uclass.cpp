@@ -1,5 +1,6 @@
 // The class of block devices: their numbering and creation, and the entry points that move blocks through the cache.
 #include <bit>
+#include <span>
 
 #include "common/heap/owner.h"
 #include "common/text/format.h"
@@ -12,6 +13,8 @@ namespace tarn {
 namespace {
 
 constexpr size_t kDeviceNameSize = 30;
+
+auto records(udevice *dev) { return std::span{uclass_plat<blk_desc>(dev), kHardwarePartitions}; }
 
 // A disk without a readable table is usable all the same, so nothing here makes the probe fail.
 int blk_post_probe(udevice *dev) {
@@ -29,58 +32,67 @@ int free_devnum(uclass_id id, int devnum) {
   if (new_number < 0) return new_number;
   blkcache_invalidate(id, devnum);
   blkcache_invalidate(id, new_number);
-  uclass_plat<blk_desc>(holder)->devnum = new_number;
+  for (blk_desc &desc : records(holder)) desc.devnum = new_number;
   return 0;
+}
+
+// The driver switches when another area was used last.
+int switch_to_area(const blk_desc *desc) {
+  const auto *ops = driver_ops<blk_ops>(desc->bdev);
+  return ops->select_hwpart ? ops->select_hwpart(desc->bdev, desc->hwpart) : 0;
+}
+
+// Writes or erases.
+template <class Slot, class... Buffer>
+ulong change(blk_desc *desc, Slot slot, lbaint_t start, lbaint_t blkcnt, Buffer... buffer) {
+  const auto *ops = driver_ops<blk_ops>(desc->bdev);
+  if (!ops || !(ops->*slot)) return -ENOSYS;
+  if (switch_to_area(desc)) return 0;
+  blkcache_invalidate(desc->uclass_id, desc->devnum);
+  return (ops->*slot)(desc->bdev, start, blkcnt, buffer...);
 }
 
 }  // namespace
 
-ulong blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer) {
-  const auto *ops = driver_ops<blk_ops>(dev);
+ulong blk_dread(blk_desc *desc, lbaint_t start, lbaint_t blkcnt, void *buffer) {
+  const auto *ops = driver_ops<blk_ops>(desc->bdev);
   if (!ops || !ops->read) return -ENOSYS;
-  const auto *desc = uclass_plat<blk_desc>(dev);
+  if (switch_to_area(desc)) return 0;  // before the cache is asked, which only knows the present one
   if (blkcache_read(desc->uclass_id, desc->devnum, start, blkcnt, desc->blksz, buffer)) return blkcnt;
-  ulong done = ops->read(dev, start, blkcnt, buffer);
+  ulong done = ops->read(desc->bdev, start, blkcnt, buffer);
   if (done == blkcnt) blkcache_fill(desc->uclass_id, desc->devnum, start, blkcnt, desc->blksz, buffer);
   return done;
 }
 
-ulong blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer) {
-  const auto *ops = driver_ops<blk_ops>(dev);
-  if (!ops || !ops->write) return -ENOSYS;
-  const auto *desc = uclass_plat<blk_desc>(dev);
-  blkcache_invalidate(desc->uclass_id, desc->devnum);
-  return ops->write(dev, start, blkcnt, buffer);
-}
-
-ulong blk_erase(udevice *dev, lbaint_t start, lbaint_t blkcnt) {
-  const auto *ops = driver_ops<blk_ops>(dev);
-  if (!ops || !ops->erase) return -ENOSYS;
-  const auto *desc = uclass_plat<blk_desc>(dev);
-  blkcache_invalidate(desc->uclass_id, desc->devnum);
-  return ops->erase(dev, start, blkcnt);
-}
-
-ulong blk_dread(blk_desc *desc, lbaint_t start, lbaint_t blkcnt, void *buffer) {
-  return blk_read(desc->bdev, start, blkcnt, buffer);
-}
 ulong blk_dwrite(blk_desc *desc, lbaint_t start, lbaint_t blkcnt, const void *buffer) {
-  return blk_write(desc->bdev, start, blkcnt, buffer);
-}
-ulong blk_derase(blk_desc *desc, lbaint_t start, lbaint_t blkcnt) { return blk_erase(desc->bdev, start, blkcnt); }
-
-int blk_select_hwpart(udevice *dev, int hwpart) {
-  const auto *ops = driver_ops<blk_ops>(dev);
-  if (!ops) return -ENOSYS;
-  return ops->select_hwpart ? ops->select_hwpart(dev, hwpart) : 0;
+  return change(desc, &blk_ops::write, start, blkcnt, buffer);
 }
 
-int blk_dselect_hwpart(blk_desc *desc, int hwpart) { return blk_select_hwpart(desc->bdev, hwpart); }
+ulong blk_derase(blk_desc *desc, lbaint_t start, lbaint_t blkcnt) {
+  return change(desc, &blk_ops::erase, start, blkcnt);
+}
 
-int blk_select_hwpart_devnum(uclass_id id, int devnum, int hwpart) {
-  udevice *dev;
-  if (int err = blk_get_device(id, devnum, &dev)) return err;
-  return blk_select_hwpart(dev, hwpart);
+ulong blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer) {
+  return blk_dread(uclass_plat<blk_desc>(dev), start, blkcnt, buffer);
+}
+ulong blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer) {
+  return blk_dwrite(uclass_plat<blk_desc>(dev), start, blkcnt, buffer);
+}
+ulong blk_erase(udevice *dev, lbaint_t start, lbaint_t blkcnt) {
+  return blk_derase(uclass_plat<blk_desc>(dev), start, blkcnt);
+}
+
+blk_desc *blk_area(blk_desc *desc, int hwpart) {
+  const auto *ops = driver_ops<blk_ops>(desc->bdev);
+  blk_desc *main_area = uclass_plat<blk_desc>(desc->bdev);
+  if (!ops || !ops->select_hwpart) return main_area;
+  return ops->select_hwpart(desc->bdev, hwpart) ? nullptr : main_area + hwpart;
+}
+
+blk_desc *blk_name_area(blk_desc *desc, int hwpart) {
+  blk_desc *area = blk_area(desc, hwpart);
+  if (area) uclass_plat<blk_desc>(desc->bdev)->named_hwpart = area->hwpart;
+  return area;
 }
 
 int blk_create_device(udevice *parent, const char *drv_name, const char *name, uclass_id id, int devnum, ulong blksz,
@@ -128,7 +140,7 @@ UCLASS_DRIVER(blk) = {
     .id = UCLASS_BLK,
     .post_probe = blk_post_probe,
     .pre_remove = part_remove_block_devices,
-    .per_device_plat_auto = sizeof(blk_desc),
+    .per_device_plat_auto = kHardwarePartitions * sizeof(blk_desc),
 };
 
 }  // namespace tarn

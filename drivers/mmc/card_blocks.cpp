@@ -24,8 +24,11 @@ mmc *ready_card(udevice *dev) {
   return card && card->has_init ? card : nullptr;
 }
 
-bool within_card(const blk_desc *desc, lbaint_t start, lbaint_t count) {
-  return start <= desc->lba && count <= desc->lba - start;
+// Blocks of the hardware partition that the card has selected.
+lbaint_t blocks_on(const mmc *card) { return mmc_capacity(card, card->hwpart) / card->read_bl_len; }
+
+bool within_card(const mmc *card, lbaint_t start, lbaint_t count) {
+  return start <= blocks_on(card) && count <= blocks_on(card) - start;
 }
 
 uint block_address(const mmc *card, lbaint_t block, uint block_length) {
@@ -97,11 +100,10 @@ int mmc_send_stop_transmission(mmc *card, bool write) {
 
 ulong mmc_bread(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *dst) {
   if (!blkcnt) return 0;
-  const blk_desc *desc = uclass_plat<blk_desc>(dev);
   mmc *card = ready_card(dev);
   if (!card) return 0;
-  if (!within_card(desc, start, blkcnt)) {
-    log_err(UCLASS_MMC, kBeyondEnd, start + blkcnt, desc->lba);
+  if (!within_card(card, start, blkcnt)) {
+    log_err(UCLASS_MMC, kBeyondEnd, start + blkcnt, blocks_on(card));
     return 0;
   }
   lbaint_t most = lbaint_t(mmc_get_b_max(card, dst, blkcnt));
@@ -109,11 +111,10 @@ ulong mmc_bread(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *dst) {
 }
 
 ulong mmc_bwrite(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *src) {
-  const blk_desc *desc = uclass_plat<blk_desc>(dev);
   mmc *card = ready_card(dev);
   if (!card) return 0;
-  if (!within_card(desc, start, blkcnt)) {
-    printf(kBeyondEnd, start + blkcnt, desc->lba);
+  if (!within_card(card, start, blkcnt)) {
+    printf(kBeyondEnd, start + blkcnt, blocks_on(card));
     return 0;
   }
   return transfer_all(card, start, blkcnt, static_cast<const char *>(src), card->write_bl_len, card->cfg->b_max);
@@ -121,11 +122,10 @@ ulong mmc_bwrite(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *src)
 
 ulong mmc_berase(udevice *dev, lbaint_t start, lbaint_t blkcnt) {
   constexpr uint kTrim = 1, kWholeGroups = 0;
-  const blk_desc *desc = uclass_plat<blk_desc>(dev);
   mmc *card = ready_card(dev);
   if (!card) return ~0ul;
-  if (!within_card(desc, start, blkcnt)) {
-    printf(kBeyondEnd, start + blkcnt, desc->lba);
+  if (!within_card(card, start, blkcnt)) {
+    printf(kBeyondEnd, start + blkcnt, blocks_on(card));
     return 0;
   }
 

@@ -43,7 +43,7 @@ int mmc_go_idle(mmc *card) {
   card->block_length = 0;
   if (int ret = send_command(card, GO_IDLE_STATE, MMC_RSP_NONE, 0)) return ret;
   mdelay(2);
-  if (blk_desc *desc = mmc_get_blk_desc(card)) desc->hwpart = 0;  // the card is back at its user area
+  card->hwpart = 0;
   return 0;
 }
 

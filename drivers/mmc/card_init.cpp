@@ -121,15 +121,20 @@ void program_driver_stage(mmc *card) {
 
 void describe(const mmc *card, blk_desc *desc) {
   const uint *cid = card->cid;
-  desc->lun = desc->hwpart = desc->type = 0;
+  desc->lun = desc->type = desc->named_hwpart = 0;
   desc->blksz = card->read_bl_len;
   desc->log2blksz = __builtin_ctz(card->read_bl_len);
-  desc->lba = card->capacity / card->read_bl_len;
+  desc->lba = mmc_capacity(card, 0) / card->read_bl_len;
   snprintf(desc->vendor, sizeof desc->vendor, "Man %06x Snr %04x%04x", cid[0] >> 24, cid[2] & 0xffff, cid[3] >> 16);
   snprintf(desc->product, sizeof desc->product, "%c%c%c%c%c%c", cid[0] & 0xff, cid[1] >> 24, cid[1] >> 16 & 0xff,
            cid[1] >> 8 & 0xff, cid[1] & 0xff, cid[2] >> 24);
   if (is_sd(card)) desc->product[5] = '\0';  // their names are one character shorter
   snprintf(desc->revision, sizeof desc->revision, "%d.%d", cid[2] >> 20 & 0xf, cid[2] >> 16 & 0xf);
+  for (u8 area = 1; area < kHardwarePartitions; area++) {
+    desc[area] = *desc;
+    desc[area].hwpart = area;
+    desc[area].lba = mmc_capacity(card, area) / card->read_bl_len;
+  }
 }
 
 int complete_init(mmc *card) {
@@ -146,7 +151,6 @@ int complete_init(mmc *card) {
   program_driver_stage(card);
   if (int ret = send_command(card, SELECT_CARD, MMC_RSP_R1, card_address(card))) return ret;
   if (int ret = read_ext_csd(card)) return ret;
-  if (int ret = mmc_set_capacity(card, desc->hwpart)) return ret;
   if (int ret = is_sd(card) ? select_sd_mode(card) : select_mmc_mode(card)) return ret;
   card->best_mode = card->selected_mode;
   if (card->ddr_mode) card->read_bl_len = card->write_bl_len = 512;

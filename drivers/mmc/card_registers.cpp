@@ -135,13 +135,11 @@ int read_ext_csd(mmc *card) {
   return 0;
 }
 
-int mmc_set_capacity(mmc *card, int part_num) {
+u64 mmc_capacity(const mmc *card, uint hwpart) {
   const u64 capacities[] = {card->capacity_user,  card->capacity_boot,  card->capacity_boot,  card->capacity_rpmb,
                             card->capacity_gp[0], card->capacity_gp[1], card->capacity_gp[2], card->capacity_gp[3]};
-  if (part_num < 0 || part_num >= int(std::size(capacities))) return -1;
-  card->capacity = capacities[part_num];
-  if (blk_desc *desc = mmc_get_blk_desc(card)) desc->lba = card->read_bl_len ? card->capacity / card->read_bl_len : 0;
-  return 0;
+  static_assert(std::size(capacities) == kHardwarePartitions);
+  return capacities[hwpart];
 }
 
 }  // namespace tarn

@@ -14,16 +14,10 @@ namespace {
 
 int set_byte(mmc *card, uint index, u8 value) { return mmc_switch(card, kCommandSetNormal, u8(index), value); }
 
-// The access bits of PARTITION_CONFIG act at once: the block device must follow. The partition may have a table of its
-// own, which is looked for when somebody asks.
-int follow_access(mmc *card, uint part_num) {
-  int ret = mmc_set_capacity(card, int(part_num));
-  blk_desc *desc = mmc_get_blk_desc(card);
-  if (!desc) return ret;
-  desc->hwpart = u8(part_num);
-  desc->part_type = PART_TYPE_UNKNOWN;
-  blkcache_invalidate(desc->uclass_id, desc->devnum);
-  return ret;
+// The access bits of PARTITION_CONFIG act at once.
+void follow_access(mmc *card, uint hwpart) {
+  card->hwpart = u8(hwpart);
+  if (const blk_desc *desc = mmc_get_blk_desc(card)) blkcache_invalidate(desc->uclass_id, desc->devnum);
 }
 
 // What a layout becomes on the card: all fields from ENH_START_ADDR to PARTITIONS_ATTRIBUTE but the one that makes
@@ -128,7 +122,8 @@ int mmc_switch_part(mmc *card, uint part_num) {
   u8 config = u8((card->part_config & ~kAccess) | part_num);
   int ret = with_attempts(kDataAttempts, [&] { return set_byte(card, EXT_CSD_PARTITION_CONFIG, config); });
   if (ret && !(ret == -ENODEV && part_num == 0)) return ret;
-  return follow_access(card, part_num);
+  follow_access(card, part_num);
+  return 0;
 }
 
 int mmc_hwpart_config(mmc *card, const mmc_hwpart_conf *conf, mmc_hwpart_conf_mode mode) {
@@ -168,6 +163,7 @@ int mmc_set_part_conf(mmc *card, u8 ack, u8 part_num, u8 access) {
   if (int ret = set_byte(card, EXT_CSD_PARTITION_CONFIG, config)) return ret;
   card->part_config = config;
   follow_access(card, config & 7);
+  if (blk_desc *desc = mmc_get_blk_desc(card)) (void)blk_name_area(desc, card->hwpart);  // which it has already
   return 0;
 }
 

@@ -156,7 +156,7 @@ struct mmc {
   int block_length;                     // that the card was told since it was reset; 0: none
   uint erase_grp_size, hc_wp_grp_size;  // blocks
   sd_ssr ssr;
-  u64 capacity;  // bytes of the selected hardware partition
+  u8 hwpart;  // the hardware partition selected now, which follows the transfers
   u64 capacity_user, capacity_boot, capacity_rpmb, capacity_gp[4];
   u64 enh_user_start, enh_user_size;
   char op_cond_pending, init_in_progress, preinit;
@@ -216,7 +216,7 @@ mmc *init_mmc_device(int dev, bool force_init);  // a ready card, or null
 const char *mmc_mode_name(bus_mode mode);
 [[nodiscard]] int mmc_set_dsr(mmc *card, u16 val);  // takes effect with the next initialisation
 [[nodiscard]] int mmc_switch_part(mmc *card, uint part_num);
-[[nodiscard]] int mmc_set_capacity(mmc *card, int part_num);
+u64 mmc_capacity(const mmc *card, uint hwpart);  // in bytes; 0 when the card has no such area
 [[nodiscard]] int mmc_switch(mmc *card, u8 set, u8 index, u8 value);
 [[nodiscard]] int mmc_send_ext_csd(mmc *card, u8 *ext_csd);  // 512 bytes, aligned for transfers
 [[nodiscard]] int mmc_send_status(mmc *card, uint *status);

@@ -33,14 +33,10 @@ int mmc_blk_probe(udevice *dev) {
 }
 
 int mmc_select_hwpart(udevice *bdev, int hwpart) {
-  const auto *desc = uclass_plat<blk_desc>(bdev);
   mmc *card = mmc_get_mmc_dev(dev_get_parent(bdev));
   if (!card) return -ENODEV;
-  if (desc->hwpart == hwpart) return 0;
-  if (card->part_config == kNoHardwarePartitions) return -EMEDIUMTYPE;
-  int ret = mmc_switch_part(card, uint(hwpart));
-  if (!ret) blkcache_invalidate(desc->uclass_id, desc->devnum);
-  return ret;
+  if (card->hwpart == hwpart) return 0;
+  return card->part_config == kNoHardwarePartitions ? -EMEDIUMTYPE : mmc_switch_part(card, uint(hwpart));
 }
 
 void probe_all_hosts(const uclass *hosts) {

@@ -21,7 +21,7 @@ efi_status_t check_transfer(const efi_block_io &disk, u32 media_id, u64 lba, siz
   return size % media.block_size ? EFI_BAD_BUFFER_SIZE : EFI_SUCCESS;
 }
 
-// Partitions know where they begin on their disk. The disk itself means its main area, whatever was selected last.
+// Partitions know where they begin on their disk.
 template <class Buffer>
 efi_status_t transfer(efi_block_io *self, u64 lba, size_t size, Buffer *buffer,
                       ulong (*partition)(udevice *, lbaint_t, lbaint_t, Buffer *),
@@ -29,9 +29,7 @@ efi_status_t transfer(efi_block_io *self, u64 lba, size_t size, Buffer *buffer,
   if (!size) return EFI_SUCCESS;
   udevice *dev = container_of<&efi_disk_obj::ops>(self)->header.dev;
   const lbaint_t blocks = size / self->media->block_size;
-  const bool is_partition = device_get_uclass_id(dev) == UCLASS_PARTITION;
-  if (!is_partition && blk_select_hwpart(dev, 0)) return EFI_DEVICE_ERROR;
-  ulong done = (is_partition ? partition : disk)(dev, lba, blocks, buffer);
+  ulong done = (device_get_uclass_id(dev) == UCLASS_PARTITION ? partition : disk)(dev, lba, blocks, buffer);
   efi_timer_check();
   return done == blocks ? EFI_SUCCESS : EFI_DEVICE_ERROR;
 }
@@ -42,14 +40,14 @@ efi_status_t efi_disk_flush_blocks(efi_block_io *) { return EFI_SUCCESS; }
 efi_status_t efi_disk_read_blocks(efi_block_io *self, u32 media_id, u64 lba, size_t size, void *buffer) {
   if (!self) return EFI_INVALID_PARAMETER;
   if (efi_status_t status = check_transfer(*self, media_id, lba, size, buffer)) return status;
-  return transfer<void>(self, lba, size, buffer, disk_blk_read, blk_read);
+  return transfer<void>(self, lba, size, buffer, part_blk_read, blk_read);
 }
 
 efi_status_t efi_disk_write_blocks(efi_block_io *self, u32 media_id, u64 lba, size_t size, void *buffer) {
   if (!self) return EFI_INVALID_PARAMETER;
   if (self->media->read_only) return EFI_WRITE_PROTECTED;
   if (efi_status_t status = check_transfer(*self, media_id, lba, size, buffer)) return status;
-  return transfer<const void>(self, lba, size, buffer, disk_blk_write, blk_write);
+  return transfer<const void>(self, lba, size, buffer, part_blk_write, blk_write);
 }
 
 }  // namespace

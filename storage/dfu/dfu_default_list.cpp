@@ -11,7 +11,6 @@
 #include "drivers/mtd/mtd_partitions.h"
 #include "env/env.h"
 #include "storage/dfu/dfu_media.h"
-#include "storage/place.h"
 
 namespace tarn {
 namespace {
@@ -78,7 +77,6 @@ void board_get_alt_info_mmc(int dev, List *list) {
     u64 blocks = card->capacity_boot / disk->blksz;
     for (int boot : {1, 2}) list->add("%s%d_boot%d raw 0x0 0x%llx mmcpart %d", name, number, boot, blocks, boot);
   }
-  const storage::HardwarePartition main_area{disk, 0};  // which has the partitions
   // Where the table can't be read, the whole card is there all the same.
   (void)for_each_partition(disk, [&](int part, const disk_partition &info) {
     list->add("%s%d_%s part %d %d", name, number, PlainName{reinterpret_cast<const char *>(info.name)}.text, number,

@@ -23,7 +23,8 @@ int with_blocks(dfu_entity *dfu, auto use) {
     log_err(UCLASS_MMC, "Device MMC %d - not found!", place.dev_num);
     return -ENODEV;
   }
-  return use(storage::DiskArea{mmc_get_blk_desc(card), place.lba_start, place.lba_size, place.hw_partition});
+  blk_desc *area = blk_area(mmc_get_blk_desc(card), place.hw_partition);
+  return area ? use(storage::DiskArea{area, place.lba_start, place.lba_size}) : -ENODEV;
 }
 
 int reported(int error) {
@@ -151,9 +152,8 @@ int read_hardware_partition(DfuArguments arguments, const char *word, mmc_intern
 int find_partition(mmc *card, int dev, int part, mmc_internal_data *place) {
   blk_desc *disk = mmc_get_blk_desc(card);
   place->hw_partition = 0;  // the partitions are those of the main area
-  const storage::HardwarePartition selected{disk, place->hw_partition};
   disk_partition info;
-  if (selected.error() || part_get_info(disk, part, &info)) {
+  if (part_get_info(disk, part, &info)) {
     log_err(UCLASS_MMC, "Couldn't find part #%d on mmc device #%d\n", part, dev);
     return -ENODEV;
   }
@@ -203,8 +203,8 @@ int dfu_fill_entity_mmc(dfu_entity *dfu, const char *devstr, DfuArguments argume
   mmc *card;
   if (int error = find_card(int(number), &card)) return error;
   dfu->dev_type = DFU_DEV_MMC;
-  // Plain blocks are those of the area that the user has selected by now. Other alternates may select another one.
-  dfu->data.mmc = {.dev_num = int(number), .hw_partition = mmc_get_blk_desc(card)->hwpart};
+  // Plain blocks are those of the area that the user has named by now.
+  dfu->data.mmc = {.dev_num = int(number), .hw_partition = mmc_get_blk_desc(card)->named_hwpart};
   for (const auto &kind : kKinds) {
     if (strcmp(kind.word, arguments[0])) continue;
     dfu->layout = kind.layout;

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cstring>
 #include <expected>
-#include <optional>
 #include <string_view>
 
 #include "board/board.h"
@@ -34,11 +33,9 @@ struct FixedPlace {
 constexpr FixedPlace kFixedPlaces[] = {{"q-tarn,mmc-env-offset", 0x480000},
                                        {"q-tarn,mmc-env-offset-redundant", 0x4c0000}};
 
-// The card with its user area selected, as long as this lives.
 struct EnvironmentCard {
   mmc *card = nullptr;
   blk_desc *desc = nullptr;
-  std::optional<storage::HardwarePartition> user_area;
 
   storage::DiskArea place(lbaint_t start) const { return {desc, start, blocks()}; }
   lbaint_t blocks() const { return (kEnvironmentSize + desc->blksz - 1) / desc->blksz; }
@@ -51,13 +48,10 @@ const char *init_mmc_for_env(EnvironmentCard *device) {
   if (!device->card) return "No MMC card found";
   udevice *bdev;
   if (blk_get_from_parent(device->card->dev, &bdev)) return "No block device";
-  auto *desc = uclass_plat<blk_desc>(bdev);
-  if (device->user_area.emplace(desc, 0).error()) {
-    printf("MMC partition switch failed\n");
-    return "MMC partition switch failed";
-  }
-  device->desc = desc;
-  return nullptr;
+  device->desc = blk_area(uclass_plat<blk_desc>(bdev), 0);
+  if (device->desc) return nullptr;
+  printf("MMC partition switch failed\n");
+  return "MMC partition switch failed";
 }
 
 // --- Where the copies are ---
@@ -96,7 +90,7 @@ s64 place_in_partition(const EnvironmentCard &device, const disk_partition &part
 s64 fixed_place(const EnvironmentCard &device, int copy) {
   s64 offset = ofnode_conf_read_int(kFixedPlaces[copy].property, kFixedPlaces[copy].offset);
   if (offset == -1) return -1;
-  if (offset < 0) offset += s64(device.card->capacity);
+  if (offset < 0) offset += s64(device.card->capacity_user);
   return offset < 0 ? -1 : s64((offset + device.desc->blksz - 1) / device.desc->blksz);
 }
 

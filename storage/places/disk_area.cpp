@@ -1,4 +1,4 @@
-// Images on blocks of a card or disk, in whichever hardware partition they lie.
+// Images on blocks of a card or disk.
 #include <algorithm>
 #include <cstring>
 
@@ -39,23 +39,9 @@ lbaint_t erase_group(const blk_desc *device) {
 
 }  // namespace
 
-HardwarePartition::HardwarePartition(blk_desc *device, int number) : device_{device}, former_{device->hwpart} {
-  if (number == kAsSelected || number == former_) return;
-  changed_ = true;
-  error_ = blk_dselect_hwpart(device, number);
-}
-
-HardwarePartition::~HardwarePartition() {
-  // Whoever writes next would write to the wrong one.
-  if (changed_ && blk_dselect_hwpart(device_, former_))
-    printf("Hardware partition %d is no longer selected\n", former_);
-}
-
 int DiskArea::write(u64 offset, ByteView piece) {
   if (offset > size() || piece.size() > size() - offset) return -ENOSPC;
   if (offset % device_->blksz) return -EINVAL;
-  HardwarePartition selected{device_, hardware_partition_};
-  if (selected.error()) return selected.error();
   lbaint_t start = start_ + offset / device_->blksz, whole = piece.size() / device_->blksz;
   int err = in_pieces(device_, start, whole, [&](lbaint_t block, lbaint_t count, u64 at) {
     return blk_dwrite(device_, block, count, piece.data() + at);
@@ -71,17 +57,14 @@ int DiskArea::write(u64 offset, ByteView piece) {
 }
 
 int DiskArea::finish(u64) {
-  HardwarePartition selected{device_, hardware_partition_};
-  if (!selected.error()) part_blocks_changed(device_, start_, count_);
-  return selected.error();
+  part_blocks_changed(device_, start_, count_);
+  return 0;
 }
 
 s64 DiskArea::read(u64 offset, ByteSpan buffer) {
   if (offset % device_->blksz) return -EINVAL;
   if (offset >= size()) return 0;
   buffer = buffer.first(std::min<u64>(buffer.size(), size() - offset));
-  HardwarePartition selected{device_, hardware_partition_};
-  if (selected.error()) return selected.error();
   lbaint_t start = start_ + offset / device_->blksz, whole = buffer.size() / device_->blksz;
   int err = in_pieces(device_, start, whole, [&](lbaint_t block, lbaint_t count, u64 at) {
     return blk_dread(device_, block, count, buffer.data() + at);
@@ -107,8 +90,6 @@ int DiskArea::write_zeros(lbaint_t start, lbaint_t count) {
 }
 
 int DiskArea::erase() {
-  HardwarePartition selected{device_, hardware_partition_};
-  if (selected.error()) return selected.error();
   int err = erase_blocks();
   part_blocks_changed(device_, start_, count_);
   return err;

@@ -103,6 +103,9 @@ FakeDisk::FakeDisk(const std::string &interface, int number, lbaint_t blocks, ul
       parent_{create_parent(interfaces.at(interface).parent_driver)},
       device{create_disk(parent_, interface, number, block_size, blocks)} {
   disks[device.bdev] = this;
+  blk_desc *boot_area = &device + 1;
+  *boot_area = device;
+  boot_area->hwpart = 1;
 }
 
 FakeDisk::~FakeDisk() {

@@ -49,10 +49,11 @@ int get_device(const char *ifname, std::string_view text, blk_desc **desc) {
   if (!hwpart) return fail(-EINVAL, "Bad HW partition specification", ifname, *hwpart_text);
 
   blk_desc *found = blk_get_devnum_by_uclass_idname(ifname, *dev);
-  if (!found || blk_dselect_hwpart(found, *hwpart)) return -ENODEV;
+  if (found) found = blk_name_area(found, *hwpart);
+  if (!found) return -ENODEV;
   *desc = found;
   if (found->type == DEV_TYPE_UNKNOWN) return -ENODEV;
-  // The hardware partition selected now may carry another table.
+  // Cards are exchanged without a word.
   if (found->uclass_id == UCLASS_MMC) part_init(found);
   return *dev;
 }

@@ -97,8 +97,5 @@ blk_desc *dev_get_blk(udevice *dev);
 [[nodiscard]] ulong part_blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer);
 [[nodiscard]] ulong part_blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer);
 [[nodiscard]] ulong part_blk_erase(udevice *dev, lbaint_t start, lbaint_t blkcnt);
-// The same through the block cache.
-[[nodiscard]] ulong disk_blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer);
-[[nodiscard]] ulong disk_blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer);
 
 }  // namespace tarn

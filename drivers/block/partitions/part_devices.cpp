@@ -13,17 +13,15 @@ namespace {
 
 constexpr size_t kDeviceNameSize = 32;
 
-// Runs a transfer of the disk's driver on the part of the range that lies within the partition.
-template <class Slot, class... Buffer>
-ulong transfer(udevice *dev, Slot slot, lbaint_t start, lbaint_t blkcnt, Buffer... buffer) {
-  udevice *disk = dev_get_parent(dev);
-  const auto *ops = driver_ops<blk_ops>(disk);
-  if (!ops || !(ops->*slot)) return -ENOSYS;
+// Runs a transfer of the disk on the part of the range that lies within the partition.
+template <class... Buffer>
+ulong transfer(udevice *dev, ulong (*disk_transfer)(blk_desc *, lbaint_t, lbaint_t, Buffer...), lbaint_t start,
+               lbaint_t blkcnt, Buffer... buffer) {
+  blk_desc *disk = dev_get_blk(dev);
+  if (!disk) return -ENOSYS;
   const disk_partition &partition = plat<disk_part>(dev)->gpt_part_info;
   if (start >= partition.size) return 0;
-  // The table that names the partition lies in the card's main area.
-  if (int err = blk_select_hwpart(disk, 0)) return err;
-  return (ops->*slot)(disk, partition.start + start, std::min(blkcnt, partition.size - start), buffer...);
+  return disk_transfer(disk, partition.start + start, std::min(blkcnt, partition.size - start), buffer...);
 }
 
 int create_device(udevice *disk, int part, const disk_partition &info) {
@@ -84,7 +82,7 @@ int part_create_block_devices(udevice *blk_dev) {
 
 void part_try_again(blk_desc *desc) {
   blkcache_invalidate(desc->uclass_id, desc->devnum);
-  if (!desc->partitions_missing || desc->hwpart) return;  // the table lies in the card's main area
+  if (!desc->partitions_missing) return;
   if (has_device(desc->bdev)) {
     (void)part_create_block_devices(desc->bdev);  // those that are there may be in use
   } else if (!for_each_partition(desc, [](int, const disk_partition &) { return false; })) {
@@ -102,8 +100,6 @@ int part_remove_block_devices(udevice *blk_dev) {
 }
 
 int part_rescan(blk_desc *desc) {
-  // Size and partitions are those of the card's main area.
-  if (int err = desc->hwpart ? blk_dselect_hwpart(desc, 0) : 0) return err;
   desc->sig_type = SIG_TYPE_NONE;
   part_init(desc);
   if (!device_active(desc->bdev)) return 0;
@@ -118,8 +114,9 @@ int part_rescan(blk_desc *desc) {
 }
 
 void part_blocks_changed(blk_desc *desc, lbaint_t start, lbaint_t count) {
-  if (!count || desc->hwpart) return;
-  constexpr lbaint_t kTable = 34;  // the longest one, at the beginning; a copy of it lies at the end
+  if (!count) return;
+  if (desc->hwpart) return part_init(desc);  // only the partitions of the main area have devices
+  constexpr lbaint_t kTable = 34;            // the longest one, at the beginning; a copy of it lies at the end
   bool may_be_table = start < kTable || start + count + kTable > desc->lba || desc->part_type == PART_TYPE_DOS;
   if (may_be_table && !lies_in_partition(desc->bdev, start, count)) {
     part_rescan(desc);
@@ -134,41 +131,18 @@ void part_blocks_changed(blk_desc *desc, lbaint_t start, lbaint_t count) {
 }
 
 ulong part_blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer) {
-  return transfer(dev, &blk_ops::read, start, blkcnt, buffer);
+  return transfer(dev, blk_dread, start, blkcnt, buffer);
 }
 
 ulong part_blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer) {
-  return transfer(dev, &blk_ops::write, start, blkcnt, buffer);
+  return transfer(dev, blk_dwrite, start, blkcnt, buffer);
 }
 
-ulong part_blk_erase(udevice *dev, lbaint_t start, lbaint_t blkcnt) {
-  return transfer(dev, &blk_ops::erase, start, blkcnt);
-}
+ulong part_blk_erase(udevice *dev, lbaint_t start, lbaint_t blkcnt) { return transfer(dev, blk_derase, start, blkcnt); }
 
 blk_desc *dev_get_blk(udevice *dev) {
   if (device_get_uclass_id(dev) != UCLASS_PARTITION) return nullptr;
   return uclass_plat<blk_desc>(dev_get_parent(dev));
-}
-
-ulong disk_blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer) {
-  const blk_desc *disk = dev_get_blk(dev);
-  if (!disk) return -ENOSYS;
-  if (int err = blk_select_hwpart(disk->bdev, 0)) return err;  // before the cache is asked: it knows no such areas
-  const disk_partition &partition = plat<disk_part>(dev)->gpt_part_info;
-  if (start >= partition.size) return 0;
-  blkcnt = std::min(blkcnt, partition.size - start);  // the cache may hold what lies behind the partition
-  lbaint_t block = partition.start + start;
-  if (blkcache_read(disk->uclass_id, disk->devnum, block, blkcnt, disk->blksz, buffer)) return blkcnt;
-  ulong done = part_blk_read(dev, start, blkcnt, buffer);
-  if (done == blkcnt) blkcache_fill(disk->uclass_id, disk->devnum, block, blkcnt, disk->blksz, buffer);
-  return done;
-}
-
-ulong disk_blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer) {
-  const blk_desc *disk = dev_get_blk(dev);
-  if (!disk) return -ENOSYS;
-  blkcache_invalidate(disk->uclass_id, disk->devnum);
-  return part_blk_write(dev, start, blkcnt, buffer);
 }
 
 constexpr blk_ops blk_part_ops = {.read = part_blk_read, .write = part_blk_write, .erase = part_blk_erase};

@@ -49,14 +49,14 @@ TEST(Places, ADiskAreaEndsWhereItSays) {
   EXPECT_EQ(write_in_pieces(area, noise(5000), 5000), -EIO);
 }
 
-TEST(Places, TheFormerHardwarePartitionIsSelectedAgain) {
+TEST(Places, EachTransferGoesToItsHardwarePartition) {
   FakeDisk disk{"usb", 0, 100};
   const Bytes image = noise(512);
-  DiskArea boot{&disk.device, 0, 10, 1}, missing{&disk.device, 0, 10, 2};
-  EXPECT_EQ(boot.write_all(bytes_at(image.data(), image.size())), -EIO) << "the disk only moves blocks of the first";
-  EXPECT_EQ(disk.hwpart, 0);
-  EXPECT_EQ(missing.write_all(bytes_at(image.data(), image.size())), -ENODEV);
-  EXPECT_EQ(disk.hwpart, 0);
+  DiskArea boot{blk_area(&disk.device, 1), 0, 10}, first{&disk.device, 0, 10};
+  EXPECT_EQ(boot.write(0, bytes_at(image.data(), image.size())), -EIO) << "the disk only moves blocks of the first";
+  EXPECT_EQ(first.write_all(bytes_at(image.data(), image.size())), 0);
+  EXPECT_EQ(boot.write(0, bytes_at(image.data(), image.size())), -EIO);
+  EXPECT_EQ(blk_area(&disk.device, 2), nullptr);
 }
 
 TEST(Places, FlashPassesOverBadBlocksAndMarksNewOnes) {

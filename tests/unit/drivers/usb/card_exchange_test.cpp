@@ -110,11 +110,11 @@ TEST_F(CardExchange, WhoLooksNothingUpIsRefused) {
   (void)device_find_first_child_by_uclass(desc->bdev, UCLASS_PARTITION, &partition);
   ASSERT_TRUE(partition);
   Bytes block(512, 0xee);
-  EXPECT_EQ(disk_blk_read(partition, 0, 1, block.data()), 1u);
+  EXPECT_EQ(part_blk_read(partition, 0, 1, block.data()), 1u);
   reader->exchange(second);
   for (int i = 0; i < 4; i++) {
-    EXPECT_EQ(disk_blk_write(partition, 0, 1, block.data()), 0u);
-    EXPECT_EQ(disk_blk_read(partition, 0, 1, block.data()), 0u);
+    EXPECT_EQ(part_blk_write(partition, 0, 1, block.data()), 0u);
+    EXPECT_EQ(part_blk_read(partition, 0, 1, block.data()), 0u);
     EXPECT_EQ(blk_dwrite(desc, 0, 1, block.data()), 0u);
   }
   EXPECT_TRUE(reader->data == second);

@@ -269,15 +269,15 @@ TEST_F(Part, PartitionsAreDevicesOfTheirOwn) {
   EXPECT_EQ(dev_get_blk(part), &disk.device);
 
   std::vector<u8> block(512 * 12, 0x11);
-  EXPECT_EQ(blk_select_hwpart(disk.device.bdev, 1), 0);
-  EXPECT_EQ(disk_blk_write(part, 9, 1, block.data()), 1u) << "the table's own area is selected again";
+  EXPECT_TRUE(blk_area(&disk.device, 1));
+  EXPECT_EQ(part_blk_write(part, 9, 1, block.data()), 1u) << "partitions lie in the main area";
   EXPECT_EQ(disk.data[2057 * 512], 0x11);
-  EXPECT_EQ(disk_blk_write(part, 8, 3, block.data()), 2u) << "cut at the partition's end";
+  EXPECT_EQ(part_blk_write(part, 8, 3, block.data()), 2u) << "cut at the partition's end";
   EXPECT_EQ(disk.data[2058 * 512], 0);
-  EXPECT_EQ(disk_blk_read(part, 10, 1, block.data()), 0u);
-  EXPECT_EQ(disk_blk_read(part, ~0ull, 1, block.data()), 0u);
+  EXPECT_EQ(part_blk_read(part, 10, 1, block.data()), 0u);
+  EXPECT_EQ(part_blk_read(part, ~0ull, 1, block.data()), 0u);
   EXPECT_EQ(blk_read(disk.device.bdev, 2056, 8, block.data()), 8u);
-  EXPECT_EQ(disk_blk_read(part, 8, 8, block.data()), 2u) << "although the cache has more";
+  EXPECT_EQ(part_blk_read(part, 8, 8, block.data()), 2u) << "although the cache has more";
 
   run("gpt write mmc 0 'name=only,size=1M'");
   EXPECT_EQ(device_get_decendent_count(disk.device.bdev), 2) << "the disk and its new partition";
