@@ -47,6 +47,9 @@ class DiskArea final : public Place {
   DiskArea(blk_desc *device, lbaint_t start, lbaint_t count) : device_{device}, start_{start}, count_{count} {}
   DiskArea(blk_desc *device, const disk_partition &partition) : DiskArea{device, partition.start, partition.size} {}
 
+  blk_desc *device() const { return device_; }
+  lbaint_t start() const { return start_; }  // in blocks, like the next
+  lbaint_t count() const { return count_; }
   u64 size() const override { return u64(count_) * device_->blksz; }
   u32 unit() const override { return u32(device_->blksz); }
   [[nodiscard]] int write(u64 offset, ByteView piece) override;

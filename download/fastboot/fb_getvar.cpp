@@ -39,31 +39,26 @@ void getvar_has_slot(const char *part_name, char *response) {
   strlcpy(name, part_name, kLongestName + 1);
   size_t length = strlen(name);
   strlcat(name, "_a", sizeof(name));
-  blk_desc *desc;
-  disk_partition info;
-  if (fastboot_mmc_get_part_info(name, &desc, &info, response) >= 0) {
+  if (fastboot_mmc_find_area(name, response)) {
     fastboot_okay("yes", response);
     return;
   }
   name[length] = '\0';
-  if (fastboot_mmc_get_part_info(name, &desc, &info, response) >= 0) fastboot_okay("no", response);
+  if (fastboot_mmc_find_area(name, response)) fastboot_okay("no", response);
 }
 
 void getvar_partition_type(const char *part_name, char *response) {
-  blk_desc *desc;
-  disk_partition info;
-  int part = fastboot_mmc_get_part_info(part_name, &desc, &info, response);
-  if (part < 0) return;
-  auto volume = fs::open(desc, part);
+  int part = 0;
+  auto area = fastboot_mmc_find_area(part_name, response, &part);
+  if (!area) return;
+  auto volume = fs::open(area->device(), part);
   if (volume) fastboot_okay(volume->type_name(), response);
   else fastboot_fail("failed to set partition", response);
 }
 
 void getvar_partition_size(const char *part_name, char *response) {
-  blk_desc *desc;
-  disk_partition info;
-  if (fastboot_mmc_get_part_info(part_name, &desc, &info, response) < 0) return;
-  fastboot_response("OKAY", response, "0x%016zx", size_t(info.size * info.blksz));
+  if (auto area = fastboot_mmc_find_area(part_name, response))
+    fastboot_response("OKAY", response, "0x%016zx", size_t(area->size()));
 }
 
 struct Variable {

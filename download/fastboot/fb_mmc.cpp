@@ -1,13 +1,11 @@
 // Flashing and erasing what the host names.
 #include "download/fastboot/fb_mmc.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "common/console/console.h"
 #include "common/console/log.h"
 #include "common/text/format.h"
-#include "common/time/cyclic.h"
 #include "download/fastboot/image_sparse.h"
 #include "drivers/block/partitions/gpt.h"
 #include "drivers/block/partitions/part_dos.h"
@@ -33,51 +31,49 @@ blk_desc *fastboot_mmc_get_dev(char *response) {
   return nullptr;
 }
 
-lbaint_t blocks_of(const blk_desc *dev, u64 bytes) { return (bytes + dev->blksz - 1) / dev->blksz; }
+// What was written, in whole blocks.
+u64 blocks_of(const storage::DiskArea &area, const Download &image) {
+  return align_up(u64{image.size}, u64{area.unit()});
+}
 
-// --- Boot areas of the eMMC, which have no partitions ---
+// --- Hardware partitions of the eMMC ---
 
 int boot_partition(const char *name) { return !strcmp(name, "mmc1boot0") ? 1 : !strcmp(name, "mmc1boot1") ? 2 : 0; }
 
-bool erase_whole_hwpart(blk_desc *dev, uint hwpart) {
-  if (fb_mmc_blk_write(dev, 0, dev->lba, nullptr) != dev->lba) {
-    log_err(LOGC_NONE, "Failed to erase mmc hwpart[%u]\n", hwpart);
-    return false;
-  }
-  printf("........ erased %llu bytes from mmc hwpart[%u]\n", u64(dev->lba * dev->blksz), hwpart);
-  return true;
+std::optional<storage::DiskArea> find_hwpart(int number, char *response) {
+  blk_desc *dev = fastboot_mmc_get_dev(response);
+  if (!dev) return std::nullopt;
+  if (blk_desc *hwpart = blk_area(dev, number)) return storage::DiskArea{hwpart, 0, hwpart->lba};
+  fail("Failed to select hwpart", response);
+  return std::nullopt;
 }
 
-void write_boot_partition(blk_desc *dev, int number, const Download &image, char *response) {
-  lbaint_t blocks = blocks_of(dev, image.size);
-  if (blocks > dev->lba) {
+void write_boot_partition(int number, const Download &image, char *response) {
+  auto area = find_hwpart(number, response);
+  if (!area) return;
+  int error = area->write_all(image.bytes());
+  if (error == -ENOSPC) {
     fail("Image size too large", response);
-  } else if (fb_mmc_blk_write(dev, 0, blocks, image.data()) != blocks) {
+  } else if (error) {
     log_err(LOGC_NONE, "Failed to write EMMC_BOOT%d\n", number);
     fastboot_fail("Failed to write EMMC_BOOT part", response);
   } else {
-    printf("........ wrote %llu bytes to EMMC_BOOT%d\n", u64(blocks * dev->blksz), number);
+    printf("........ wrote %llu bytes to EMMC_BOOT%d\n", blocks_of(*area, image), number);
     fastboot_okay(nullptr, response);
   }
 }
 
-void erase_boot_partition(blk_desc *dev, int number, char *response) {
-  if (erase_whole_hwpart(dev, number)) {
+void erase_hwpart(int number, char *response) {
+  auto area = find_hwpart(number, response);
+  if (!area) return;
+  if (!area->erase()) {
+    printf("........ erased %llu bytes from mmc hwpart[%d]\n", area->size(), number);
     fastboot_okay(nullptr, response);
     return;
   }
-  log_err(LOGC_NONE, "Failed to erase EMMC_BOOT%d\n", number);
-  fastboot_fail("Failed to erase EMMC_BOOT part", response);
-}
-
-// Without an image the partition is erased.
-void fb_mmc_boot_ops(int number, const Download *image, char *response) {
-  blk_desc *dev = fastboot_mmc_get_dev(response);
-  if (!dev) return;
-  dev = blk_area(dev, number);
-  if (!dev) fail("Failed to select hwpart", response);
-  else if (image) write_boot_partition(dev, number, *image, response);
-  else erase_boot_partition(dev, number, response);
+  log_err(LOGC_NONE, "Failed to erase mmc hwpart[%d]\n", number);
+  if (number) log_err(LOGC_NONE, "Failed to erase EMMC_BOOT%d\n", number);
+  fastboot_fail(number ? "Failed to erase EMMC_BOOT part" : "Failed to erase EMMC_USER", response);
 }
 
 // --- Partition tables ---
@@ -134,80 +130,42 @@ void write_table(const TableKind &kind, const Download &image, char *response) {
 
 // --- Images ---
 
-lbaint_t write_sparse(sparse_storage *info, lbaint_t blk, lbaint_t blkcnt, const void *buffer) {
-  return fb_mmc_blk_write(static_cast<blk_desc *>(info->priv), blk, blkcnt, buffer);
-}
-
-void flash_sparse(blk_desc *dev, const disk_partition &area, const char *name, const Download &image, char *response) {
-  printf("Flashing sparse image at offset %llu\n", u64(area.start));
-  sparse_storage storage = {
-      .blksz = area.blksz,
-      .start = area.start,
-      .size = area.size,
-      .priv = dev,
-      .write = write_sparse,
-      .reserve = [](sparse_storage *, lbaint_t, lbaint_t blkcnt) { return blkcnt; },
-      .mssg = fastboot_fail,
-  };
-  if (!write_sparse_image(&storage, name, image.bytes(), response)) fastboot_okay(nullptr, response);
-}
-
-void flash_raw(blk_desc *dev, const disk_partition &area, const char *name, const Download &image, char *response) {
-  lbaint_t blocks = blocks_of(dev, image.size);
-  if (blocks > area.size) {
+void flash_raw(storage::DiskArea &area, const char *name, const Download &image, char *response) {
+  if (area.begin(image.size)) {
     log_err(LOGC_NONE, "too large for partition: '%s'\n", name);
     fastboot_fail("too large for partition", response);
     return;
   }
   puts("Flashing Raw Image\n");
-  if (fb_mmc_blk_write(dev, area.start, blocks, image.data()) != blocks) {
-    log_err(LOGC_NONE, "failed writing to device %d\n", dev->devnum);
+  if (area.write(0, image.bytes())) {
+    log_err(LOGC_NONE, "failed writing to device %d\n", area.device()->devnum);
     fastboot_fail("failed writing to device", response);
     return;
   }
-  printf("........ wrote %llu bytes to '%s'\n", u64(blocks * dev->blksz), name);
+  printf("........ wrote %llu bytes to '%s'\n", blocks_of(area, image), name);
   fastboot_okay(nullptr, response);
-}
-
-bool find_area(const char *name, blk_desc **dev, disk_partition *area, char *response) {
-  if (strcmp(name, "mmc1")) return fastboot_mmc_get_part_info(name, dev, area, response) >= 0;
-  *dev = fastboot_mmc_get_dev(response);
-  return *dev && !part_get_info_whole_disk(*dev, area);
 }
 
 bool is_kernel_update(const char *name) { return !strncasecmp(name, "zimage", 6); }
 
 // Erasing works on whole groups of blocks: neighbours must not lose theirs.
-void erase_partition(blk_desc *dev, const disk_partition &area, const char *name, char *response) {
-  mmc *card = find_mmc_device(dev->devnum);
+void erase_partition(const storage::DiskArea &area, const char *name, char *response) {
+  mmc *card = find_mmc_device(area.device()->devnum);
   lbaint_t group = card && card->erase_grp_size ? card->erase_grp_size : 1;
-  lbaint_t first = (area.start + group - 1) / group * group, end = area.start + area.size;
-  lbaint_t count = area.size < group || end < first ? 0 : (end - first) / group * group;
+  lbaint_t first = (area.start() + group - 1) / group * group, end = area.start() + area.count();
+  lbaint_t count = area.count() < group || end < first ? 0 : (end - first) / group * group;
   printf("Erasing blocks %llu to %llu due to alignment\n", u64(first), u64(first + count));
-  if (fb_mmc_blk_write(dev, first, count, nullptr) != count) {
-    log_err(LOGC_NONE, "failed erasing from device %d\n", dev->devnum);
+  storage::DiskArea groups{area.device(), first, count};
+  if (groups.erase()) {
+    log_err(LOGC_NONE, "failed erasing from device %d\n", area.device()->devnum);
     fastboot_fail("failed erasing from device", response);
     return;
   }
-  printf("........ erased %llu bytes from '%s'\n", u64(count * dev->blksz), name);
+  printf("........ erased %llu bytes from '%s'\n", groups.size(), name);
   fastboot_okay(nullptr, response);
 }
 
 }  // namespace
-
-lbaint_t fb_mmc_blk_write(blk_desc *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer) {
-  auto *data = static_cast<const u8 *>(buffer);
-  lbaint_t done = 0;
-  while (done < blkcnt) {
-    lbaint_t piece = std::min(blkcnt - done, FASTBOOT_MAX_BLK_WRITE);
-    ulong result =
-        data ? blk_dwrite(dev, start + done, piece, data + done * dev->blksz) : blk_derase(dev, start + done, piece);
-    if (result != piece) return done + (result < piece ? result : 0);
-    done += piece;
-    schedule();
-  }
-  return done;
-}
 
 void fastboot_mmc_flash_write(const char *cmd, const Download &image, char *response) {
   const char *name = cmd ? cmd : "";
@@ -217,39 +175,30 @@ void fastboot_mmc_flash_write(const char *cmd, const Download &image, char *resp
     return;
   }
   if (int number = boot_partition(name)) {
-    fb_mmc_boot_ops(number, &image, response);
+    write_boot_partition(number, image, response);
     return;
   }
   if (is_kernel_update(name)) {
     if (blk_desc *dev = fastboot_mmc_get_dev(response)) fb_mmc_update_zimage(dev, image, response);
     return;
   }
-  blk_desc *dev;
-  disk_partition area;
-  if (!find_area(name, &dev, &area, response)) return;
-  auto *flash = is_sparse_image(image.bytes()) ? flash_sparse : flash_raw;
-  flash(dev, area, name, image, response);
-  part_blocks_changed(dev, area.start, area.size);
+  auto area = strcmp(name, "mmc1") ? fastboot_mmc_find_area(name, response) : find_hwpart(0, response);
+  if (!area) return;
+  if (!is_sparse_image(image.bytes())) {
+    flash_raw(*area, name, image, response);
+  } else {
+    printf("Flashing sparse image at offset %llu\n", u64(area->start()));
+    if (!write_sparse_image(*area, name, image.bytes(), response)) fastboot_okay(nullptr, response);
+  }
+  (void)area->finish(image.size);  // also what has come before an error
 }
 
 void fastboot_mmc_erase(const char *cmd, char *response) {
   const char *name = cmd ? cmd : "";
-  blk_desc *dev = fastboot_mmc_get_dev(response);
-  if (!dev) return;
-  if (int number = boot_partition(name)) {
-    fb_mmc_boot_ops(number, nullptr, response);
-    return;
-  }
-  if (!strcmp(name, "mmc1")) {
-    if (erase_whole_hwpart(dev, 0)) fastboot_okay(nullptr, response);
-    else fastboot_fail("Failed to erase EMMC_USER", response);
-    part_blocks_changed(dev, 0, dev->lba);
-    return;
-  }
-  disk_partition area;
-  if (fastboot_mmc_get_part_info(name, &dev, &area, response) < 0) return;
-  erase_partition(dev, area, name, response);
-  part_blocks_changed(dev, area.start, area.size);
+  if (!fastboot_mmc_get_dev(response)) return;
+  if (int number = boot_partition(name)) erase_hwpart(number, response);
+  else if (!strcmp(name, "mmc1")) erase_hwpart(0, response);
+  else if (auto area = fastboot_mmc_find_area(name, response)) erase_partition(*area, name, response);
 }
 
 }  // namespace tarn

@@ -23,10 +23,10 @@ const char *variable_of(const char *prefix, const char *name) {
 }
 
 // "START SIZE [mmcpart NUMBER]", in blocks.
-bool raw_part_get_info_by_name(blk_desc **dev, const char *name, disk_partition *info) {
+std::optional<storage::DiskArea> raw_area(blk_desc *dev, const char *name) {
   const char *value = variable_of("fastboot_raw_partition_", name);
   HeapPtr<char> text{value ? strdup(value) : nullptr};
-  if (!text) return false;
+  if (!text) return std::nullopt;
   char *rest = text.get();
   auto next_word = [&] {
     const char *word;
@@ -37,16 +37,13 @@ bool raw_part_get_info_by_name(blk_desc **dev, const char *name, disk_partition 
   const char *start = next_word(), *size = next_word();
   if (!size) {
     log_err(LOGC_NONE, "Invalid number of arguments.\n");
-    return false;
+    return std::nullopt;
   }
-  *info = {
-      .start = simple_strtoul(start, nullptr, 0), .size = simple_strtoul(size, nullptr, 0), .blksz = (*dev)->blksz};
-  strlcpy(info->name, name, sizeof(info->name));
   const char *option = next_word(), *number = next_word();
-  if (!option || strcmp(option, "mmcpart")) return true;
-  blk_desc *area = number ? blk_area(*dev, int(simple_strtoul(number, nullptr, 0))) : nullptr;
-  if (area) *dev = area;
-  return area;
+  if (option && !strcmp(option, "mmcpart"))
+    dev = number ? blk_area(dev, int(simple_strtoul(number, nullptr, 0))) : nullptr;
+  if (!dev) return std::nullopt;
+  return storage::DiskArea{dev, simple_strtoul(start, nullptr, 0), simple_strtoul(size, nullptr, 0)};
 }
 
 // Hosts ask for partitions that nobody has, such as the second slot of one; that is no reason to complain.
@@ -69,22 +66,26 @@ const char *reason_of(int error) {
 
 }  // namespace
 
-int fastboot_mmc_get_part_info(const char *name, blk_desc **dev_desc, disk_partition *part_info, char *response) {
+std::optional<storage::DiskArea> fastboot_mmc_find_area(const char *name, char *response, int *part) {
   if (!name || !*name) {
     fastboot_fail("partition not given", response);
-    return -ENOENT;
+    return std::nullopt;
   }
   if (const char *alias = variable_of("fastboot_partition_alias_", name)) name = alias;
-  *dev_desc = blk_get_dev("mmc", FASTBOOT_MMC_DEV);
-  if (*dev_desc) {
-    int part = part_get_info_by_name(*dev_desc, name, part_info);
-    if (part >= 0) return part;
-    if (raw_part_get_info_by_name(dev_desc, name, part_info)) return 0;
+  disk_partition info;
+  blk_desc *dev = blk_get_dev("mmc", FASTBOOT_MMC_DEV);
+  int number = dev ? part_get_info_by_name(dev, name, &info) : -ENODEV;
+  if (number < 0 && dev) {
+    if (auto area = raw_area(dev, name)) return area;
   }
-  int part =
-      may_be_device_text(name) ? part_get_info_by_dev_and_name_or_num("mmc", name, dev_desc, part_info, 1) : -EINVAL;
-  if (part < 0) fastboot_fail(reason_of(part), response);
-  return part;
+  if (number < 0)
+    number = may_be_device_text(name) ? part_get_info_by_dev_and_name_or_num("mmc", name, &dev, &info, 1) : -EINVAL;
+  if (number < 0) {
+    fastboot_fail(reason_of(number), response);
+    return std::nullopt;
+  }
+  if (part) *part = number;
+  return storage::DiskArea{dev, info};
 }
 
 }  // namespace tarn

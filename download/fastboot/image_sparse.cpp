@@ -5,6 +5,7 @@
 #include "common/console/console.h"
 #include "common/dma/dma.h"
 #include "common/text/format.h"
+#include "download/fastboot/fastboot.h"
 
 namespace tarn {
 namespace {
@@ -32,8 +33,8 @@ constexpr lbaint_t kBounceBlocks = 16384;
 
 class SparseWriter {
  public:
-  SparseWriter(sparse_storage *info, ByteView image, char *response)
-      : info_{info}, in_{image}, response_{response}, block_{info->start} {}
+  SparseWriter(storage::DiskArea &area, ByteView image, char *response)
+      : area_{area}, in_{image}, response_{response} {}
 
   int write(const char *part_name);
 
@@ -47,37 +48,37 @@ class SparseWriter {
 
   // Reports why it cannot go on.
   bool fail(const char *message) {
-    if (info_->mssg) info_->mssg(message, response_);
+    fastboot_fail(message, response_);
     return false;
   }
   // What the chunk holds behind its header.
   u64 payload() const { return u64(chunk_.total_sz) - header_.chunk_hdr_sz; }
 
-  sparse_storage *info_;
+  storage::DiskArea &area_;
+  const u32 block_size_ = area_.unit();
   Reader in_;
   char *response_;
   sparse_header header_;
   chunk_header chunk_;
-  lbaint_t block_;  // next to be written
+  lbaint_t block_ = 0;  // of the area, next to be written
   u64 bytes_written_ = 0;
 };
 
 bool SparseWriter::fits(lbaint_t count) {
-  lbaint_t used = block_ - info_->start;
-  if (used <= info_->size && count <= info_->size - used) return true;
+  if (block_ <= area_.count() && count <= area_.count() - block_) return true;
   printf("%s: Request would exceed partition size!\n", "write_sparse_image");
   return fail("Request would exceed partition size!");
 }
 
 bool SparseWriter::write_blocks(const void *data, lbaint_t count, const char *complaint, const char *failure) {
-  lbaint_t done = info_->write(info_, block_, count, data);
-  if (done == count) {
-    block_ += count;
-    bytes_written_ += count * info_->blksz;
-    return true;
+  const u64 size = count * block_size_;
+  if (area_.write(block_ * block_size_, bytes_at(data, size))) {
+    printf("%s%llu [0]\n", complaint, u64(area_.start() + block_));
+    return fail(failure);
   }
-  printf("%s%llu [%llu]\n", complaint, u64(block_), u64(done));
-  return fail(failure);
+  block_ += count;
+  bytes_written_ += size;
+  return true;
 }
 
 // The data lie at any address; disks want theirs on a cache line.
@@ -85,14 +86,14 @@ bool SparseWriter::write_raw(u64 size) {
   if (payload() != size) return fail("Bogus chunk size for chunk type Raw");
   std::optional<ByteView> data = in_.take(size);
   if (!data) return fail("Bogus chunk size for chunk type Raw");
-  lbaint_t count = size / info_->blksz;
+  lbaint_t count = size / block_size_;
   if (!fits(count)) return false;
-  HeapPtr<u8> bounce = dma_buffer(std::min(count, kBounceBlocks) * info_->blksz);
+  HeapPtr<u8> bounce = dma_buffer(std::min(count, kBounceBlocks) * block_size_);
   if (!bounce) return fail("Malloc failed for: CHUNK_TYPE_RAW");
   while (!data->empty()) {
-    size_t piece = std::min(data->size(), size_t(kBounceBlocks * info_->blksz));
+    size_t piece = std::min(data->size(), size_t(kBounceBlocks * block_size_));
     memcpy(bounce.get(), data->data(), piece);
-    if (!write_blocks(bounce.get(), piece / info_->blksz, "write_sparse_chunk_raw: Write failed, block #",
+    if (!write_blocks(bounce.get(), piece / block_size_, "write_sparse_chunk_raw: Write failed, block #",
                       "flash write failure(incomplete)"))
       return false;
     data = data->subspan(piece);
@@ -103,7 +104,7 @@ bool SparseWriter::write_raw(u64 size) {
 bool SparseWriter::write_fill(u64 size) {
   std::optional<u32> value = in_.take<u32>();
   if (payload() != sizeof(u32) || !value) return fail("Bogus chunk size for chunk type FILL");
-  lbaint_t count = size / info_->blksz, in_buffer = kFillBufferSize / info_->blksz;
+  lbaint_t count = size / block_size_, in_buffer = kFillBufferSize / block_size_;
   HeapPtr<u32> buffer = dma_buffer<u32>(kFillBufferSize / sizeof(u32));
   if (!buffer) return fail("Malloc failed for: CHUNK_TYPE_FILL");
   if (!fits(count)) return false;
@@ -132,7 +133,7 @@ bool SparseWriter::write_chunk() {
   switch (chunk_.chunk_type) {
     case kRaw: return write_raw(size);
     case kFill: return write_fill(size);
-    case kDontCare: block_ += info_->reserve(info_, block_, size / info_->blksz); return true;
+    case kDontCare: block_ += size / block_size_; return true;
     case kCrc32: return skip_checksum();
     default:
       printf("%s: Unknown chunk type: %x\n", "write_sparse_image", uint(chunk_.chunk_type));
@@ -148,7 +149,7 @@ int SparseWriter::write(const char *part_name) {
     return -1;
   }
   header_ = *header;
-  if (!header_.blk_sz || header_.blk_sz % info_->blksz) {
+  if (!header_.blk_sz || header_.blk_sz % block_size_) {
     printf("%s: Sparse image block size issue [%u]\n", "write_sparse_image", u32(header_.blk_sz));
     fail("sparse image block size issue");
     return -1;
@@ -172,8 +173,8 @@ bool is_sparse_image(ByteView image) {
   return header && header->magic == sparse_header::kMagic && header->major_version == sparse_header::kMajorVersion;
 }
 
-int write_sparse_image(sparse_storage *info, const char *part_name, ByteView image, char *response) {
-  return SparseWriter{info, image, response}.write(part_name);
+int write_sparse_image(storage::DiskArea &area, const char *part_name, ByteView image, char *response) {
+  return SparseWriter{area, image, response}.write(part_name);
 }
 
 }  // namespace tarn

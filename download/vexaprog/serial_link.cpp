@@ -126,20 +126,10 @@ void read_memory_command(vexaprog_data *) {
 int prepare_read(vexaprog_data *data, dfu_entity *dfu, u8 phase, u32 offset) {
   bool goes_on = dfu->transfer.inited && data->read_phase == phase && data->read_offset == offset;
   if (goes_on) return 0;
-  dfu_transaction_cleanup(dfu);
-  std::byte before[512];                      // cards are read from the beginning of a block
-  int error = dfu_read(dfu, {before, 0}, 0);  // starts it
-  if (error < 0) {
+  if (int error = dfu_read_from(dfu, offset)) {
     vexaprog_error("DFU read init failed [%d] phase = %d offset = 0x%08x", error, phase, offset);
     return error;
   }
-  u64 size = 0;
-  dfu->ops->get_medium_size(dfu, &size);
-  const size_t skipped = offset % sizeof before;
-  dfu->transfer.offset = offset - skipped;
-  dfu->transfer.r_left = size > offset ? size - dfu->transfer.offset : 0;
-  if (skipped) error = dfu_read(dfu, {before, skipped}, dfu->transfer.i_blk_seq_num);
-  if (error < 0) return error;
   data->read_offset = offset;
   data->read_phase = phase;
   return 0;

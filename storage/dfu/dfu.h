@@ -130,6 +130,8 @@ constexpr int kDfuWrongSequence = -1;
 [[nodiscard]] int dfu_flush_step(dfu_entity *dfu);
 // The next block for the host: its length, shorter than the buffer at the end.
 [[nodiscard]] int dfu_read(dfu_entity *dfu, ByteSpan buffer, int blk_seq_num);
+// Reads anew, from any offset on: dfu_read() begins there.
+[[nodiscard]] int dfu_read_from(dfu_entity *dfu, u64 offset);
 // Forgets a transfer that was broken off.
 void dfu_transaction_cleanup(dfu_entity *dfu);
 ulong dfu_get_buf_size();

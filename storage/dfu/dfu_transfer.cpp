@@ -200,6 +200,20 @@ int dfu_read(dfu_entity *dfu, ByteSpan buffer, int blk_seq_num) {
   return length;
 }
 
+int dfu_read_from(dfu_entity *dfu, u64 offset) {
+  constexpr u64 kBlock = 512;  // cards are read from the beginning of a block
+  dfu_transfer *transfer = &dfu->transfer;
+  dfu_transaction_cleanup(dfu);
+  if (int error = dfu_transaction_initiate(dfu, true); error < 0) return error;
+  const u64 end = transfer->offset + transfer->r_left, skipped = offset % kBlock;
+  transfer->offset = offset - skipped;
+  transfer->r_left = end > offset ? end - transfer->offset : 0;
+  if (!skipped) return 0;
+  int more = refill(dfu);
+  transfer->taken = std::min<u64>(transfer->held, skipped);
+  return std::min(more, 0);
+}
+
 int dfu_write_from_mem_addr(dfu_entity *dfu, ByteView data) {
   if (!dfu_get_buf(dfu)) return -ENOMEM;
   for (int block = 0; !data.empty(); block++) {

@@ -103,8 +103,8 @@ int DiskArea::erase_blocks() {
   int err = write_zeros(start_, first - start_);
   if (!err) err = write_zeros(last, end - last);
   if (err) return err;
-  ulong erased = blk_derase(device_, first, last - first);
-  return erased == last - first ? 0 : transfer_failed(erased);
+  auto erase = [&](lbaint_t block, lbaint_t piece, u64) { return blk_derase(device_, block, piece); };
+  return in_pieces(device_, first, last - first, erase, std::max(kMostBlocks / group * group, group));
 }
 
 }  // namespace tarn::storage

@@ -273,18 +273,9 @@ TEST_F(FastbootTest, SparseImages) {
       std::string bad = sparse.substr(0, place % 3 ? sparse.size() : place * 40 + 28);
       if (place < bad.size()) bad[place] = char(value);
       exact.assign(bad.begin(), bad.end());
-      sparse_storage storage = {
-          .blksz = 512,
-          .start = 12288,
-          .size = 8192,
-          .priv = &card.device,
-          .write = [](sparse_storage *info, lbaint_t blk, lbaint_t count, const void *buffer) -> lbaint_t {
-            return blk_dwrite(static_cast<blk_desc *>(info->priv), blk, count, buffer);
-          },
-          .reserve = [](sparse_storage *, lbaint_t, lbaint_t count) { return count; },
-      };
-      (void)write_sparse_image(&storage, "fuzzed", {reinterpret_cast<std::byte *>(exact.data()), exact.size()},
-                               nullptr);
+      storage::DiskArea area{&card.device, 12288, 8192};
+      char response[FASTBOOT_RESPONSE_LEN];
+      (void)write_sparse_image(area, "fuzzed", bytes_at(exact.data(), exact.size()), response);
     }
   }
   EXPECT_TRUE(on_card(0, 12288 * 512) == card_before);
