@@ -125,7 +125,7 @@ int gzwrite(const u8 *src, ulong len, blk_desc *dev, ulong szwritebuf, u64 start
     return -1;
   }
   int ret = GzipWriter{area, szexpected}.run(src + offset, len - offset, szwritebuf, trailer);
-  part_blocks_changed(dev, start, (szexpected + dev->blksz - 1) / dev->blksz);
+  part_changed(dev, start, (szexpected + dev->blksz - 1) / dev->blksz);
   return ret;
 }
 

@@ -66,8 +66,7 @@ int transfer(bool write, char *const argv[], uclass_id id, int devnum) {
          block, count);
   ulong done =
       write ? blk_write_devnum(id, devnum, block, count, buffer) : blk_read_devnum(id, devnum, block, count, buffer);
-  if (blk_desc *desc = write ? blk_get_devnum_by_uclass_id(id, devnum) : nullptr)
-    part_blocks_changed(desc, block, count);
+  if (blk_desc *desc = write ? blk_get_devnum_by_uclass_id(id, devnum) : nullptr) part_changed(desc, block, count);
   printf("%ld blocks %s: %s\n", done, write ? "written" : "read", done == count ? "OK" : "ERROR");
   return done == count ? CMD_RET_SUCCESS : CMD_RET_FAILURE;
 }

@@ -88,7 +88,7 @@ int write_blocks(blk_desc *area, const CardBlocks &range, ulong address) {
   range.announce("write");
   if (write_protected(area)) return CMD_RET_FAILURE;
   ulong written = blk_dwrite(area, range.start, range.count, reinterpret_cast<const void *>(address));
-  part_blocks_changed(area, range.start, range.count);
+  part_changed(area, range.start, range.count);
   return range.report("written", written);
 }
 
@@ -102,7 +102,7 @@ int do_mmc_erase(const cmd_tbl *, int, int argc, char *const argv[]) {
   range.announce("erase");
   if (write_protected(area)) return CMD_RET_FAILURE;
   ulong erased = blk_derase(area, range.start, range.count);
-  part_blocks_changed(area, range.start, range.count);
+  part_changed(area, range.start, range.count);
   return range.report("erased", erased);
 }
 

@@ -106,6 +106,7 @@ int do_part_set(const cmd_tbl *, int, int argc, char *const argv[]) {
   int found = blk_get_device_by_str(argv[1], argv[2], &desc);
   if (found == -ENODEV) printf("** Bad device specification %s %s **\n", argv[1], argv[2]);  // others are told already
   if (found < 0) return CMD_RET_FAILURE;
+  blk_forget(desc);
   desc->part_type = part_get_type_by_name(argv[3]);
   if (desc->part_type == PART_TYPE_UNKNOWN) {
     printf("Unknown partition type '%s'\n", argv[3]);

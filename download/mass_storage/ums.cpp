@@ -76,7 +76,7 @@ int Units::add_all(const char *devtype, const char *devices) {
 // The host may have changed the partitions.
 void Units::rescan_written() const {
   for (uint i = 0; i < count; i++)
-    if (unit[i].written) part_rescan(unit[i].block_dev);
+    if (unit[i].written) part_changed(unit[i].block_dev);
 }
 
 // On boards that can tell, waits a minute for somebody to plug the cable in.

@@ -24,14 +24,23 @@ constexpr u8 PART_TYPE_EFI = 5;
 
 enum sig_type : int { SIG_TYPE_NONE, SIG_TYPE_MBR, SIG_TYPE_GUID };
 
+// What is known of a disk's partition table. All of it is forgotten with each write to the disk but the table's type.
+struct partition_table {
+  enum : u8 { kUnknown, kNone, kUnreadable, kPresent } state;
+  // Of a GPT, whether a copy is good, and where that has its entries, up to the last one in use.
+  bool gpt_checked;
+  int gpt_error;
+  u32 gpt_entries;
+  lbaint_t gpt_start;
+};
+
 // The platform data of a device of class UCLASS_BLK. An eMMC has such a record for each of its hardware partitions, and
 // what is transferred by one goes there.
 struct blk_desc {
   tarn::uclass_id uclass_id;  // the interface: class of the controller family, such as UCLASS_MMC
   int devnum;                 // within the interface
   u8 part_type;
-  u32 without_table_since;  // generation of the block cache in which no table was found
-  bool unreadable;          // its first block, or its table
+  partition_table table;
   bool partitions_missing;  // among its devices, since the table couldn't be read when they were made
   u8 target, lun;           // SCSI
   u8 hwpart;                // the hardware partition that this record stands for; 0 is the main area
@@ -113,6 +122,9 @@ void blk_list_devices(uclass_id id);
 [[nodiscard]] int blk_show_device(uclass_id id, int devnum);
 [[nodiscard]] int blk_list_part(uclass_id id);
 [[nodiscard]] int blk_print_part_devnum(uclass_id id, int devnum);
+
+// What was read of the disk before, and is known of its table, may be out of date. Writing does this by itself.
+void blk_forget(blk_desc *desc);
 
 // The cache of small reads. Its keys are the disk's interface and number and absolute block numbers.
 struct block_cache_stats {

@@ -70,8 +70,8 @@ int blk_probe(udevice *dev) {
   const auto *ops = driver_ops<blk_ops>(dev);
   int changed = ops && ops->check_medium ? ops->check_medium(dev) : 0;
   auto *desc = uclass_plat<blk_desc>(dev);
-  if (changed > 0) part_rescan(desc);
-  else if (desc->unreadable || desc->partitions_missing) part_try_again(desc);
+  if (changed > 0) part_changed(desc);
+  else if (desc->table.state == partition_table::kUnreadable || desc->partitions_missing) part_try_again(desc);
   return std::min(changed, 0);
 }
 

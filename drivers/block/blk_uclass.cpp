@@ -48,7 +48,7 @@ ulong change(blk_desc *desc, Slot slot, lbaint_t start, lbaint_t blkcnt, Buffer.
   const auto *ops = driver_ops<blk_ops>(desc->bdev);
   if (!ops || !(ops->*slot)) return -ENOSYS;
   if (switch_to_area(desc)) return 0;
-  blkcache_invalidate(desc->uclass_id, desc->devnum);
+  blk_forget(desc);
   return (ops->*slot)(desc->bdev, start, blkcnt, buffer...);
 }
 
@@ -80,6 +80,11 @@ ulong blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffe
 }
 ulong blk_erase(udevice *dev, lbaint_t start, lbaint_t blkcnt) {
   return blk_derase(uclass_plat<blk_desc>(dev), start, blkcnt);
+}
+
+void blk_forget(blk_desc *desc) {
+  blkcache_invalidate(desc->uclass_id, desc->devnum);
+  desc->table = {};
 }
 
 blk_desc *blk_area(blk_desc *desc, int hwpart) {

@@ -133,6 +133,8 @@ void describe(const mmc *card, blk_desc *desc) {
   for (u8 area = 1; area < kHardwarePartitions; area++) {
     desc[area] = *desc;
     desc[area].hwpart = area;
+    desc[area].part_type = PART_TYPE_UNKNOWN;
+    desc[area].table = {};
     desc[area].lba = mmc_capacity(card, area) / card->read_bl_len;
   }
 }

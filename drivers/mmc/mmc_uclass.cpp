@@ -167,9 +167,9 @@ mmc *init_mmc_device(int dev, bool force_init) {
   bool known = card->has_init;
   if (mmc_init(card)) return nullptr;
   blk_desc *desc = mmc_get_blk_desc(card);
-  blkcache_invalidate(desc->uclass_id, desc->devnum);
+  blk_forget(desc);
   // It may be another card than before.
-  if (!known && device_active(desc->bdev)) part_rescan(desc);
+  if (!known && device_active(desc->bdev)) part_changed(desc);
   return card;
 }
 

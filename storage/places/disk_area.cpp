@@ -57,7 +57,7 @@ int DiskArea::write(u64 offset, ByteView piece) {
 }
 
 int DiskArea::finish(u64) {
-  part_blocks_changed(device_, start_, count_);
+  part_changed(device_, start_, count_);
   return 0;
 }
 
@@ -91,7 +91,7 @@ int DiskArea::write_zeros(lbaint_t start, lbaint_t count) {
 
 int DiskArea::erase() {
   int err = erase_blocks();
-  part_blocks_changed(device_, start_, count_);
+  part_changed(device_, start_, count_);
   return err;
 }
 

@@ -126,7 +126,8 @@ int blk_get_device_part_str(const char *ifname, const char *dev_part_str, blk_de
   blk_desc *disk = *desc;
   disk->log2blksz = std::bit_width(disk->blksz) - 1;
   bool has_table = part_driver_lookup_type(disk);
-  if (*number && !has_table && disk->unreadable) return -EIO;  // it isn't known to have none
+  if (*number && !has_table && disk->table.state == partition_table::kUnreadable)
+    return -EIO;  // it isn't known to have none
   if (!*number || !has_table) {
     bool asks_for_partition = !automatic && !unspecified && *number;
     return get_whole_device(ifname, dev_text, disk, info, allow_whole_dev && !asks_for_partition);

@@ -105,7 +105,7 @@ int write_gpt_table(blk_desc *desc, gpt_header &header, const gpt_entry *entries
   header.partition_entry_array_crc32 = crc32(0, entries, gpt_entries_size(header));
   int err = write_both_copies(desc, header, entries);
   if (!err) err = write_protective_mbr(desc);
-  part_rescan(desc);
+  part_changed(desc);
   return err;
 }
 
@@ -235,7 +235,7 @@ int gpt_repair_headers(blk_desc *desc) {
   if (second != GptCopy::kGood || differ) err = restore_backup(desc, primary);
   else if (first == GptCopy::kDamaged) err = restore_primary(desc, backup);
   if (!err) err = repair_protective_mbr(desc);
-  part_rescan(desc);
+  part_changed(desc);
   return err;
 }
 
@@ -302,7 +302,7 @@ int write_mbr_and_gpt_partitions(blk_desc *desc, const void *buffer, size_t size
               gpt_entries_blocks(desc, header) <= backup.my_lba - backup.partition_entry_lba;
   if (!fits) return -1;
   bool written = !write_both_copies(desc, header, entries) && write_blocks(desc, 0, 1, buffer);
-  part_rescan(desc);
+  part_changed(desc);
   return written ? 0 : 1;
 }
 

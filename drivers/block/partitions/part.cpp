@@ -28,6 +28,24 @@ const auto &interface_texts(uclass_id id) {
   return *row;
 }
 
+auto find_table(blk_desc *desc) {
+  if (desc->part_type != PART_TYPE_UNKNOWN) return partition_table::kPresent;
+  // A read error must not give the disk to the next kind of table.
+  HeapPtr<u8> first = allocate_blocks(desc, 1);
+  if (!first || blk_dread(desc, 0, 1, first.get()) != 1) {
+    if (desc->lba) printf("** Can't read %s %d **\n", blk_get_uclass_name(desc->uclass_id), desc->devnum);
+    return partition_table::kUnreadable;
+  }
+  for (const part_driver &driver : part_driver_entries()) {
+    if (driver.test(desc)) continue;
+    desc->part_type = driver.part_type;
+    return partition_table::kPresent;
+  }
+  return partition_table::kNone;
+}
+
+bool is_unreadable(const blk_desc *desc) { return desc->table.state == partition_table::kUnreadable; }
+
 }  // namespace
 
 const part_driver *part_driver_get_type(int part_type) {
@@ -37,27 +55,13 @@ const part_driver *part_driver_get_type(int part_type) {
 }
 
 const part_driver *part_driver_lookup_type(blk_desc *desc) {
-  if (desc->part_type != PART_TYPE_UNKNOWN) return part_driver_get_type(desc->part_type);
   // Questions come in long series, one for each possible partition, and a dying disk takes seconds for each.
-  if (desc->without_table_since == blkcache_generation()) return nullptr;
-  // A read error must not give the disk to the next kind of table.
-  HeapPtr<u8> first = allocate_blocks(desc, 1);
-  desc->unreadable = !first || blk_dread(desc, 0, 1, first.get()) != 1;
-  if (!desc->unreadable) {
-    for (const part_driver &driver : part_driver_entries()) {
-      if (driver.test(desc)) continue;
-      desc->part_type = driver.part_type;
-      return &driver;
-    }
-  } else if (desc->lba) {
-    printf("** Can't read %s %d **\n", blk_get_uclass_name(desc->uclass_id), desc->devnum);
-  }
-  desc->without_table_since = blkcache_generation();
-  return nullptr;
+  if (desc->table.state == partition_table::kUnknown) desc->table.state = find_table(desc);
+  return part_driver_get_type(desc->part_type);
 }
 
 void part_init(blk_desc *desc) {
-  blkcache_invalidate(desc->uclass_id, desc->devnum);
+  blk_forget(desc);
   desc->part_type = PART_TYPE_UNKNOWN;
   part_driver_lookup_type(desc);
 }
@@ -72,7 +76,7 @@ int part_get_info_by_type(blk_desc *desc, int part, int part_type, disk_partitio
   info->uuid[0] = info->type_guid[0] = '\0';
   const part_driver *driver =
       part_type == PART_TYPE_UNKNOWN ? part_driver_lookup_type(desc) : part_driver_get_type(part_type);
-  if (!driver) return desc->unreadable ? -EIO : -EPROTONOSUPPORT;
+  if (!driver) return is_unreadable(desc) ? -EIO : -EPROTONOSUPPORT;
   if (!driver->get_info) return -ENOSYS;
   int error = driver->get_info(desc, part, info);
   return !error || error == -EIO ? error : -ENOENT;
@@ -90,7 +94,7 @@ int part_get_info_whole_disk(blk_desc *desc, disk_partition *info) {
 
 int part_get_info_by_name(blk_desc *desc, const char *name, disk_partition *info) {
   const part_driver *driver = part_driver_lookup_type(desc);
-  if (!driver) return desc->unreadable ? -EIO : -1;
+  if (!driver) return is_unreadable(desc) ? -EIO : -1;
   if (!driver->get_info) return -ENOSYS;
   for (int part = 1; part <= driver->max_entries; ++part) {
     int error = driver->get_info(desc, part, info);
@@ -113,7 +117,7 @@ int part_get_bootable(blk_desc *desc) {
 void part_print(blk_desc *desc) {
   const part_driver *driver = part_driver_lookup_type(desc);
   if (!driver) {
-    if (desc->unreadable) return;  // the lookup has said so
+    if (is_unreadable(desc)) return;  // the lookup has said so
     printf("## Unknown partition table type %x\n", desc->part_type);
     return;
   }

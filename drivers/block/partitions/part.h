@@ -85,14 +85,12 @@ struct disk_part {
 // They exist as long as the disk is active.
 [[nodiscard]] int part_create_block_devices(udevice *blk_dev);
 [[nodiscard]] int part_remove_block_devices(udevice *blk_dev);
-// When the disk's table was written or its medium exchanged: the disk and its partitions are removed and probed anew.
-// Device and descriptor stay where they are.
-int part_rescan(blk_desc *desc);
-// For a disk whose table couldn't be read: forgets that, and adds the partitions' devices if it can be read now.
+// These blocks hold something else now: there may be another table, or another file system at the beginning of a
+// partition. Without a range it is the whole disk, as when the medium was exchanged. Whoever describes devices, such as
+// UEFI, hears of it.
+void part_changed(blk_desc *desc, lbaint_t start = 0, lbaint_t count = ~lbaint_t{0});
+// What blk_probe() does when the table couldn't be read before: it may be readable now.
 void part_try_again(blk_desc *desc);
-// Whoever lets others write plain blocks says so afterwards: there may be another table now, or another file system at
-// the beginning of a partition.
-void part_blocks_changed(blk_desc *desc, lbaint_t start, lbaint_t count);
 blk_desc *dev_get_blk(udevice *dev);
 [[nodiscard]] ulong part_blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer);
 [[nodiscard]] ulong part_blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffer);

@@ -81,13 +81,10 @@ int part_create_block_devices(udevice *blk_dev) {
 }
 
 void part_try_again(blk_desc *desc) {
-  blkcache_invalidate(desc->uclass_id, desc->devnum);
+  blk_forget(desc);
   if (!desc->partitions_missing) return;
-  if (has_device(desc->bdev)) {
-    (void)part_create_block_devices(desc->bdev);  // those that are there may be in use
-  } else if (!for_each_partition(desc, [](int, const disk_partition &) { return false; })) {
-    part_rescan(desc);
-  }
+  if (has_device(desc->bdev)) (void)part_create_block_devices(desc->bdev);  // those that are there may be in use
+  else if (!for_each_partition(desc, [](int, const disk_partition &) { return false; })) part_changed(desc);
 }
 
 int part_remove_block_devices(udevice *blk_dev) {
@@ -99,29 +96,24 @@ int part_remove_block_devices(udevice *blk_dev) {
   return 0;
 }
 
-int part_rescan(blk_desc *desc) {
+// The disk and its partitions are removed and probed anew. Device and descriptor stay where they are.
+void rescan(blk_desc *desc) {
   desc->sig_type = SIG_TYPE_NONE;
   part_init(desc);
-  if (!device_active(desc->bdev)) return 0;
-  if (int err = part_remove_block_devices(desc->bdev)) {
-    cut_off_partitions(desc->bdev);
-    return err;
-  }
+  if (!device_active(desc->bdev)) return;
+  if (part_remove_block_devices(desc->bdev)) return cut_off_partitions(desc->bdev);
   // The disk comes anew, so that all who listen to devices describe what is there now. It stays when one of them needs
   // it as it was.
-  if (!device_remove(desc->bdev, DM_REMOVE_NORMAL)) return device_probe(desc->bdev);
-  return desc->part_type == PART_TYPE_UNKNOWN ? 0 : part_create_block_devices(desc->bdev);
+  if (!device_remove(desc->bdev, DM_REMOVE_NORMAL)) (void)device_probe(desc->bdev);
+  else (void)part_create_block_devices(desc->bdev);
 }
 
-void part_blocks_changed(blk_desc *desc, lbaint_t start, lbaint_t count) {
+void part_changed(blk_desc *desc, lbaint_t start, lbaint_t count) {
   if (!count) return;
   if (desc->hwpart) return part_init(desc);  // only the partitions of the main area have devices
   constexpr lbaint_t kTable = 34;            // the longest one, at the beginning; a copy of it lies at the end
   bool may_be_table = start < kTable || start + count + kTable > desc->lba || desc->part_type == PART_TYPE_DOS;
-  if (may_be_table && !lies_in_partition(desc->bdev, start, count)) {
-    part_rescan(desc);
-    return;
-  }
+  if (may_be_table && !lies_in_partition(desc->bdev, start, count)) return rescan(desc);
   // Another file system may begin here. The rest of the disk stays in use: it may be its own update that writes this.
   for (udevice &child : children(desc->bdev)) {
     const disk_partition *info = partition_of(child);

@@ -195,7 +195,7 @@ int write_mbr_sector(blk_desc *desc, const void *buffer) {
     printf("%s: failed writing '%s' (1 blks at 0x0)\n", "write_mbr_sector", "MBR");
     return 1;
   }
-  part_rescan(desc);
+  part_changed(desc);
   return 0;
 }
 

@@ -1,7 +1,6 @@
 // Reading GUID partition tables.
 #include <algorithm>
 #include <cstring>
-#include <expected>
 
 #include "common/hash/checksum.h"
 #include "common/text/format.h"
@@ -61,39 +60,37 @@ void read_name(const gpt_entry &entry, char (&name)[PART_NAME_LEN]) {
   name[length] = '\0';
 }
 
-// The table that the disk is read by: the first copy or, where it is damaged, the second.
-struct PresentTable {
-  const blk_desc *desc;
-  u32 generation;  // of the block cache, when it was read
-  int error;       // -EIO: one that can't be read may be good
-  gpt_header header;
-  gpt_entry *entries;
-};
+// The copy that the disk is read by: the first or, where that is damaged, the second. -EIO: one that can't be read may
+// be good.
+int read_gpt(blk_desc *desc, GptTable *table) {
+  GptCopy first = read_gpt_copy(desc, GPT_PRIMARY_PARTITION_TABLE_LBA, table);
+  if (first == GptCopy::kGood) return 0;
+  GptCopy second = read_gpt_copy(desc, desc->lba - 1, table);
+  if (second == GptCopy::kGood) return 0;
+  return first == GptCopy::kUnreadable || second == GptCopy::kUnreadable ? -EIO : -EINVAL;
+}
 
-// Questions come in long series, one for each possible partition, so the last answer is kept as long as the block
-// cache.
-std::expected<const PresentTable *, int> read_gpt(blk_desc *desc) {
-  static constinit PresentTable last{};
-  if (u32 generation = blkcache_generation(); last.desc != desc || last.generation != generation) {
-    GptTable table;
-    GptCopy copy = read_gpt_copy(desc, GPT_PRIMARY_PARTITION_TABLE_LBA, &table);
-    bool unreadable = copy == GptCopy::kUnreadable;
-    if (copy != GptCopy::kGood) copy = read_gpt_copy(desc, desc->lba - 1, &table);
-    // Only now: reading an application's disk may have asked for another disk's table.
-    free(last.entries);
-    last = {.desc = desc, .generation = generation};
-    if (copy == GptCopy::kGood) {
-      last.header = table.header;
-      last.entries = table.entries.release();
-    } else {
-      last.error = unreadable || copy == GptCopy::kUnreadable ? -EIO : -EINVAL;
-      if (last.error == -EIO)
-        printf("** Can't read the partition table of %s %d **\n", blk_get_uclass_name(desc->uclass_id), desc->devnum);
-    }
-    desc->unreadable = last.error == -EIO;
-  }
-  if (last.error) return std::unexpected{last.error};
-  return &last;
+int complain(blk_desc *desc) {
+  printf("** Can't read the partition table of %s %d **\n", blk_get_uclass_name(desc->uclass_id), desc->devnum);
+  // Who looks the disk up next tries again.
+  desc->table = {.state = partition_table::kUnreadable, .gpt_checked = true, .gpt_error = -EIO};
+  return -EIO;
+}
+
+// Checking a copy takes time, and questions come in long series, one for each possible partition.
+int check_gpt(blk_desc *desc) {
+  if (desc->table.gpt_checked) return desc->table.gpt_error;
+  GptTable gpt;
+  int error = read_gpt(desc, &gpt);
+  if (error == -EIO) return complain(desc);
+  desc->table.gpt_checked = true;
+  desc->table.gpt_error = error;
+  if (error) return error;
+  u32 entries = gpt.header.num_partition_entries;
+  while (entries && !is_used(gpt.entries[entries - 1])) entries--;
+  desc->table.gpt_entries = entries;
+  desc->table.gpt_start = gpt.header.partition_entry_lba;
+  return 0;
 }
 
 int part_test_efi(blk_desc *desc) {
@@ -111,10 +108,12 @@ int part_test_efi(blk_desc *desc) {
 
 int part_get_info_efi(blk_desc *desc, int part, disk_partition *info) {
   if (part < 1) return -EINVAL;
-  auto table = read_gpt(desc);
-  if (!table) return table.error();
-  if (u32(part) > (*table)->header.num_partition_entries) return -1;
-  const gpt_entry &entry = (*table)->entries[part - 1];
+  if (int error = check_gpt(desc)) return error;
+  if (u32(part) > desc->table.gpt_entries) return -1;
+  const ulong index = ulong(part - 1), in_block = desc->blksz / GPT_ENTRY_SIZE;
+  HeapPtr<u8> block = allocate_blocks(desc, 1);
+  if (!block || blk_dread(desc, desc->table.gpt_start + index / in_block, 1, block.get()) != 1) return complain(desc);
+  const gpt_entry &entry = reinterpret_cast<const gpt_entry *>(block.get())[index % in_block];
   lbaint_t start = entry.starting_lba, end = entry.ending_lba;
   if (!is_used(entry) || start > end || end >= desc->lba) return -1;
 
@@ -129,12 +128,13 @@ int part_get_info_efi(blk_desc *desc, int part, disk_partition *info) {
 }
 
 void part_print_efi(blk_desc *desc) {
-  auto present = read_gpt(desc);
-  if (!present) return;
-  const PresentTable *table = *present;
+  GptTable table;
+  int error = read_gpt(desc, &table);
+  if (error == -EIO) (void)complain(desc);
+  if (error) return;
   printf("Part\tStart LBA\tEnd LBA\t\tName\n\tAttributes\n\tType GUID\n\tPartition GUID\n");
-  for (u32 i = 0; i < table->header.num_partition_entries; ++i) {
-    const gpt_entry &entry = table->entries[i];
+  for (u32 i = 0; i < table.header.num_partition_entries; ++i) {
+    const gpt_entry &entry = table.entries[i];
     if (!is_used(entry)) continue;
     char name[PART_NAME_LEN];
     read_name(entry, name);
@@ -186,9 +186,9 @@ GptCopy read_gpt_copy(blk_desc *desc, u64 lba, GptTable *table) {
 }
 
 int get_disk_guid(blk_desc *desc, char *guid) {
-  auto table = read_gpt(desc);
-  if (!table) return table.error();
-  uuid_bin_to_str((*table)->header.disk_guid, guid, UUID_STR_FORMAT_GUID);
+  GptTable table;
+  if (int error = read_gpt(desc, &table)) return error;
+  uuid_bin_to_str(table.header.disk_guid, guid, UUID_STR_FORMAT_GUID);
   return 0;
 }
 

@@ -44,7 +44,7 @@ class FastbootTest : public DiskTest {
       return card.data;
     }();
     card.data = partitioned;
-    part_rescan(&card.device);
+    part_changed(&card.device);
     char number[24];
     snprintf(number, sizeof(number), "%lx", ulong(memory.data()));
     start = std::string("fastboot -l ") + number + " -s 800000 usb 0";

@@ -103,7 +103,7 @@ TEST_F(UmsTest, ReadsAndWritesWhatTheHostAsks) {
 
 TEST_F(UmsTest, NothingGoesBeyondThePartition) {
   host("printf '64,128\n192,128\n' | sfdisk -q $disk");
-  part_rescan(&disk.device);
+  part_changed(&disk.device);
   std::string before = on_disk(192, 128);
   serve("ums 0 mmc 0:1", [&] {
     EXPECT_EQ(ask(std::string("\x25", 1) + std::string(9, 0), 8).data, big(127, 4) + big(512, 4));

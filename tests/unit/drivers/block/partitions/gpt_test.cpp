@@ -21,6 +21,7 @@ class Gpt : public DiskTest {
 
   std::string names(FakeDisk &disk) {
     disk.device.part_type = PART_TYPE_UNKNOWN;
+    disk.device.table = {};
     std::string found;
     int error = for_each_partition(&disk.device, [&](int, const disk_partition &info) {
       found += std::string(info.name) + " ";
@@ -135,10 +136,9 @@ TEST_F(Gpt, PowerCutsLeaveTheOldOrTheNewTable) {
       run("gpt write mmc 0 'name=new,size=1M,start=2M'");
       bool finished = disk.power_lasts;
       disk.power_lasts = std::numeric_limits<ulong>::max();
-      blkcache_invalidate(-1, 0);
+      part_init(&disk.device);
 
       disk_partition info;
-      disk.device.part_type = PART_TYPE_UNKNOWN;
       ASSERT_EQ(part_get_info(&disk.device, 1, &info), 0) << preparation << " cut behind " << cut;
       bool is_new = !strcmp(info.name, "new");
       EXPECT_TRUE(is_new || info.start == 2048) << cut;

@@ -137,7 +137,7 @@ TEST_F(Part, AReadErrorIsForgottenByTheNextCommand) {
     stick.good_blocks = kBlocks;
     part_init(&stick.device);
     if (!good) stick.device.part_type = PART_TYPE_UNKNOWN;
-    blkcache_invalidate(-1, 0);
+    blk_forget(&stick.device);
     stick.good_blocks = good;
     for (int i = 0; i < 2; i++) {
       EXPECT_EQ(run("part start usb 0 1"), 1);
@@ -178,6 +178,18 @@ TEST_F(Part, DevicesComeWhenTheTableCanBeReadAgain) {
   }
 }
 
+// Whoever writes blocks one by one, as programs do, has nothing else to call.
+TEST_F(Part, ATableThatIsWrittenIsSeenByTheNextQuestion) {
+  constexpr lbaint_t kTable = 34;
+  host("sgdisk --zap-all --new=1:4096:5000 $disk");
+  const std::vector<u8> written = disk.data;
+  host("sgdisk --zap-all --new=1:2048:4095 $disk");
+  EXPECT_EQ(list(&disk.device), "1:2048+2048 ");
+  for (lbaint_t start : {lbaint_t{1}, kBlocks - kTable})
+    ASSERT_EQ(blk_dwrite(&disk.device, start, kTable, &written[start * 512]), kTable);
+  EXPECT_EQ(list(&disk.device), "1:4096+905 ");
+}
+
 std::string heard;
 int hear(void *, event *event) {
   heard += (event->type == EVT_DM_PRE_REMOVE ? "-" : "+") + std::string(event->data.dm.dev->name) + " ";
@@ -192,8 +204,8 @@ TEST_F(Part, AnExchangedDiskComesAnew) {
   ASSERT_EQ(device_probe(disk.device.bdev), 0);
   host("sgdisk --new=1:2048:4095 $disk");
   heard.clear();
-  part_rescan(&disk.device);
-  part_rescan(&disk.device);
+  part_changed(&disk.device);
+  part_changed(&disk.device);
   EXPECT_EQ(heard, "-fake_disk +fake_disk:1 +fake_disk -fake_disk:1 -fake_disk +fake_disk:1 +fake_disk ");
 }
 
@@ -203,11 +215,11 @@ TEST_F(Part, ContentsOfAPartitionLeaveTheRestAlone) {
                             "sgdisk --zap-all $disk; printf '2048,2048\n4096,\n' | sfdisk $disk"}) {
     host(table);
     ASSERT_EQ(device_probe(disk.device.bdev), 0);
-    part_rescan(&disk.device);
+    part_changed(&disk.device);
     disk_partition last;
     ASSERT_EQ(part_get_info(&disk.device, 2, &last), 0);
     heard.clear();
-    part_blocks_changed(&disk.device, last.start, last.size);
+    part_changed(&disk.device, last.start, last.size);
     EXPECT_EQ(heard, "-fake_disk:2 +fake_disk:2 ");
   }
 }
