@@ -1,6 +1,7 @@
 // The board as a USB device, down to its controller: whatever the computer does, the board stays in command.
 #include <random>
 
+#include "simboard/media/cards/emmc.h"
 #include "simboard/media/cards/sd_card.h"
 #include "tests/board/usb/usb_host.h"
 
@@ -73,6 +74,59 @@ TEST_F(Gadget, StandardRequests) {
   EXPECT_EQ(host.control(0, kSetAddress, 128, 0).result, Result::kStalled);
   EXPECT_TRUE(host.control(0, kSetConfiguration, 1, 0).done());
   EXPECT_EQ(say("getvar:version"), "OKAY0.4");
+  interrupt();
+}
+
+// The boot ROM reads the loader from there, so what a host sends must arrive whole, and nowhere else.
+TEST_F(Gadget, FlashesTheBootAreasOfAnEmmc) {
+  using simboard::Emmc;
+  constexpr size_t kUser = 64 << 20;
+  auto card = std::make_shared<Emmc>(simboard::Image(kUser));
+  session.board().emmc_slot().insert(card);
+  auto pattern = [](size_t size, char seed) {
+    std::string text(size, 0);
+    for (size_t i = 0; i < size; i++) text[i] = char(seed + i * 13 + i / 4096);
+    return text;
+  };
+  auto stored = [&](size_t area, size_t size) {
+    std::string text(size, 0);
+    card->image(area).read(0, std::as_writable_bytes(std::span(text)));
+    return text;
+  };
+  const std::string user = pattern(kUser, 5), rest_of_block(512 - 1, 0);
+  card->image().write(0, std::as_bytes(std::span(user)));
+  const size_t boot_size = card->image(Emmc::kBoot1).size();
+  std::string boot[] = {pattern(boot_size, 1), pattern(boot_size, 2)};
+  for (int i : {0, 1}) card->image(Emmc::kBoot1 + size_t(i)).write(0, std::as_bytes(std::span(boot[i])));
+
+  auto flash = [&](const std::string &image, const std::string &place) {
+    char size[9];
+    snprintf(size, sizeof size, "%08zx", image.size());
+    EXPECT_EQ(say(std::string("download:") + size), std::string("DATA") + size);
+    EXPECT_TRUE(host.out(image).done());
+    EXPECT_EQ(host.in(64).text(), "OKAY");
+    return say("flash:" + place);
+  };
+  session.run_ok("setenv fastboot_raw_partition_loader 0x100 0x800 mmcpart 2; mmc dev 1 2");
+  start("fastboot usb 0");
+  const std::string image = pattern(100'001 / 512 * 512 + 1, 3);
+  EXPECT_EQ(flash(image, "mmc1boot0"), "OKAY");
+  boot[0].replace(0, image.size() + rest_of_block.size(), image + rest_of_block);
+  EXPECT_EQ(flash(image, "loader"), "OKAY");
+  boot[1].replace(0x100 * 512, image.size() + rest_of_block.size(), image + rest_of_block);
+  EXPECT_EQ(flash(pattern(boot_size + 1, 4), "mmc1boot1"), "FAILImage size too large");
+  EXPECT_EQ(say("getvar:partition-size:loader"), "OKAY0x0000000000100000");
+  for (size_t i : {0, 1}) EXPECT_TRUE(stored(Emmc::kBoot1 + i, boot_size) == boot[i]) << i;
+
+  EXPECT_EQ(say("erase:mmc1boot0"), "OKAY");
+  const std::string erased = stored(Emmc::kBoot1, boot_size);
+  EXPECT_EQ(erased.find_first_not_of(erased[0]), erased.npos);
+  EXPECT_TRUE(stored(Emmc::kBoot2, boot_size) == boot[1]);
+  EXPECT_TRUE(stored(Emmc::kUser, kUser) == user);
+  // A name without an area means the user area, whatever was written last.
+  EXPECT_EQ(flash(image, "mmc1"), "OKAY");
+  EXPECT_TRUE(stored(Emmc::kUser, image.size()) == image);
+  EXPECT_TRUE(stored(Emmc::kBoot1, boot_size) == erased);
   interrupt();
 }
 
