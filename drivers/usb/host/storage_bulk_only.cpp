@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "common/time/timing.h"
+#include "drivers/usb/host/usb_hub.h"
 #include "storage_transport.h"
 
 namespace tarn {
@@ -74,7 +75,8 @@ int usb_stor_BBB_transport(const scsi_cmd &command, us_data *us) {
 int usb_stor_BBB_reset(us_data *us) {
   constexpr int kRecovery = 150;  // in ms
   usb_device *udev = us->pusb_dev;
-  if (class_request(us, US_BBB_RESET, nullptr, 0) < 0) return -1;
+  // Controllers wait long for an answer of somebody who has gone.
+  if (!usb_is_connected(udev) || class_request(us, US_BBB_RESET, nullptr, 0) < 0) return -1;
   mdelay(kRecovery);
   usb_clear_halt(udev, usb_rcvbulkpipe(udev, us->ep_in));
   mdelay(kRecovery);

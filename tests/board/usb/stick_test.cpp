@@ -147,7 +147,7 @@ TEST_F(UsbStick, UnpluggedInTheMiddleIsAnErrorAndNoMore) {
     session.expect("block # 0, count 28672");
     session.run_for(simboard::kMillisecond);
     session.board().usb.unplug(plugged.number);
-    session.expect("ERROR", 15 * kSecond);
+    session.expect("ERROR", 8 * kSecond);
     session.expect(Session::kPrompt);
     EXPECT_NE(session.run_command("usb read 90000000 0 100", kSecond).find("ERROR"), std::string::npos);
     session.board().usb.plug_in({.image = image, .port = port});
