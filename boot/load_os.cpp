@@ -40,7 +40,7 @@ int bootm_unpack_os(bootm_headers *boot, ulong size) {
   const lmb_property elsewhere = bootm_free_elsewhere(boot, os.load, std::max(size, os.image_len));
   for (auto [place, free, _] : {bootm_free_at(boot, os.load), elsewhere}) {
     const ulong room = in_place ? os.image_len : std::min<ulong>(free, ~0u);
-    if (place == os.load && size > room) continue;
+    if (!room || (place == os.load && size > room)) continue;
     ulong end;
     ret = image_decomp(os.comp, place, os.image_start, os.type, reinterpret_cast<void *>(place),
                        reinterpret_cast<void *>(os.image_start), os.image_len, room, &end);
