@@ -298,6 +298,12 @@ TEST_F(Boot, AnyOfSeveralAndroidTreesIsTaken) {
   EXPECT_NE(session.run_command("adtimg dump").find("Error: dt_table_entry["), std::string::npos) << "endless table";
 }
 
+// The steps of a start that change the tree, each by hand.
+TEST_F(Boot, ATreeIsFittedToTheBoard) {
+  session.run_ok("fdt addr 95800000 4000; fdt boardsetup; fdt systemsetup; fdt memory 80000000 20000000");
+  EXPECT_EQ(session.run_ok("fdt print /memory@0 reg"), "reg = <0x00000000 0x80000000 0x00000000 0x20000000>\n");
+}
+
 TEST_F(Boot, BytesOfAPropertyAreTakenWhole) {
   session.run_ok("fdt addr 95800000 4000");
   const struct {

@@ -1,6 +1,8 @@
 // From power-on to a system that lies on a card, with nobody at the console, and by hand.
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <span>
 #include <unistd.h>
 
 #include "simboard/media/cards/emmc.h"
@@ -16,7 +18,7 @@ using simboard::Emmc;
 using simboard::Image;
 using simboard::SdCard;
 
-constexpr uint32_t kFromSdCard = 0x1100, kFromEmmc = 0x2200;
+constexpr uint32_t kFromSdCard = 0x1100, kFromEmmc = 0x2200, kTree = 0x95800000;
 
 constexpr char kMenu[] = R"(menu title Systems
 timeout 10
@@ -26,6 +28,7 @@ label first
   linux /boot/Image
   initrd /boot/initrd
   fdt ../board.dtb
+  kaslrseed
   append root=first
 label second
   linux /boot/Image
@@ -78,6 +81,8 @@ TEST_F(CardBoot, StartsWithoutAnyKey) {
     for (const char *expected : {"Found /boot/extlinux/extlinux.conf\n", "1:\tThe first system\n",
                                  "append: root=first\n", "\nStarting kernel ...\n"})
       EXPECT_NE(output.find(expected), output.npos) << expected << " in\n" << output;
+    const auto tree = session.memory(kTree, 0x20000);
+    EXPECT_FALSE(std::ranges::search(tree, std::as_bytes(std::span("kaslr-seed"))).empty());
   }
 }
 

@@ -28,6 +28,7 @@ TEST_F(SignedScript, RunsOnlyUnchanged) {
   EXPECT_NE(output.find("the script runs\n"), output.npos) << output;
   output = session.run_ok("iminfo 90000000");
   EXPECT_NE(output.find("Image 0 (s)"), output.npos) << output;
+  session.run_ok("fdt addr 90000000; fdt checksign");
 
   // One letter of the script, then also its hash.
   std::string_view text{reinterpret_cast<char *>(fit.data()), fit.size()};
@@ -39,6 +40,7 @@ TEST_F(SignedScript, RunsOnlyUnchanged) {
   session.write_memory(0x90000000, fit);
   output = session.run_command("source 90000000#c");
   EXPECT_NE(output.find("Verification failed"), output.npos) << output;
+  EXPECT_EQ(session.run_command("fdt checksign && echo accepted").find("accepted"), output.npos);
 }
 
 // Without a script in the configuration, the default image takes its place, which nobody has signed.

@@ -52,6 +52,21 @@ int run_system(udevice *, bootflow *) {
 constexpr bootmeth_ops kFirstMethod = {.order = -1, .boot = run_system};
 DRIVER(test_bootmeth) = {.name = "bootmeth_first", .id = UCLASS_BOOTMETH, .ops = &kFirstMethod};
 
+// One that needs no boot device, and isn't there in most tests.
+bool has_global_method;
+int bind_global(udevice *dev) {
+  uclass_plat<bootmeth_uc_plat>(dev)->flags = BOOTMETHF_GLOBAL;
+  return 0;
+}
+int probe_global(udevice *) { return has_global_method ? 0 : -ENODEV; }
+int find_without_device(udevice *, bootflow *) { return 0; }
+constexpr bootmeth_ops kGlobalMethod = {.order = 9, .read_bootflow = find_without_device};
+DRIVER(test_bootmeth_global) = {.name = "bootmeth_global",
+                                .id = UCLASS_BOOTMETH,
+                                .bind = bind_global,
+                                .probe = probe_global,
+                                .ops = &kGlobalMethod};
+
 // What a scan asks at one place: every method that there is, in its order.
 std::string all(const std::string &place) {
   std::string result;
@@ -76,6 +91,7 @@ class BootflowTest : public DriverModelTest {
     bootable.clear();
     missing.clear();
     system_runs = nullptr;
+    has_global_method = false;
     partitions = 0;
     hunts = 0;
     start("");
@@ -145,6 +161,15 @@ TEST_F(BootflowTest, AMissingMediumEndsOnlyItsOwnPart) {
   EXPECT_EQ(bootflow_scan_first(&iter, false, &bflow), 0);
   EXPECT_TRUE(steps.starts_with("fast/0/first slow/0/first ") && steps.ends_with(" slow/0/pxe ")) << steps;
   bootflow_free(&bflow);
+}
+
+TEST_F(BootflowTest, MethodsWithoutADeviceComeFirst) {
+  has_global_method = true;
+  EXPECT_EQ(bootflow_scan_first(&iter, false, &bflow), 0);
+  EXPECT_EQ(bflow.method->name, std::string("global"));
+  EXPECT_EQ(steps, "");
+  EXPECT_EQ(bootflow_scan_next(&iter, &bflow), -ENODEV);
+  EXPECT_EQ(steps, all("fast/0") + "fast/1/first " + all("slow/0") + "slow/1/first ");
 }
 
 // The value may come from a file.

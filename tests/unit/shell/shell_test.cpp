@@ -312,6 +312,8 @@ TEST_F(Shell, EnvironmentCommands) {
       {"editenv long", "## Error: value of \"long\" is too long to edit\n", 1},
       {"env info -d -q", "", 0},
       {"env info -p", "Environment cannot be persisted\n", 1},
+      {"env info", "env_valid = invalid\nenv_ready = true\nenv_use_default = true\n"},
+      {"v=1; showvar v none", "v=1\n## Error: \"none\" not defined\n", 1},
 
       {"env export -t $area arch && printenv filesize", "filesize=A\n"},
       {"env import $area", "## Warning: defaulting to text format\n## Info: input data size = 10 = 0xA\n"},
@@ -333,6 +335,12 @@ TEST_F(Shell, EnvironmentCommands) {
   run("env export -c $area && printenv filesize");
   EXPECT_TRUE(console_output.ends_with("filesize=2000\n")) << console_output;
   EXPECT_EQ(area[0x2000], 0x55);
+  // Without names all are shown.
+  const std::pair<const char *, const char *> lists[] = {{"showvar", "HUSH_VERSION=0.01\n"},
+                                                         {"showvar", "\nv=1\n"},
+                                                         {"printenv", "arch=arm\n"},
+                                                         {"printenv", "\n\nEnvironment size: "}};
+  for (auto [command, line] : lists) EXPECT_NE(run(command).find(line), std::string::npos) << command << line;
   run("setenv -f");
   EXPECT_TRUE(console_output.starts_with("setenv - set environment variables\n")) << console_output;
 }
