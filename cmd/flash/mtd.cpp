@@ -247,6 +247,10 @@ int do_mtd_erase(const cmd_tbl *, int, int argc, char *const argv[]) {
     printf("Erasure beyond the end of %s (0x%llx)\n", mtd->name, mtd->size);
     return CMD_RET_FAILURE;
   }
+  if (!length) {
+    printf("Nothing to erase\n");
+    return CMD_RET_FAILURE;
+  }
   printf("Erasing 0x%08llx ... 0x%08llx (%d eraseblock(s))\n", offset, offset + length - 1,
          int(mtd_div_by_eb(length, mtd.get())));
   int error = erase_blocks(mtd.get(), offset, length, !strstr(argv[0], ".dontskipbad"));

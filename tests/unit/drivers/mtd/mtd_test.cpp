@@ -209,6 +209,7 @@ TEST_F(MtdCommand, ErasesAroundBadAndWornBlocks) {
   for (int block = 0; block < 8; block++) erased += flash.data[block << 17] ? 'e' : '-';
   EXPECT_EQ(erased, "-e--eeee");
   EXPECT_EQ(run("mtd erase nand0 60000 20000"), 1) << "nothing was erased";
+  EXPECT_EQ(run("mtd erase nand0 60000 0"), 1);
   EXPECT_EQ(run("mtd erase nand0 100 20000"), 1);
   EXPECT_EQ(run("mtd erase nand0 0 200000"), 1);
   take_output();
