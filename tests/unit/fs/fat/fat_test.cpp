@@ -34,7 +34,10 @@ class SmallFatKinds : public FatKinds {};
 INSTANTIATE_TEST_SUITE_P(, SmallFatKinds, testing::ValuesIn(kSmallKinds));
 
 TEST_P(FatKinds, FilesOfOtherSystemsComeBackByteForByte) {
-  FatCard card{GetParam().options, GetParam().blocks};
+  FatCard card{GetParam().options + std::string{" -i 1a2b3c4d"}, GetParam().blocks};
+  char uuid[10];
+  EXPECT_EQ(card.loader().uuid(uuid), 0);
+  EXPECT_STREQ(uuid, "1A2B-3C4D");
   Files files{{"one sector", sample(512, 1)},
               {"README.TXT", "short\n"},
               {"readme.txt.old", sample(3000, 2)},
