@@ -1,6 +1,7 @@
 // The variables: what the services answer, and what outlasts a loss of power.
 #include "efi/variable/variable.h"
 
+#include <algorithm>
 #include <cstring>
 #include <map>
 #include <random>
@@ -397,6 +398,26 @@ TEST_F(StoredVariables, ADamagedFileMakesNoRoomForAnotherCards) {
     start();
     EXPECT_EQ(names(), u"second ") << file;
     card.restore(first);
+  }
+}
+
+// What it held is lost already, so the next change makes a new one.
+TEST_F(StoredVariables, AFileWithoutItsClustersIsReplaced) {
+  set(u"lost", std::string(3000, 'x'), kLasting);
+  const std::vector<u8> whole = card.disk.data;
+  const std::string name = "QTARNEFIVAR";
+  for (u16 cluster : {0, 1, 0xfff0}) {
+    SCOPED_TRACE(cluster);
+    card.restore(whole);
+    auto entry = std::ranges::search(card.disk.data, name).begin();
+    ASSERT_TRUE(entry != card.disk.data.end());
+    memcpy(&entry[26], &cluster, sizeof cluster);
+    start();
+    EXPECT_EQ(names(), u"");
+    EXPECT_EQ(set(u"new", "x", kLasting), EFI_SUCCESS);
+    EXPECT_EQ(console_output, "");
+    start();
+    EXPECT_EQ(names(), u"new ");
   }
 }
 
