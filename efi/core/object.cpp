@@ -120,7 +120,8 @@ void efi_purge_handle(efi_handle_t handle) {
 efi_status_t efi_withdraw_handle(efi_handle_t handle) {
   efi_status_t status =
       efi_search_obj(handle) ? efi_disconnect_all_drivers(handle, nullptr, nullptr) : EFI_INVALID_PARAMETER;
-  if (status == EFI_SUCCESS && is_in_use(handle)) {
+  // Their code may have taken the handle along.
+  if (status == EFI_SUCCESS && (!efi_search_obj(handle) || is_in_use(handle))) {
     (void)efi_connect_controller(handle, nullptr, nullptr, true);  // as many drivers as want it back
     status = EFI_ACCESS_DENIED;
   }
