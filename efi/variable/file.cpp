@@ -25,11 +25,8 @@ constexpr char kRoomName[] = "qtarnefi.rsv";
 
 // A single error need not cost anything, here and below.
 std::expected<fs::Volume, int> open_partition(const udevice &partition) {
-  udevice *disk = dev_get_parent(&partition);
-  const int number = plat<disk_part>(&partition)->partnum;
-  auto open = [&]() -> std::expected<fs::Volume, int> {
-    if (int error = blk_probe(disk)) return std::unexpected{error};
-    return fs::open(uclass_plat<blk_desc>(disk), number);
+  auto open = [&] {
+    return fs::open(uclass_plat<blk_desc>(dev_get_parent(&partition)), plat<disk_part>(&partition)->partnum);
   };
   auto first = open();
   auto volume = first ? std::move(first) : open();
@@ -73,11 +70,12 @@ bool may_have_variables(const udevice &partition, ByteSpan buffer) {
   return false;
 }
 
-// In the order in which they came; null behind the last. Reading one can take others away.
-udevice *system_partition(uint index) {
+// The first that satisfies the condition, in the order in which they came; null when there is none.
+template <class Condition>
+udevice *find_system_partition(Condition condition) {
   for (udevice &partition : devices(UCLASS_PARTITION)) {
     const bool is_one = plat<disk_part>(&partition)->gpt_part_info.bootable & PART_EFI_SYSTEM_PARTITION;
-    if (is_one && device_active(&partition) && !index--) return &partition;
+    if (is_one && device_active(&partition) && condition(partition)) return &partition;
   }
   return nullptr;
 }
@@ -91,13 +89,11 @@ bool is_beside_loader(const udevice &partition) {
 
 // Who starts the board from a card wants the system there. Otherwise the first that has variables counts, else the
 // first: a card that is in the slot by chance must not hide the boot entries on the board's own medium.
-udevice *choose_partition(ByteSpan buffer) {
-  if (!system_partition(1)) return system_partition(0);
-  for (uint i = 0; udevice *partition = system_partition(i); i++)
-    if (is_beside_loader(*partition)) return partition;
-  for (uint i = 0; const udevice *partition = system_partition(i); i++)
-    if (may_have_variables(*partition, buffer)) return system_partition(i);
-  return system_partition(0);
+udevice *choose_partition(udevice *first, ByteSpan buffer) {
+  if (!find_system_partition([&](const udevice &other) { return &other != first; })) return first;
+  if (udevice *own = find_system_partition(is_beside_loader)) return own;
+  udevice *saved = find_system_partition([&](const udevice &one) { return may_have_variables(one, buffer); });
+  return saved ? saved : first;
 }
 
 // --- The file ---
@@ -147,7 +143,8 @@ bool take_over(ByteView image) {
 }
 
 efi_status_t read_system_partition() {
-  if (!system_partition(0)) return EFI_SUCCESS;
+  udevice *first = find_system_partition([](const udevice &) { return true; });
+  if (!first) return EFI_SUCCESS;
   auto image = HeapPtr<u8>::zeroed(EFI_VAR_BUF_SIZE);
   if (!image) {
     log_err(LOGC_EFI, "Out of memory\n");
@@ -155,8 +152,7 @@ efi_status_t read_system_partition() {
   }
   const ByteSpan buffer = bytes_at(image.get(), EFI_VAR_BUF_SIZE);
   state.is_known = false;
-  state.partition = choose_partition(buffer);
-  if (!state.partition) return EFI_SUCCESS;  // it went while others were read
+  state.partition = choose_partition(first, buffer);
   auto volume = open_partition(*state.partition);
   if (!volume) return EFI_SUCCESS;
   auto length = read_file(*volume, buffer);
