@@ -11,7 +11,8 @@ class GivenUpMemory {
 
   // Also for what the program freed before.
   bool holds(const void *place) const;
-  // Whether the interface lies there, or one of the functions that it begins with.
+  // Whether the interface lies there, or one of the functions that it begins with. Which program runs when it is
+  // installed says nothing: drivers and the loader itself install theirs whenever somebody else connects a device.
   bool holds_interface(const void *interface) const;
 
  private:
