@@ -9,7 +9,7 @@
 #include <libfdt.h>
 
 #include "common/heap/heap.h"
-#include "devicetree/flat_tree_cursor.h"
+#include "lib/bytes.h"
 
 namespace tarn {
 namespace {
@@ -48,53 +48,57 @@ struct Map {
 class Scanner {
  public:
   Scanner(const void *blob, std::span<Node> nodes, std::span<Property> properties)
-      : cursor_{blob}, nodes_{nodes}, properties_{properties} {}
+      : blob_{blob}, nodes_{nodes}, properties_{properties} {}
 
   // The number of nodes, 0 when something is wrong.
   size_t read() {
-    for (;;) {
-      switch (cursor_.next()) {
+    for (int next = 0;;) {
+      const int offset = next;
+      switch (fdt_next_tag(blob_, offset, &next)) {
         case FDT_BEGIN_NODE:
-          if (!begin_node()) return 0;
+          if (!begin_node(offset)) return 0;
           break;
         case FDT_END_NODE:
           if (--depth_ < 0) return 0;
           break;
         case FDT_PROP:
-          if (!read_property()) return 0;
+          if (!read_property(offset)) return 0;
           break;
         case FDT_NOP: break;
-        default: return depth_ || cursor_.damaged ? 0 : node_count_;
+        default: return depth_ || next < 0 ? 0 : node_count_;
       }
     }
   }
 
  private:
-  bool begin_node() {
+  bool begin_node(int offset) {
     bool second_root = !depth_ && node_count_;
     if (depth_ == kDeepest || node_count_ == nodes_.size() || second_root) return false;
-    if (Node *sibling = last_child_[depth_]) sibling->next_sibling = cursor_.offset;
+    if (Node *sibling = last_child_[depth_]) sibling->next_sibling = offset;
     Node &node = nodes_[node_count_++];
     int parent = depth_ ? ancestors_[depth_ - 1]->offset : -FDT_ERR_NOTFOUND;
-    node = {cursor_.offset, parent, -FDT_ERR_NOTFOUND, 0, property_count_, 0, cursor_.name};
+    auto *name = static_cast<const char *>(fdt_offset_ptr(blob_, offset + FDT_TAGSIZE, 1));
+    node = {offset, parent, -FDT_ERR_NOTFOUND, 0, property_count_, 0, name};
     ancestors_[depth_] = last_child_[depth_] = &node;
     last_child_[++depth_] = nullptr;
     return true;
   }
 
-  bool read_property() {
+  bool read_property(int offset) {
     if (!depth_ || property_count_ == properties_.size()) return false;
     Node &node = *ancestors_[depth_ - 1];
     bool behind_subnode = node.first_property + node.property_count != property_count_;
     if (behind_subnode) return false;
-    properties_[property_count_++] = {cursor_.name, cursor_.value, cursor_.length};
+    Property &property = properties_[property_count_++];
+    property.value = fdt_getprop_by_offset(blob_, offset, &property.name, &property.length);
+    if (!property.value) return false;
     node.property_count++;
-    if (cursor_.length == 4 && !strcmp(cursor_.name, "phandle"))
-      node.phandle = *static_cast<const be32 *>(cursor_.value);
+    if (property.length == 4 && !strcmp(property.name, "phandle"))
+      node.phandle = *static_cast<const be32 *>(property.value);
     return true;
   }
 
-  FlatTreeCursor cursor_;
+  const void *blob_;
   std::span<Node> nodes_;
   std::span<Property> properties_;
   size_t node_count_ = 0;

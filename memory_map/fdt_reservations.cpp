@@ -34,18 +34,18 @@ bool visit_nodes(const void *fdt_blob, lmb_flags flags, Visit visit) {
   int parent = fdt_subnode_offset(fdt_blob, 0, "reserved-memory");
   if (parent < 0) return false;
   for (int node = fdt_first_subnode(fdt_blob, parent); node >= 0; node = fdt_next_subnode(fdt_blob, node)) {
-    fdt_resource region;
     if (must_stay_unmapped(fdt_blob, node) != (flags == LMB_NOMAP)) {
       others = true;
       continue;
     }
-    if (!fdtdec_get_is_enabled(fdt_blob, node) || fdt_get_resource(fdt_blob, node, "reg", 0, &region)) continue;
-    u64 size = region.end - region.start + 1;
+    fdt_size_t size;
+    fdt_addr_t start = fdtdec_get_addr_size_auto_parent(fdt_blob, parent, node, "reg", 0, &size, true);
+    if (start == FDT_ADDR_T_NONE || !fdtdec_get_is_enabled(fdt_blob, node)) continue;
     if (flags == LMB_NOMAP && size) {  // whole pages vanish
-      size = align_up(size + region.start % kPage, kPage);
-      region.start = align_down(region.start, kPage);
+      size = align_up(size + start % kPage, kPage);
+      start = align_down(start, kPage);
     }
-    visit(region.start, size, flags);
+    visit(start, size, flags);
   }
   return others;
 }

@@ -7,8 +7,8 @@
 
 #include "common/heap/heap.h"
 #include "common/heap/owner.h"
-#include "devicetree/flat_tree_cursor.h"
 #include "devicetree/live_tree/live_tree.h"
+#include "lib/bytes.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
@@ -46,19 +46,20 @@ const char *text_of(const property &prop) {
 
 class Unflattener {
  public:
-  Unflattener(const void *blob, Arena &arena) : cursor_{blob}, arena_{arena} {}
+  Unflattener(const void *blob, Arena &arena) : blob_{blob}, arena_{arena} {}
 
   device_node *root() const { return root_; }
 
   // False when the structure of the blob is damaged.
   bool run() {
-    for (;;) {
-      switch (cursor_.next()) {
+    for (int next = 0;;) {
+      const int offset = next;
+      switch (fdt_next_tag(blob_, offset, &next)) {
         case FDT_BEGIN_NODE:
-          if (!begin_node(cursor_.name)) return false;
+          if (!begin_node(static_cast<const char *>(fdt_offset_ptr(blob_, offset + FDT_TAGSIZE, 1)))) return false;
           break;
         case FDT_PROP:
-          if (!add_property()) return false;
+          if (!add_property(offset)) return false;
           break;
         case FDT_END_NODE:
           if (depth_ == 0) return false;
@@ -121,7 +122,7 @@ class Unflattener {
     return true;
   }
 
-  bool add_property() {
+  bool add_property(int offset) {
     if (depth_ == 0) return false;
     Level &level = levels_[depth_ - 1];
     // The flat tree does not show properties that follow a subnode either.
@@ -131,7 +132,10 @@ class Unflattener {
       arena_.take<property>();
       return true;
     }
-    append(level, {.name = cursor_.name, .length = cursor_.length, .value = cursor_.value}, arena_.take<property>());
+    property content{};
+    content.value = fdt_getprop_by_offset(blob_, offset, &content.name, &content.length);
+    if (!content.value) return false;
+    append(level, content, arena_.take<property>());
     return true;
   }
 
@@ -167,7 +171,7 @@ class Unflattener {
     append(level, {.name = "name", .length = int(name.size() + 1), .value = text}, record);
   }
 
-  FlatTreeCursor cursor_;
+  const void *blob_;
   Arena &arena_;
   device_node *root_ = nullptr;
   int depth_ = 0;
