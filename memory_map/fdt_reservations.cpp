@@ -71,7 +71,7 @@ bool must_stay_unmapped(const void *fdt_blob, int node) {
          std::string_view{fdt_get_name(fdt_blob, node, nullptr)}.starts_with("optee");
 }
 
-void plan_dram_map(phys_addr_t shared, phys_size_t size) {
+void plan_dram_map(std::span<const u8> shared) {
   struct lmb lmb;
   lmb_init(&lmb);
   // What the loader uses itself stays mapped, whatever the tree says: its place at the top of memory, and until the
@@ -86,8 +86,8 @@ void plan_dram_map(phys_addr_t shared, phys_size_t size) {
   keep(kTextBase, gd->mon_len);
   keep(kEarlyHeapEnd - kEarlyHeapLength, kEarlyHeapLength);
   boot_fdt_add_mem_rsv_regions(&lmb, gd->fdt_blob);
-  const phys_addr_t first = align_down(shared, kPage);
-  (void)lmb_free(&lmb, first, align_up(shared + size, kPage) - first);  // if it is reserved
+  const phys_addr_t readable = align_down(ulong(shared.data()), kPage);
+  (void)lmb_free(&lmb, readable, align_up(ulong(shared.data()) + shared.size(), kPage) - readable);  // if reserved
 
   mm_region *piece = mem_map;
   while (piece->phys < gd->ram_base) ++piece;

@@ -2,6 +2,8 @@
 // on, and 0 where it doesn't begin.
 #pragma once
 
+#include <span>
+
 #include "arch/global_data.h"
 #include "lib/types.h"
 
@@ -30,9 +32,9 @@ inline phys_addr_t loader_bottom() { return gd->start_addr_sp - 16 * MiB; }
 constexpr phys_size_t kLoaderBlock = 2 * MiB;  // has memory attributes of its own
 // What the loader takes at the top of memory: its image, and 40 MiB for heap, device tree and stacks.
 constexpr phys_size_t loader_room(phys_size_t image) { return align_up(image + 40 * MiB, kLoaderBlock); }
-// All DRAM but what must not be touched, not even by chance: the final tables map it. What
-// the firmware shares with the loader at `shared` is mapped although the tree tells systems to leave it alone.
-void plan_dram_map(phys_addr_t shared = 0, phys_size_t size = 0);
+// All DRAM but what must not be touched, not even by chance: the final tables map it. What the firmware shares with the
+// loader is mapped even if the tree tells systems to leave it alone.
+void plan_dram_map(std::span<const u8> shared = {});
 [[nodiscard]] int dram_init_banksize();
 phys_size_t get_effective_memsize();
 phys_addr_t board_get_usable_ram_top(phys_size_t total_size);

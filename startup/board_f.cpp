@@ -117,8 +117,7 @@ int reserve_round_4k() {
 }
 
 int arch_reserve_mmu() {
-  const auto mirror = get_otp_mirror();
-  plan_dram_map(ulong(mirror.data()), mirror.size());
+  plan_dram_map(get_otp_mirror());
   gd->arch.tlb_size = get_page_table_size();
   gd->relocaddr = align_down(gd->relocaddr - gd->arch.tlb_size, 64 * KiB);
   gd->arch.tlb_addr = gd->relocaddr;

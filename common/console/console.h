@@ -82,7 +82,6 @@ stdio_dev *stdio_get_by_name(const char *name);
 // The sets of the standard files.
 int stdio_file_to_flags(int file);
 stdio_dev *console_search_dev(int flags, const char *name);
-[[nodiscard]] int console_assign(int file, const char *device_name);
 [[nodiscard]] int iomux_doenv(int file, const char *device_names);  // comma-separated; 0 success, 1 failure
 int iomux_match_device(stdio_dev *const *set, int count, const stdio_dev *dev);
 std::span<stdio_dev *const> console_file_devices(int file);

@@ -28,7 +28,7 @@ struct clk_bulk {
   uint count;
 };
 
-// They get a registered clock's record, others' handles. Rates are in Hz; an error travels in them as a negative number.
+// They always get the record of a registered clock. Rates are in Hz; an error travels in them as a negative number.
 struct clk_ops {
   int (*of_xlate)(clk *clock, ofnode_phandle_args *args);
   int (*request)(clk *clock);

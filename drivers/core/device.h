@@ -179,7 +179,6 @@ inline bool device_active(const udevice *dev) { return dev->flags_ & DEVF_ACTIVE
 [[nodiscard]] int device_bind_driver(udevice *parent, const char *drv_name, const char *dev_name, udevice **devp);
 [[nodiscard]] int device_bind_by_name(udevice *parent, bool pre_reloc_only, const driver_info *info, udevice **devp);
 const driver *lists_driver_lookup_name(const char *name);
-bool lists_has_driver(ofnode node);
 const uclass_driver *lists_uclass_lookup(uclass_id id);
 [[nodiscard]] int lists_bind_fdt(udevice *parent, ofnode node, udevice **devp, const driver *drv, bool pre_reloc_only);
 [[nodiscard]] int lists_bind_drivers(udevice *parent, bool pre_reloc_only);
