@@ -91,6 +91,13 @@ TEST_P(EnvironmentOnFlash, CountdownAndSpeedAreTheUsersChoice) {
   session.cycle_power();
   session.expect("## Baudrate 0 bps not supported");
   session.expect("autoboot:  3 ");
+  if (GetParam().context != kFromHyperFlash) return;  // only this one is read before there is a console
+  session.type(" ");
+  session.expect(Session::kPrompt);
+  session.run_ok("setenv .callbacks baudrate:; setenv baudrate 230400; setenv .callbacks; saveenv");
+  session.cycle_power();
+  session.boot_to_prompt();
+  EXPECT_NEAR(session.board().console().baud_rate(), 230400, 2000);
 }
 
 // Both have a partition for it; the other one is not even formatted.
