@@ -25,13 +25,14 @@ constexpr char kRoomName[] = "qtarnefi.rsv";
 
 // A single error need not cost anything, here and below.
 std::expected<fs::Volume, int> open_partition(const udevice &partition) {
-  auto open = [&] {
-    return fs::open(uclass_plat<blk_desc>(dev_get_parent(&partition)), plat<disk_part>(&partition)->partnum);
-  };
-  auto first = open();
-  auto volume = first ? std::move(first) : open();
-  if (!volume) log_err(LOGC_EFI, "Cannot read EFI system partition\n");
-  return volume;
+  auto *disk = uclass_plat<blk_desc>(dev_get_parent(&partition));
+  const int number = plat<disk_part>(&partition)->partnum;
+  auto volume = fs::open(disk, number);
+  if (volume) return volume;
+  blk_forget(disk);
+  auto again = fs::open(disk, number);
+  if (!again) log_err(LOGC_EFI, "Cannot read EFI system partition\n");
+  return again;
 }
 
 std::expected<size_t, int> read_file(fs::Volume &volume, ByteSpan buffer) {

@@ -40,11 +40,12 @@ TEST(EfiDisks, FollowTheCard) {
   EXPECT_NE(session.run_ok("ls mmc 0:2").find("qtarnefi.var"), std::string::npos);
 }
 
-// Whichever read fails while the board starts, UEFI finds the system all the same.
+// Whichever read fails while the board starts, UEFI finds the system and the variables all the same.
 TEST(EfiDisks, OutliveASingleErrorAtTheStart) {
   SystemPartition card;
   Session session = Session::booted();
   card.insert_into(session);
+  session.run_ok("setenv -e -nv -bs Kept 1");
   bool reached = true;
   for (unsigned at = 1; reached; at++) {
     SCOPED_TRACE(at);
@@ -53,6 +54,7 @@ TEST(EfiDisks, OutliveASingleErrorAtTheStart) {
     session.boot_to_prompt();
     reached = !card.card->planned_faults().at;
     EXPECT_NE(session.run_ok("efidebug dh").find("Simple File System"), std::string::npos) << session.transcript();
+    session.run_ok("printenv -e Kept");
   }
 }
 
