@@ -176,7 +176,7 @@ TEST_F(CardBoot, TheScanStartsWhatItFinds) {
   std::string output = session.run_command("bootflow scan -l");
   EXPECT_TRUE(output.starts_with("Flags not supported: enable CONFIG_BOOTSTD_FULL\nbootflow - Boot flows\n")) << output;
   session.board().sd_slot().insert(std::make_shared<SdCard>(image(), 1));
-  session.type("bootflow scan\r");
+  session.type("bootflow scan mmc1\r");  // the targets count, also for scripts that name a device
   EXPECT_NE(printed_until_power_off(session).find("** Booting bootflow 'mmc@48220000.bootdev.part_1' with extlinux\n"),
             std::string::npos);
 }
