@@ -105,14 +105,19 @@ TEST_F(UpdateTest, ADamagedPieceIsLeftOutAndReported) {
 }
 
 // A piece needs no hash. A package has no configuration that could be signed, so that only keys for images matter to
-// it.
+// it; but boards that start nothing unsigned take no updates without one.
 TEST_F(UpdateTest, WhatNobodySignedChangesNothingWhereImagesMustBe) {
   auto fit = package("one { type = \"firmware\"; load = <0>; data = \"unchecked\"; };" + piece("two", "second"));
-  for (const auto &[required, count] : {std::pair{"conf", 2u}, {"image", 0u}}) {
+  const struct {
+    const char *config, *required;
+    size_t written;
+  } boards[] = {{"", "conf", 2}, {"", "image", 0}, {"config { bootsecure = <1>; }; ", "conf", 0}};
+  for (auto &board : boards) {
     written.clear();
-    use_keys(std::string("signature { key-a { algo = \"sha256,rsa2048\"; required = \"") + required + "\"; }; };");
-    EXPECT_EQ(fit_update(fit.data()) != 0, !count) << required;
-    EXPECT_EQ(written.size(), count) << required;
+    use_keys(board.config + ("signature { key-a { algo = \"sha256,rsa2048\"; required = \"" +
+                             std::string{board.required} + "\"; }; };"));
+    EXPECT_EQ(fit_update(fit.data()) != 0, !board.written) << board.config << board.required;
+    EXPECT_EQ(written.size(), board.written) << board.config << board.required;
   }
 }
 
