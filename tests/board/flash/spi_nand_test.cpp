@@ -88,9 +88,13 @@ TEST(SpiNandTest, BadBlocksAreSkippedAndKept) {
   board.mtd("read", kTarget, 0, 2 * board.block);
   EXPECT_TRUE(board.target_holds(data));
   EXPECT_NE(board.marker(1), std::byte(0xff));
-  Bytes third(board.chip->shape().page);
-  board.chip->image().read(board.chip->page_offset(2, 0), third);
-  EXPECT_TRUE(std::ranges::equal(third, std::span(data).subspan(board.block, third.size())));
+  Bytes page(board.chip->shape().page);
+  board.chip->image().read(board.chip->page_offset(2, 0), page);
+  EXPECT_TRUE(std::ranges::equal(page, std::span(data).subspan(board.block, page.size())));
+  // What begins within a bad block begins as far into the next one.
+  board.mtd("write", kSource, 5 * board.block + page.size(), page.size());
+  board.chip->image().read(board.chip->page_offset(6, 1), page);
+  EXPECT_TRUE(std::ranges::equal(page, std::span(data).first(page.size())));
 
   EXPECT_EQ(board.session.run_ok("mtd bad spi-nand0"),
             "MTD device spi-nand0 bad blocks list:\n\t0x00020000\n\t0x000a0000\n");
