@@ -74,6 +74,46 @@ TEST_F(Dfu, PartitionsAreFoundWhateverAreaIsSelected) {
   EXPECT_TRUE(begins(0, Emmc::kBoot1, pattern(4096, 0)));
 }
 
+// Scripts choose the area with one command and download with a later one. What the loader reads for itself in between
+// must not lead the data elsewhere.
+TEST_F(Dfu, PlainBlocksGoToTheAreaThatWasNamedLast) {
+  struct {
+    const char *commands;
+    size_t area;
+  } cases[] = {
+      {"mmc dev 1", Emmc::kUser},
+      {"mmc dev 1 2", Emmc::kBoot2},
+      {"mmc dev 1 2; mmc read 90000000 0 1; mmc info; dfu 0 list", Emmc::kBoot2},
+      {"mmc dev 1 2; saveenv", Emmc::kBoot2},
+      {"mmc dev 1 2; mmc rescan", Emmc::kUser},
+      {"mmc dev 1 2; ls mmc 1:1", Emmc::kUser},
+      {"mmc dev 1 2; part list mmc 1.1", Emmc::kBoot1},
+      {"mmc dev 1 2; bootflow scan", Emmc::kUser},
+      {"mmc partconf 1 1 1 1", Emmc::kBoot1},
+  };
+  auto card = std::make_shared<Emmc>(Image(64 << 20));
+  session.board().emmc_slot().insert(card);
+  session.run_ok("gpt write mmc 1 'name=first,start=1M,size=8M;name=second,size=-'");
+  unsigned seed = 0;
+  for (auto &row : cases) {
+    SCOPED_TRACE(row.commands);
+    session.run_ok("setenv dfu_alt_info 'mmc 1=first part 1 1;plain raw 22 8'");
+    session.run_command(row.commands);
+    session.type("dfu 0\r");
+    ASSERT_TRUE(host.enumerate());
+    select(1);
+    const std::string image = pattern(4096, ++seed);
+    EXPECT_EQ(download(image), (Status{0, kIdle}));
+    for (size_t area : {Emmc::kUser, Emmc::kBoot1, Emmc::kBoot2}) {
+      Bytes stored(image.size());
+      card->image(area).read(22 * 512, stored);
+      EXPECT_EQ(std::ranges::equal(stored, std::as_bytes(std::span(image))), area == row.area) << area;
+    }
+    session.type("\x03");
+    session.expect(Session::kPrompt);
+  }
+}
+
 TEST_F(Dfu, FilesAreCompleteWhenItSaysSo) {
   char name[] = "/tmp/dfuXXXXXX";
   const std::string folder = mkdtemp(name);
