@@ -28,6 +28,19 @@ TEST(Bootefi, TheExampleTellsWhereItIs) {
     EXPECT_NE(output.find(line), output.npos) << output;
 }
 
+// Its answer would be lost among what somebody has typed ahead, so it is asked the next time.
+TEST(Bootefi, TheTerminalIsAskedForItsSizeWhenNobodyTypes) {
+  Session session = Session::booted();
+  auto was_asked = [&] { return session.transcript().find("\33[999;999H\33[6n") != std::string::npos; };
+  session.type("bootefi hello\nx");
+  session.expect(Session::kPrompt);
+  EXPECT_FALSE(was_asked());
+  session.type("\n");
+  session.expect(Session::kPrompt);
+  session.run_ok("bootefi hello");
+  EXPECT_TRUE(was_asked());
+}
+
 // Boot loaders look there for their own files.
 TEST(Bootefi, AProgramKnowsTheFileThatItCameFrom) {
   SystemPartition medium{"--change-name=1:system"};

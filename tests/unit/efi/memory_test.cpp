@@ -4,6 +4,7 @@
 #include "common/events/event.h"
 #include "efi/core/event.h"
 #include "efi/memory/held_pages.h"
+#include "efi/memory/memory_map.h"
 #include "memory_map/lmb.h"
 #include "platform.h"
 #include "uefi_memory.h"
@@ -134,6 +135,16 @@ TEST_F(Allocator, WhatStaysSharesNoLargePage) {
   efi_free_pool(block);
   efi_free_pages(u64(aligned), 2);
   efi_free_pages(behind, 1);
+}
+
+// Only what fills their last large page goes with the pages that are given back.
+TEST_F(Allocator, FreesABlockInPieces) {
+  u64 block;
+  ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_RUNTIME_SERVICES_DATA, 20, &block), EFI_SUCCESS);
+  const u64 rest = block + 4 * EFI_PAGE_SIZE;
+  EXPECT_EQ(efi_free_pages(block, 4), EFI_SUCCESS);
+  EXPECT_TRUE(efi_check_allocated(rest, true));
+  EXPECT_EQ(efi_free_pages(rest, 16), EFI_SUCCESS);
 }
 
 TEST_F(Allocator, RefusesWhatCannotBe) {
