@@ -50,6 +50,13 @@ TEST_F(HyperFlashTest, WritesAndErasesWholeSectorsOnly) {
   EXPECT_EQ(text(0x7fff1, 32), "what is written" + std::string(17, '\xff'));
   EXPECT_EQ(session.run_command("cp.b 90000000 60040000 1"),
             "Copy to Flash... Can't write to protected Flash sectors\n");
+
+  session.run_ok("setenv mtdids nor0=nor0; setenv mtdparts 'mtdparts=nor0:256k(a),256k(b)'");
+  EXPECT_EQ(session.run_ok("protect off nor0,1"),
+            "UnProtect Flash Partition nor0,1, bank 0, 0x60040000 - 0x6007ffff\nUn-Protected 1 sectors\n");
+  EXPECT_EQ(session.run_ok("erase nor0,1"),
+            "Erase Flash Partition nor0,1, bank 0, 0x60040000 - 0x6007ffff \n. done\nErased 1 sectors\n");
+  EXPECT_EQ(text(0x7fff1, 4), ones);
 }
 
 TEST_F(HyperFlashTest, AWornSectorIsReported) {
