@@ -99,8 +99,6 @@ TEST_P(EachPanel, ShowsTextAndPictures) {
                                             "VEXOR>", ""}));
 
   session.write_memory(0x90000000, logo());
-  EXPECT_TRUE(session.run_ok("bmp info 90000000")
-                  .starts_with("Image size    : " + std::to_string(kLogoWidth) + " x " + std::to_string(kLogoHeight)));
   session.run_ok("bmp display 90000000 m m");
   session.run_ok("bmp display 90000000 8 200");
   picture = shown(session);
@@ -108,6 +106,8 @@ TEST_P(EachPanel, ShowsTextAndPictures) {
   expect_logo(picture, 8, 200);
   EXPECT_EQ(picture.at(7, 200), kWhite);
   EXPECT_EQ(picture.at(8 + kLogoWidth, 200), kWhite);
+  EXPECT_TRUE(session.run_ok("bmp info 90000000")
+                  .starts_with("Image size    : " + std::to_string(kLogoWidth) + " x " + std::to_string(kLogoHeight)));
 }
 
 INSTANTIATE_TEST_SUITE_P(Display, EachPanel,

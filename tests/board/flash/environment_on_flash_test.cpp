@@ -94,6 +94,7 @@ TEST_P(EnvironmentOnFlash, CountdownAndSpeedAreTheUsersChoice) {
   if (GetParam().context != kFromHyperFlash) return;  // only this one is read before there is a console
   session.type(" ");
   session.expect(Session::kPrompt);
+  session.run_ok("setenv baudrate 115200");
   session.run_ok("setenv .callbacks baudrate:; setenv baudrate 230400; setenv .callbacks; saveenv");
   session.cycle_power();
   session.boot_to_prompt();
