@@ -235,15 +235,20 @@ TEST(Display, ABootMenuHasItsBackground) {
 
 // An operating system without a driver for this hardware draws on; one with it starts without a flash.
 TEST(Display, TheSystemFindsThePicture) {
-  Session session = Session::booted();
+  // The firewall shares the layers with other processors, who wait for them.
+  constexpr uint32_t kFirewall = 0x42080000, kRules = 0x100 + 8 * 120, kShared = 1 << 17 | 1 << 1 | 1;
+  Session session = Session::booted({.presets = {{kFirewall + kRules, kShared}}});
+  auto layers_are_taken = [&] { return bool(session.board().rifsc.read(kRules + 4, 4) & 1); };
   Bytes tree = board_tree_with("screen@0 { compatible = \"simple-framebuffer\"; status = \"disabled\"; };");
   session.write_memory(0x90000000, simboard::read_file(GUEST_PROGRAMS "/kernel.bin"));
   session.write_memory(0x95800000, tree);
   session.run_ok("lcdputs stays");
+  EXPECT_TRUE(layers_are_taken());
   session.board().cpu.stop_at_handover(true);
   session.type("booti 90000000 - 95800000\r");
   ASSERT_EQ(session.run_to_end(), Session::End::kHandover) << session.transcript();
   EXPECT_EQ(text_on(shown(session))[0], "stays");
+  EXPECT_FALSE(layers_are_taken());
 
   const std::string file = testing::TempDir() + "handed-over-" + std::to_string(getpid()) + ".dtb";
   auto bytes = session.memory(session.board().cpu.x(0), 1 << 20);
