@@ -27,10 +27,7 @@ enum sig_type : int { SIG_TYPE_NONE, SIG_TYPE_MBR, SIG_TYPE_GUID };
 // What is known of a disk's partition table. All of it is forgotten with each write to the disk but the table's type.
 struct partition_table {
   enum : u8 { kUnknown, kNone, kUnreadable, kPresent } state;
-  // Of a GPT, whether a copy is good, and where that has its entries, up to the last one in use.
-  bool gpt_checked;
-  int gpt_error;
-  u32 gpt_entries;
+  int gpt_entries;  // of the good copy of a GPT, up to the last one in use; negative: an error; 0: not looked at yet
   lbaint_t gpt_start;
 };
 

@@ -60,37 +60,33 @@ void read_name(const gpt_entry &entry, char (&name)[PART_NAME_LEN]) {
   name[length] = '\0';
 }
 
-// The copy that the disk is read by: the first or, where that is damaged, the second. -EIO: one that can't be read may
-// be good.
+int complain(blk_desc *desc) {
+  printf("** Can't read the partition table of %s %d **\n", blk_get_uclass_name(desc->uclass_id), desc->devnum);
+  desc->table = {.state = partition_table::kUnreadable, .gpt_entries = -EIO};  // until somebody looks the disk up again
+  return -EIO;
+}
+
+// The copy that the disk is read by: the first or, where that is damaged, the second. One that can't be read may be
+// good.
 int read_gpt(blk_desc *desc, GptTable *table) {
   GptCopy first = read_gpt_copy(desc, GPT_PRIMARY_PARTITION_TABLE_LBA, table);
   if (first == GptCopy::kGood) return 0;
   GptCopy second = read_gpt_copy(desc, desc->lba - 1, table);
   if (second == GptCopy::kGood) return 0;
-  return first == GptCopy::kUnreadable || second == GptCopy::kUnreadable ? -EIO : -EINVAL;
-}
-
-int complain(blk_desc *desc) {
-  printf("** Can't read the partition table of %s %d **\n", blk_get_uclass_name(desc->uclass_id), desc->devnum);
-  // Who looks the disk up next tries again.
-  desc->table = {.state = partition_table::kUnreadable, .gpt_checked = true, .gpt_error = -EIO};
-  return -EIO;
+  return first == GptCopy::kUnreadable || second == GptCopy::kUnreadable ? complain(desc) : -EINVAL;
 }
 
 // Checking a copy takes time, and questions come in long series, one for each possible partition.
-int check_gpt(blk_desc *desc) {
-  if (desc->table.gpt_checked) return desc->table.gpt_error;
+int count_entries(blk_desc *desc) {
+  if (desc->table.gpt_entries) return desc->table.gpt_entries;
   GptTable gpt;
-  int error = read_gpt(desc, &gpt);
-  if (error == -EIO) return complain(desc);
-  desc->table.gpt_checked = true;
-  desc->table.gpt_error = error;
-  if (error) return error;
-  u32 entries = gpt.header.num_partition_entries;
-  while (entries && !is_used(gpt.entries[entries - 1])) entries--;
-  desc->table.gpt_entries = entries;
-  desc->table.gpt_start = gpt.header.partition_entry_lba;
-  return 0;
+  int entries = read_gpt(desc, &gpt);
+  if (!entries) {
+    desc->table.gpt_start = gpt.header.partition_entry_lba;
+    entries = int(gpt.header.num_partition_entries);
+    while (entries > 1 && !is_used(gpt.entries[entries - 1])) entries--;
+  }
+  return desc->table.gpt_entries = entries;
 }
 
 int part_test_efi(blk_desc *desc) {
@@ -108,8 +104,9 @@ int part_test_efi(blk_desc *desc) {
 
 int part_get_info_efi(blk_desc *desc, int part, disk_partition *info) {
   if (part < 1) return -EINVAL;
-  if (int error = check_gpt(desc)) return error;
-  if (u32(part) > desc->table.gpt_entries) return -1;
+  const int entries = count_entries(desc);
+  if (entries < 0) return entries;
+  if (part > entries) return -1;
   const ulong index = ulong(part - 1), in_block = desc->blksz / GPT_ENTRY_SIZE;
   HeapPtr<u8> block = allocate_blocks(desc, 1);
   if (!block || blk_dread(desc, desc->table.gpt_start + index / in_block, 1, block.get()) != 1) return complain(desc);
@@ -129,9 +126,7 @@ int part_get_info_efi(blk_desc *desc, int part, disk_partition *info) {
 
 void part_print_efi(blk_desc *desc) {
   GptTable table;
-  int error = read_gpt(desc, &table);
-  if (error == -EIO) (void)complain(desc);
-  if (error) return;
+  if (read_gpt(desc, &table)) return;
   printf("Part\tStart LBA\tEnd LBA\t\tName\n\tAttributes\n\tType GUID\n\tPartition GUID\n");
   for (u32 i = 0; i < table.header.num_partition_entries; ++i) {
     const gpt_entry &entry = table.entries[i];
