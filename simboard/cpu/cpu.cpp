@@ -316,7 +316,10 @@ uint32_t Cpu::on_sys(uc_engine *uc, uc_arm64_reg, const uc_arm64_cp_reg *operati
     case 0x010:  // IC IALLUIS, IALLU
     case 0x050:
       cpu.fetched_.clear();
-      cpu.resume_ = true;  // newer engines don't notice each change of what they have translated
+      // Only newer engines don't notice each change of what they have translated. To forget it all takes memory each
+      // time, and after some thousand starts in one process the engine crashes.
+      if (uc_version(nullptr, nullptr) >> 16 < UC_MAKE_VERSION(2, 1)) break;
+      cpu.resume_ = true;
       uc_emu_stop(uc);
       break;
     case 0x351: cpu.fetched_.erase(operation->val & ~(sizeof(Line) - 1)); break;  // IC IVAU
