@@ -24,7 +24,7 @@ int report_decompression_failure(const image_info &os, int error) {
   return BMERR_RESET;
 }
 
-// 0 when nobody knows. gzip data end with the size of what is in them.
+// 0 when nobody knows. gzip data end with the size of what is in them, unless something else was put behind them.
 ulong unpacked_size(const image_info &os) {
   if (!os.comp) return os.image_len;
   if (os.comp != IH_COMP_GZIP || os.image_len < sizeof(le32)) return 0;
@@ -40,7 +40,7 @@ int bootm_unpack_os(bootm_headers *boot, ulong size) {
   const lmb_property elsewhere = bootm_free_elsewhere(boot, os.load, std::max(size, os.image_len));
   for (auto [place, free, _] : {bootm_free_at(boot, os.load), elsewhere}) {
     const ulong room = in_place ? os.image_len : std::min<ulong>(free, ~0u);
-    if (!room || (place == os.load && size > room)) continue;
+    if (!room || (size > room && elsewhere.size > room)) continue;
     ulong end;
     ret = image_decomp(os.comp, place, os.image_start, os.type, reinterpret_cast<void *>(place),
                        reinterpret_cast<void *>(os.image_start), os.image_len, room, &end);
