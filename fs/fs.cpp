@@ -36,9 +36,10 @@ std::expected<Volume, int> open(const char *interface, const char *device, int t
 }
 
 std::expected<Volume, int> open(blk_desc *device, int partition) {
+  device = blk_name_area(device, 0);  // whose partitions have numbers
+  if (!device) return std::unexpected{-ENODEV};
   Volume volume;
-  volume.device_ = blk_name_area(device, 0);  // whose partitions have numbers
-  if (!volume.device_) return std::unexpected{-ENODEV};
+  volume.device_ = device;
   int error = partition < 1 ? part_get_info_whole_disk(device, &volume.partition_)
                             : part_get_info(device, partition, &volume.partition_);
   if (error) return std::unexpected{error};
