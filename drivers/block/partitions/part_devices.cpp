@@ -97,7 +97,7 @@ int part_remove_block_devices(udevice *blk_dev) {
 }
 
 // The disk and its partitions are removed and probed anew. Device and descriptor stay where they are.
-void rescan(blk_desc *desc) {
+static void rescan(blk_desc *desc) {
   desc->sig_type = SIG_TYPE_NONE;
   part_init(desc);
   if (!device_active(desc->bdev)) return;
