@@ -2,6 +2,8 @@
 #include "simboard/media/image.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <stdexcept>
@@ -47,6 +49,7 @@ void write_blank(const Descriptor &file, const std::filesystem::path &path, uint
 
 struct Image::File {
   Descriptor descriptor;
+  std::filesystem::path path;
   std::byte *data = nullptr;
   uint64_t size = 0;
   ~File() {
@@ -57,7 +60,7 @@ struct Image::File {
 Image::Image(const std::filesystem::path &path, Changes changes, uint64_t size_if_new, std::byte blank)
     : write_through_(changes == Changes::kWrittenToFile) {
   file_ = std::make_shared<File>(
-      Descriptor(path, (write_through_ ? O_RDWR : O_RDONLY) | (size_if_new ? O_CREAT | O_RDWR : 0)));
+      Descriptor(path, (write_through_ ? O_RDWR : O_RDONLY) | (size_if_new ? O_CREAT | O_RDWR : 0)), path);
   const Descriptor &file = file_->descriptor;
   struct stat status;
   if (fstat(file, &status)) fail(path);
@@ -68,7 +71,7 @@ Image::Image(const std::filesystem::path &path, Changes changes, uint64_t size_i
     size_ = size_if_new;
   }
   if (!S_ISREG(status.st_mode) || !size_) throw std::runtime_error(path.string() + " is no image file");
-  void *data = mmap(nullptr, size_, PROT_READ | (write_through_ ? PROT_WRITE : 0), MAP_SHARED, file, 0);
+  void *data = mmap(nullptr, size_, PROT_READ, MAP_SHARED, file, 0);
   if (data == MAP_FAILED) fail(path);
   file_->data = static_cast<std::byte *>(data);
   file_->size = size_;
@@ -115,8 +118,10 @@ Image::Chunk &Image::writable_chunk(uint64_t index) {
 void Image::write(uint64_t offset, std::span<const std::byte> bytes) {
   if (offset > size_ || bytes.size() > size_ - offset) throw std::out_of_range("write beyond the end of an image");
   if (write_through_) {
-    if (!bytes.empty()) memcpy(file_->data + offset, bytes.data(), bytes.size());
-    return;
+    if (pwrite(file_->descriptor, bytes.data(), bytes.size(), off_t(offset)) == ssize_t(bytes.size())) return;
+    // The board's processor may be at work, whose emulation lets no exception through.
+    fprintf(stderr, "\r\nsimboard: cannot write to %s; is the disk full?\r\n", file_->path.c_str());
+    exit(1);
   }
   for_each_chunk(offset, bytes.size(), [&](uint64_t chunk, uint64_t within, uint64_t length, uint64_t done) {
     memcpy(writable_chunk(chunk).bytes + within, bytes.data() + done, length);

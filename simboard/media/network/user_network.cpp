@@ -60,8 +60,9 @@ void UserNetwork::start() {
   config.vhost = address("10.0.2.2");
   config.vdhcp_start = address("10.0.2.15");
   config.vnameserver = address("10.0.2.3");
-  std::string folder = settings_.tftp_folder;
-  if (!folder.empty()) config.tftp_path = folder.c_str();
+  // Without a folder the server finds no file, instead of refusing access.
+  std::string folder = settings_.tftp_folder.empty() ? "/dev/null" : settings_.tftp_folder;
+  config.tftp_path = folder.c_str();
   if (!settings_.boot_file.empty()) config.bootfile = settings_.boot_file.c_str();
   slirp_ = slirp_new(&config, &Callbacks::kTable, this);
   if (!slirp_) throw std::runtime_error("cannot start the board's network");
