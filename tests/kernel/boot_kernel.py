@@ -415,6 +415,7 @@ def main():
     for way in chosen:
         command, files, *more = every[way]
         entered, console = hand_over(options.build, folder, way, command, files, *more)
+        log = ""
         if way == "bootm-damaged":
             assert not entered, "a damaged kernel was started"
             assert "Failed to verify required signature 'key-test'" in console or "Bad hash value" in console, console
@@ -429,12 +430,13 @@ def main():
             if way == "card":
                 check_instructions(folder, way)
             # The boot loaders hand on the board's own tree, whose devices the emulator lacks.
-            log = go_on(folder, way) if way in EMULATED or (options.way and way != "grub") else ""
+            if way in EMULATED or (options.way and way != "grub"):
+                log = go_on(folder, way)
             os.unlink(f"{folder}/{way}/ram.bin")
-            if options.show:
-                print(console + log)
-            if log:
-                check_log(way, console, log, arguments)
+        if options.show:
+            print(console + log)
+        if log:
+            check_log(way, console, log, arguments)
         print(f"{way}: ok")
 
 
