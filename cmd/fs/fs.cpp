@@ -43,6 +43,8 @@ std::expected<size_t, int> load_file(fs::Volume &volume, const Load &load) {
   if (load.bytes && load.bytes < amount) amount = load.bytes;
   lmb map;
   lmb_init_and_reserve(&map, gd->bd, gd->fdt_blob);
+  lmb_property with_file[std::size(map.reserved_regions) + 1];  // others may have filled the list
+  lmb_enlarge(&map, with_file);
   if (amount && (amount > writable_memory_at(load.address) || !lmb_alloc_addr(&map, load.address, amount))) {
     log_err(LOGC_CORE, "** Reading file would overwrite reserved memory **\n");
     return std::unexpected{-ENOSPC};

@@ -55,6 +55,18 @@ TEST_F(FileCommands, LoadListAndSave) {
   EXPECT_NE(tool("fsck.vfat -n now").find("\nnow: 5 files"), std::string::npos);
 }
 
+TEST_F(FileCommands, LoadWhateverManyOthersHaveReserved) {
+  std::string regions;
+  for (int i = 10; i < 50; i++) {
+    const std::string address = "a0" + std::to_string(i) + "0000";
+    regions += "r@" + address + " { reg = <0 0x" + address + " 0 0x1000>; }; ";
+  }
+  Session other{{.tree = board_tree_with("reserved-memory { " + regions + "};")}};
+  other.board().sd_slot().insert(std::make_shared<SdCard>(Image(folder + "/card", Image::Changes::kKeptInMemory)));
+  other.boot_to_prompt();
+  other.run_ok("load mmc 0 90000000 numbers");
+}
+
 TEST_F(FileCommands, RefusalsSayWhy) {
   const struct {
     const char *command, *message;
