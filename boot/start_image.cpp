@@ -62,12 +62,11 @@ int run_states(const Operands &operands, int states) {
 
 int find_companions(const Operands &operands) { return bootm_find_images(0, operands.count(), operands.words()); }
 
-// The kernel lies in its final place.
-int start_kernel(const Operands &operands, ulong start, ulong size, u8 arch) {
-  if (bootm_check_os_place(&images, start, size)) return 1;
-  images.ep = images.os.start = start;
-  images.os.end = start + size;
-  lmb_reserve_rest(&images.lmb, start, size);
+// The size is all the memory that the kernel needs there.
+int start_kernel(const Operands &operands, ulong place, ulong size, u8 arch) {
+  if (bootm_settle_os(&images, place, size) || bootm_check_os_place(&images, place, size)) return 1;
+  images.ep = images.os.start = place;
+  images.os.end = place + size;
   images.os.os = IH_OS_LINUX;
   images.os.arch = arch;
   return run_states(operands, kTail);
@@ -94,7 +93,7 @@ int start_arm64_kernel(const ImageRequest &request) {
   if (comp <= 0) os.image_len = std::min(size, memory_at(image));
   place = bootm_place_with_room(&images, place, size);
   if (place != image) printf("Moving Image from 0x%lx to 0x%lx, end=%lx\n", image, place, place + size);
-  return bootm_settle_os(&images, place, size) || start_kernel(operands, place, size, IH_ARCH_ARM64);
+  return start_kernel(operands, place, size, IH_ARCH_ARM64);
 }
 
 int start_arm_kernel(const ImageRequest &request) {
