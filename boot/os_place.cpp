@@ -9,7 +9,6 @@
 #include "boot/image.h"
 #include "common/console/console.h"
 #include "common/text/format.h"
-#include "memory_map/mapped_flash.h"
 
 namespace tarn {
 namespace {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "arch/global_data.h"
 #include "boot/bootm.h"
 #include "boot/os_place.h"
 #include "common/console/console.h"

@@ -1,5 +1,4 @@
 // "efidebug capsule": applies firmware updates and shows what became of them.
-#include <algorithm>
 #include <cstring>
 
 #include "cmd/efi/efidebug.h"

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/text/format.h"
 #include "common/time/cyclic.h"
 #include "drivers/block/block_buffer.h"
 #include "drivers/core/device.h"
