@@ -55,11 +55,12 @@ void cut_off_partitions(udevice *disk) {
     if (disk_partition *info = partition_of(child)) info->size = 0;
 }
 
-// The tables of logical partitions lie anywhere in the extended one, but not in each other.
+// The tables of logical partitions lie anywhere in the extended one, but not in each other. Images for sticks and CDs
+// alike have a partition that begins with the table itself.
 bool lies_in_partition(const udevice *disk, lbaint_t start, lbaint_t count) {
   for (const udevice &child : children(disk)) {
     const disk_partition *info = partition_of(child);
-    if (info && !is_extended_partition(info->sys_ind) && start >= info->start &&
+    if (info && info->start && !is_extended_partition(info->sys_ind) && start >= info->start &&
         start + count <= info->start + info->size)
       return true;
   }

@@ -222,6 +222,12 @@ TEST_F(Part, ContentsOfAPartitionLeaveTheRestAlone) {
     part_changed(&disk.device, last.start, last.size);
     EXPECT_EQ(heard, "-fake_disk:2 +fake_disk:2 ");
   }
+  // An image for sticks and CDs alike, in which the second one begins with the table.
+  std::fill_n(&disk.data[446 + 16 + 8], 4, u8{0});
+  part_changed(&disk.device);
+  heard.clear();
+  part_changed(&disk.device, 0, 1);
+  EXPECT_EQ(heard, "-fake_disk:1 -fake_disk:2 -fake_disk +fake_disk:1 +fake_disk:2 +fake_disk ");
 }
 
 TEST_F(Part, CirclesOfRecordsEnd) {
