@@ -82,7 +82,7 @@ std::expected<u32, int> AllocationTable::check_end(u32 value) const {
   // The mark of a bad sector ends a chain, too.
   if (value >= end_mark(volume_.fat_bits) - 8 || (value == kFreeCluster && is_for_reading())) return 0;
   log_err(LOGC_FS, "Invalid FAT entry: %#08x\n", value);
-  return std::unexpected{-EIO};
+  return std::unexpected{-EBADMSG};
 }
 
 std::expected<AllocationTable::Run, int> AllocationTable::run(u32 first, u32 most) {

@@ -46,14 +46,14 @@ int ChainCursor::skip(u64 bytes) {
 }
 
 int check_chain(const FatVolume &volume, AllocationTable &table, u32 first) {
-  if (!volume.is_cluster(first)) return -EIO;
+  if (!volume.is_cluster(first)) return -EBADMSG;
   for (u32 cluster = first, length = 0; length < volume.clusters_end; ++length) {
     auto following = table.next(cluster);
     if (!following) return following.error();
     if (!*following) return 0;
     cluster = *following;
   }
-  return -EIO;  // it runs in a circle
+  return -EBADMSG;  // it runs in a circle
 }
 
 bool has_free_clusters(const FatVolume &volume, AllocationTable &table, u64 count) {

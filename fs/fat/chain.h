@@ -29,7 +29,7 @@ class ChainCursor {
   u64 offset_ = 0;  // in the run
 };
 
-// 0 when the chain is whole, so that it can be followed and released.
+// 0 when the chain is whole, so that it can be followed and released; -EBADMSG when it is damaged, or there is none.
 [[nodiscard]] int check_chain(const FatVolume &volume, AllocationTable &table, u32 first);
 
 [[nodiscard]] bool has_free_clusters(const FatVolume &volume, AllocationTable &table, u64 count);

@@ -113,7 +113,7 @@ int DirectoryReader::next_extent() {
   if (!next_cluster_) return -ENOENT;
   if (!volume_.is_cluster(next_cluster_)) return -EIO;
   auto run = table_.run(next_cluster_, kMostRecords * sizeof(dir_entry) / volume_.sector_size);
-  if (!run) return run.error();
+  if (!run) return -EIO;  // the files that it names aren't lost yet
   next_sector_ = volume_.sector_of(run->first);
   sectors_left_ = run->length * volume_.cluster_sectors;
   last_cluster_ = run->first + run->length - 1;

@@ -36,6 +36,13 @@ int Target::open_for_new(const char *path) {
   return open(path);
 }
 
+int Target::drop_damaged_chain() {
+  int error = check_chain(volume, table, start());
+  if (error != -EBADMSG) return error;
+  set_first_cluster(entry.record, 0);
+  return 0;
+}
+
 int Target::add(dir_entry record, u32 start) {
   set_first_cluster(record, start);
   int error = add_entry(volume, table, directory, name, record);

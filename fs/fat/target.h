@@ -26,6 +26,8 @@ struct Target {
   [[nodiscard]] int find() { return find_entry(volume, table, directory, name, Match::exactly, entry); }
   u32 start() const { return first_cluster(volume, entry.record); }
 
+  // A damaged chain may lead into other files: nobody uses it any more, and nothing of it is given back.
+  [[nodiscard]] int drop_damaged_chain();
   // Adds the entry for clusters that are written already; they are given back when that fails.
   [[nodiscard]] int add(dir_entry record, u32 start);
   // Gives clusters back that no entry names any more.

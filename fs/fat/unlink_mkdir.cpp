@@ -63,12 +63,9 @@ int FatFileSystem::remove(const char *path) {
   if (target.entry.is_directory()) {
     if (int error = check_empty(target)) return error;
   }
-  u32 start = target.start();
-  if (target.volume.is_cluster(start)) {
-    if (int error = check_chain(target.volume, target.table, start)) return error;
-  }
+  if (int error = target.drop_damaged_chain()) return error;
   if (int error = remove_entry(target.volume, target.entry)) return error;
-  return target.release(start);
+  return target.release(target.start());
 }
 
 int FatFileSystem::make_directory(const char *path) {

@@ -175,8 +175,7 @@ int write_file(Target &&target, const char *path, loff_t pos, ByteView data, boo
   if (pos == -1 && !missing) pos = old_size;
   if (pos < 0 || pos > old_size || data.size() > u64(kLargestFile - pos)) return -EINVAL;
   if (missing) return create(target, data);
-  const bool has_clusters = target.volume.is_cluster(target.start());
-  if ((has_clusters || pos) && check_chain(target.volume, target.table, target.start())) return writing_failed();
+  if (target.drop_damaged_chain() || (pos && !target.start())) return writing_failed();
   return pos ? write_from(target, u64(pos), data) : replace_contents(target, data, old_may_go_first);
 }
 

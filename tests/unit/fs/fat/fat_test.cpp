@@ -319,25 +319,38 @@ TEST(FatSpace, NothingIsAppendedToAFileWithoutItsClusters) {
   EXPECT_EQ(card.read("short.txt"), "error " + std::to_string(-EBADMSG));
 }
 
-// Some tools end chains so. Readers get what is there; to whoever writes, the last cluster would be a free one.
-TEST(FatSpace, ChainsThatEndWithZeroCanOnlyBeRead) {
+// Zero ends the chains of some tools: readers get what is there. Where such a chain or another damaged one leads nobody
+// knows, so the file can't grow, but it can be replaced and deleted.
+TEST(FatSpace, DamagedChainsCostNoOtherFile) {
   FatCard card{"-F 32 -s 1", 2000};
   const std::string contents = sample(1300, 1);
-  ASSERT_EQ(card.write("file", contents), 0);
+  for (const char *name : {"file", "neighbour"}) ASSERT_EQ(card.write(name, contents), 0);
   const std::vector<u8> sound = card.disk.data;
-  for (u32 last : {2, 5}) {  // of the root directory and of the file
+  const struct {
+    u32 cluster, next;
+  } damages[] = {{2, 0}, {5, 0}, {4, 0}, {4, 3}, {3, 1999}};  // the root directory, and the file from 3 to 5
+  for (auto [cluster, next] : damages) {
+    SCOPED_TRACE(std::to_string(cluster) + " to " + std::to_string(next));
     card.restore(sound);
     const auto &boot = *reinterpret_cast<boot_sector *>(card.volume());
     for (u32 copy = 0; copy < boot.fats; ++copy)
-      memset(card.volume() + (boot.reserved + copy * boot.fat32_length) * 512 + last * 4, 0, 4);
+      memcpy(card.volume() + (boot.reserved + copy * boot.fat32_length) * 512 + cluster * 4, &next, 4);
     const std::vector<u8> before = card.disk.data;
-    EXPECT_TRUE(card.read("file") == contents);
-    EXPECT_EQ(card.files().size(), 1u);
+    if (!next && cluster != 4) EXPECT_TRUE(card.read("file") == contents);
+    EXPECT_EQ(card.files().size(), 2u);
     EXPECT_EQ(card.write("file", "more", -1), -EIO);
-    EXPECT_NE(card.write("file", "other"), 0);
-    EXPECT_NE(card.loader().remove("file"), 0);
-    if (last == 2) EXPECT_NE(card.write("new", "new"), 0);
+    if (cluster == 2) {
+      for (const char *name : {"file", "new"}) EXPECT_NE(card.write(name, "other"), 0);
+      EXPECT_NE(card.loader().remove("file"), 0);
+    }
     EXPECT_TRUE(card.disk.data == before);
+    if (cluster == 2) continue;
+    EXPECT_EQ(card.write("file", "other"), 0);
+    EXPECT_EQ(card.read("file"), "other");
+    card.restore(before);
+    EXPECT_EQ(card.loader().remove("file"), 0);
+    EXPECT_EQ(card.files().size(), 1u);
+    EXPECT_TRUE(card.read("neighbour") == contents);
   }
 }
 
