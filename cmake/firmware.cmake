@@ -11,6 +11,7 @@ endforeach()
 add_executable(q-tarn ${sources})
 set_target_properties(q-tarn PROPERTIES
   CXX_STANDARD 23 CXX_EXTENSIONS ON OUTPUT_NAME q-tarn.elf RUNTIME_OUTPUT_DIRECTORY ${QTARN_OUTPUT})
+# Without gaps in front of functions and loops the image stays below its 2 MiB.
 target_compile_options(q-tarn PRIVATE
   -O2 -g -fpie -mstrict-align -ffixed-x18 -mno-outline-atomics -march=armv8-a+crc -fno-stack-protector
   -fno-align-functions -fno-align-loops -ffunction-sections -fdata-sections -fvisibility=hidden
@@ -61,8 +62,9 @@ set_source_files_properties(${CMAKE_SOURCE_DIR}/cmd/system/version.cpp PROPERTIE
 set(script ${CMAKE_SOURCE_DIR}/arch/arm/cpu/armv8/q-tarn.lds)
 set(libraries /usr/lib/aarch64-linux-gnu)
 include(${CMAKE_SOURCE_DIR}/cmake/libfdt.cmake)
-target_link_options(q-tarn PRIVATE
-  -mno-fix-cortex-a53-843419 -nostdlib -static-pie -Wl,--no-dynamic-linker -Wl,--gc-sections -Wl,-T,${script} -Wl,--build-id=none
+# The board has no Cortex-A53, and the workaround for it takes up to 4 KiB.
+target_link_options(q-tarn PRIVATE -mno-fix-cortex-a53-843419
+  -nostdlib -static-pie -Wl,--no-dynamic-linker -Wl,--gc-sections -Wl,-T,${script} -Wl,--build-id=none
   ${libfdt_replacements} -Wl,-z,norelro -Wl,-z,noseparate-code -Wl,--no-warn-rwx-segments -Wl,-Map=${QTARN_OUTPUT}/q-tarn.map
   -L${CMAKE_SOURCE_DIR}/arch/arm/cpu/armv8)
 target_link_libraries(q-tarn PRIVATE
