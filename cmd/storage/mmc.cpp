@@ -113,11 +113,11 @@ int do_mmc_rescan(const cmd_tbl *, int, int, char *const[]) { return result(init
 int do_mmc_part(const cmd_tbl *, int, int, char *const[]) {
   blk_desc *area = current_area();
   if (!area) return CMD_RET_FAILURE;
-  // The probe looks for the partition table.
   if (device_probe(area->bdev) || area->type == DEV_TYPE_UNKNOWN) {
     printf("get mmc type error!\n");
     return CMD_RET_FAILURE;
   }
+  blk_forget(area);  // it may not have been readable before
   part_print(area);
   return CMD_RET_SUCCESS;
 }

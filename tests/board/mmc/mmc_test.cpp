@@ -202,6 +202,9 @@ TEST_F(MmcTest, HardwarePartitionsOfAnEmmc) {
   session.run_ok("mmc dev 1");
   session.run_ok("gpt write mmc 1 'name=data,size=-'");
   session.run_ok("mmc dev 1 1");
+  card->faults().damaged_transfers = CardFaults::kAlways;
+  expect_output("mmc part", "** Can't read mmc 1 **");
+  card->faults() = {};
   expect_output("mmc part", "## Unknown partition table type 0");  // not that of the user area
   card->image().write(0, pattern(512, 9));
   EXPECT_EQ(session.run_ok("mmc dev 1 1"), "switch to partitions #1, OK\nmmc1(part 1) is current device\n");
