@@ -14,7 +14,12 @@ namespace {
 
 int set_byte(mmc *card, uint index, u8 value) { return mmc_switch(card, kCommandSetNormal, u8(index), value); }
 
-// The access bits of PARTITION_CONFIG act at once.
+// The access bits act at once, and a card that answers too late has switched all the same.
+int set_partition_config(mmc *card, u8 config) {
+  card->hwpart = kHardwarePartitions;
+  return set_byte(card, EXT_CSD_PARTITION_CONFIG, config);
+}
+
 void follow_access(mmc *card, uint hwpart) {
   card->hwpart = u8(hwpart);
   if (const blk_desc *desc = mmc_get_blk_desc(card)) blkcache_invalidate(desc->uclass_id, desc->devnum);
@@ -120,7 +125,7 @@ int mmc_switch_part(mmc *card, uint part_num) {
   constexpr u8 kAccess = 0x7;
   if (part_num > kAccess) return -EINVAL;
   u8 config = u8((card->part_config & ~kAccess) | part_num);
-  int ret = with_attempts(kDataAttempts, [&] { return set_byte(card, EXT_CSD_PARTITION_CONFIG, config); });
+  int ret = with_attempts(kDataAttempts, [&] { return set_partition_config(card, config); });
   if (ret && !(ret == -ENODEV && part_num == 0)) return ret;
   follow_access(card, part_num);
   return 0;
@@ -160,7 +165,7 @@ int mmc_set_boot_bus_width(mmc *card, u8 width, u8 reset, u8 mode) {
 
 int mmc_set_part_conf(mmc *card, u8 ack, u8 part_num, u8 access) {
   u8 config = u8((ack & 3) << 6 | (part_num & 0x1f) << 3 | access);
-  if (int ret = set_byte(card, EXT_CSD_PARTITION_CONFIG, config)) return ret;
+  if (int ret = set_partition_config(card, config)) return ret;
   card->part_config = config;
   follow_access(card, config & 7);
   if (blk_desc *desc = mmc_get_blk_desc(card)) (void)blk_name_area(desc, card->hwpart);  // which it has already

@@ -156,7 +156,7 @@ struct mmc {
   int block_length;                     // that the card was told since it was reset; 0: none
   uint erase_grp_size, hc_wp_grp_size;  // blocks
   sd_ssr ssr;
-  u8 hwpart;  // the hardware partition selected now, which follows the transfers
+  u8 hwpart;  // the hardware partition selected now, which follows the transfers; kHardwarePartitions: nobody knows
   u64 capacity_user, capacity_boot, capacity_rpmb, capacity_gp[4];
   u64 enh_user_start, enh_user_size;
   char op_cond_pending, init_in_progress, preinit;

@@ -79,7 +79,7 @@ CardResponse MemoryCard::send_register(const CardBus &bus, std::span<const std::
 }
 
 void MemoryCard::be_busy(const CardBus &bus, Nanoseconds time, const CardFaults &faults) {
-  state.busy_until = faults.stays_busy ? kForever : std::max(state.busy_until, bus.now + time);
+  state.busy_until = faults.stays_busy ? kForever : std::max(state.busy_until, bus.now + time + faults.delay);
 }
 
 void MemoryCard::set_powered(bool on) {

@@ -34,6 +34,7 @@ struct CardFaults {
   bool write_protected = false;  // takes data, says so in the next response and keeps the old ones
   int damaged_transfers = 0;     // so many data transfers arrive with a wrong checksum
   bool stays_busy = false;       // once it is
+  Nanoseconds delay = 0;         // longer busy than it should be
   bool reports_errors = false;   // half of the data gets through, and the next response tells
   bool withdrawn = false;        // in the middle of a transfer; back in a slot the card works again
 };

@@ -216,6 +216,12 @@ TEST_F(MmcTest, HardwarePartitionsOfAnEmmc) {
   session.run_command("part list mmc 1; ls mmc 1:1");
   session.run_ok("mmc write 90000000 0 2");
   EXPECT_EQ(stored(*card, 0, 1), pattern(512, 9));
+  // Also when the card has gone there, but was too late to say so.
+  card->faults() = {.delay = 20 * kSecond};
+  session.run_command("part list mmc 1");
+  card->faults() = {};
+  session.run_ok("sleep 30; mmc write 90000000 0 2");
+  EXPECT_EQ(stored(*card, 0, 1), pattern(512, 9));
   expect_output("mmc read 90000000 2000 1", "0 blocks read: ERROR");  // behind the end of the boot area
 
   // The access bits switch at once, and what is written goes there.
