@@ -101,8 +101,9 @@ int do_load(int argc, char *const argv[], int fstype) {
 
 int do_save(int argc, char *const argv[], int fstype) {
   if (argc < 6 || argc > 7) return CMD_RET_USAGE;
-  const ulong address = leading_hex(argv[3]), bytes = leading_hex(argv[5]);
-  const ulong position = argc > 6 ? leading_hex(argv[6]) : 0;
+  Numbers numbers{argc, argv};
+  const ulong address = numbers.hex(3), bytes = numbers.hex(5), position = numbers.hex(6);
+  if (numbers.refused()) return CMD_RET_FAILURE;  // a mistyped length would cost the old file
   if (bytes && !check_memory(address, bytes)) return CMD_RET_FAILURE;
   auto volume = open_volume(argc, argv, fstype);
   if (!volume) return CMD_RET_FAILURE;

@@ -81,6 +81,7 @@ TEST_F(FileCommands, RefusalsSayWhy) {
       {"save mmc 0 1000 new 10", "There is no memory at 0x1000\n"},
       {"fatwrite mmc 0 90000000 'a*' 10", "FAT: illegal filename (a*)\n** Unable to write file a* **\n"},
       {"fatwrite mmc 0 90000000 new 10 1", "** Unable to write file new **\n"},
+      {"fatwrite mmc 0 90000000 new filesize", "'filesize' is not a number\n"},
       {"fatrm mmc 0 boot", "Error: directory is not empty: 3\n"},
       {"fatmkdir mmc 0 Boot", "boot: already exists\n** Unable to create a directory \"Boot\" **\n"},
       {"ln mmc 0 numbers link", "** Unable to create link numbers -> link **\n"},
