@@ -139,7 +139,7 @@ u64 mmc_capacity(const mmc *card, uint hwpart) {
   const u64 capacities[] = {card->capacity_user,  card->capacity_boot,  card->capacity_boot,  card->capacity_rpmb,
                             card->capacity_gp[0], card->capacity_gp[1], card->capacity_gp[2], card->capacity_gp[3]};
   static_assert(std::size(capacities) == kHardwarePartitions);
-  return capacities[hwpart];
+  return hwpart < kHardwarePartitions ? capacities[hwpart] : 0;
 }
 
 }  // namespace tarn
