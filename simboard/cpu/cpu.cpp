@@ -17,6 +17,12 @@ namespace {
 constexpr uint64_t kBootRom = 0x0e000000, kNowhere = 0xfffffffffffffff1;
 constexpr uint32_t kExceptionReturn = 0xd69f03e0;
 
+// Newer engines don't notice each change of what they have translated.
+constexpr bool kOverlooksChanges = UC_API_MAJOR > 2 || UC_API_MINOR >= 1;
+// The engine crashes when its buffer is full, also of code that it has forgotten. This much of the board's code takes a
+// fifth of the buffer.
+constexpr uint64_t kRoomForTranslations = 16 << 20;
+
 void check(uc_err error, const char *what) {
   if (error != UC_ERR_OK) throw std::runtime_error(std::string(what) + ": " + uc_strerror(error));
 }
@@ -253,7 +259,9 @@ bool Cpu::left_loader(uint64_t address) {
 // The engine always executes what memory holds. It translates each block once, and again when that was changed: then a
 // real processor would still execute the old instructions, unless it was told to fetch them anew.
 void Cpu::on_translation(uc_engine *, uc_tb *block, uc_tb *, void *self) {
-  static_cast<Cpu *>(self)->fetch(block->pc, block->size);
+  Cpu &cpu = *static_cast<Cpu *>(self);
+  cpu.translated_ += block->size;
+  cpu.fetch(block->pc, block->size);
 }
 
 void Cpu::fetch(uint64_t address, uint64_t size) {
@@ -316,9 +324,7 @@ uint32_t Cpu::on_sys(uc_engine *uc, uc_arm64_reg, const uc_arm64_cp_reg *operati
     case 0x010:  // IC IALLUIS, IALLU
     case 0x050:
       cpu.fetched_.clear();
-      // Only newer engines don't notice each change of what they have translated. To forget it all takes memory each
-      // time, and after some thousand starts in one process the engine crashes.
-      if (uc_version(nullptr, nullptr) >> 16 < UC_MAKE_VERSION(2, 1)) break;
+      if (!kOverlooksChanges) break;
       cpu.resume_ = true;
       uc_emu_stop(uc);
       break;
@@ -454,6 +460,10 @@ Cpu::Stop Cpu::run_until_stop() {
       return Stop::kHandover;
     }
     exception_kind_ = 0;
+    if (translated_ > kRoomForTranslations) {
+      uc_ctl(uc_, UC_CTL_WRITE(UC_CTL_TB_FLUSH, 0));
+      translated_ = 0;
+    }
     uc_err error = uc_emu_start(uc_, pc_, kNowhere, 0, 0);
     if (noted_) {
       caches_->look();
@@ -481,7 +491,7 @@ Cpu::Stop Cpu::run_until_stop() {
     } else if (error == UC_ERR_OK) {
       uc_reg_read(uc_, UC_ARM64_REG_PC, &pc_);
       if (std::exchange(resume_, false)) {
-        memory_changed(kRamBase, memory_.size());
+        if (kOverlooksChanges) memory_changed(kRamBase, memory_.size());
         continue;
       }
       if (!stop_requested_) clock_.firmware_waits();  // WFI: nothing will interrupt, time passes

@@ -205,6 +205,7 @@ class Cpu {
   std::optional<Refused> refused_;
   uc_hook alignment_watch_ = 0;
   bool watches_alignment_ = false, resume_ = false;
+  uint64_t translated_ = 0;  // bytes of code since the engine's buffer was empty
 
   bool manages_dirty_state_ = false;
   bool watch_handover_ = false, mmu_was_on_ = false;
