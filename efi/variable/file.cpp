@@ -71,12 +71,17 @@ bool may_have_variables(const udevice &partition, ByteSpan buffer) {
   return false;
 }
 
+// False of one whose medium was exchanged while a program kept a device of it.
+bool is_there(const udevice &partition) {
+  return device_active(&partition) && plat<disk_part>(&partition)->gpt_part_info.size;
+}
+
 // The first that satisfies the condition, in the order in which they came; null when there is none.
 template <class Condition>
 udevice *find_system_partition(Condition condition) {
   for (udevice &partition : devices(UCLASS_PARTITION)) {
     const bool is_one = plat<disk_part>(&partition)->gpt_part_info.bootable & PART_EFI_SYSTEM_PARTITION;
-    if (is_one && device_active(&partition) && condition(partition)) return &partition;
+    if (is_one && is_there(partition) && condition(partition)) return &partition;
   }
   return nullptr;
 }
@@ -210,6 +215,7 @@ efi_status_t efi_var_from_file() {
 void efi_var_catch_up(bool before_change) {
   // This notices that the medium was exchanged. The change belongs to the new one then.
   if (before_change && state.partition) (void)blk_probe(dev_get_parent(state.partition));
+  if (state.partition && !is_there(*state.partition)) state.partition = nullptr;
   if (!state.partition) (void)read_system_partition();  // it says what it lacks
 }
 

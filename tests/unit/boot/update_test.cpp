@@ -9,6 +9,7 @@
 
 #include "arch/global_data.h"
 #include "device_tree.h"
+#include "devicetree/ofnode.h"
 #include "drivers/mtd/flash.h"
 #include "host_tools.h"
 #include "lib/error_codes.h"
@@ -82,6 +83,7 @@ class UpdateTest : public testing::Test {
   void use_keys(const std::string &keys) {
     control_ = compile_tree(keys);
     gd->fdt_blob = control_.data();
+    oftree_reset();
   }
   static std::vector<u64> package(const std::string &pieces) {
     return compile_tree("description = \"update\"; timestamp = <1>; images { " + pieces + " };");

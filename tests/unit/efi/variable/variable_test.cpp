@@ -446,6 +446,15 @@ TEST_F(StoredVariables, KeysOutliveTheExchangeOfCards) {
   }
 }
 
+// Another card may be there while a program still keeps devices of the old one.
+TEST_F(StoredVariables, AnotherCardGetsNothingThroughDevicesOfTheOldOne) {
+  set(u"saved", "x", kLasting);
+  const std::vector<u8> other = card.disk.data;
+  for (udevice &partition : devices(UCLASS_PARTITION)) plat<disk_part>(&partition)->gpt_part_info.size = 0;
+  set(u"changed", "x", kLasting);
+  EXPECT_TRUE(card.disk.data == other);
+}
+
 TEST_F(StoredVariables, ChangesWithoutTheCardCountWhenItReturns) {
   set(u"changed", "old", kLasting);
   set(u"deleted", "x", kLasting);
