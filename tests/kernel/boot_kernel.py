@@ -416,6 +416,8 @@ def main():
     for way in chosen:
         command, files, *more = every[way]
         entered, console = hand_over(options.build, folder, way, command, files, *more)
+        if options.show:
+            print(console, flush=True)
         log = ""
         if way == "bootm-damaged":
             assert not entered, "a damaged kernel was started"
@@ -435,7 +437,7 @@ def main():
                 log = go_on(folder, way)
             os.unlink(f"{folder}/{way}/ram.bin")
         if options.show:
-            print(console + log)
+            print(log)
         if log:
             check_log(way, console, log, arguments)
         print(f"{way}: ok")

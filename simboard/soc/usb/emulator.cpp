@@ -113,7 +113,9 @@ void Emulator::fail(const std::string &what) {
   std::string report = join(kProgram, ", which plays the USB host controllers, ", what);
   if (size > 0) report += ": " + std::string(said, size_t(size));
   end();
-  throw std::runtime_error(report);
+  // The board's processor may be at work, whose emulation lets no exception through.
+  fprintf(stderr, "\r\nsimboard: %s\r\n", report.c_str());
+  exit(1);
 }
 
 std::string Emulator::ask(const std::string &command) {
