@@ -76,12 +76,16 @@ bool is_there(const udevice &partition) {
   return device_active(&partition) && plat<disk_part>(&partition)->gpt_part_info.size;
 }
 
-// The first that satisfies the condition, in the order in which they came; null when there is none.
+// The first that satisfies the condition, in the order of the disks: partitions are made anew whenever somebody looks at
+// their disk. Null when there is none.
 template <class Condition>
 udevice *find_system_partition(Condition condition) {
-  for (udevice &partition : devices(UCLASS_PARTITION)) {
-    const bool is_one = plat<disk_part>(&partition)->gpt_part_info.bootable & PART_EFI_SYSTEM_PARTITION;
-    if (is_one && is_there(partition) && condition(partition)) return &partition;
+  for (udevice &disk : devices(UCLASS_BLK)) {
+    for (udevice &partition : children(&disk)) {
+      if (device_get_uclass_id(&partition) != UCLASS_PARTITION || !is_there(partition)) continue;
+      const bool is_one = plat<disk_part>(&partition)->gpt_part_info.bootable & PART_EFI_SYSTEM_PARTITION;
+      if (is_one && condition(partition)) return &partition;
+    }
   }
   return nullptr;
 }
