@@ -72,8 +72,8 @@ bool ShellParser::take(int c) {
       in_quotes_ = !in_quotes_;
       word_quoted_ = true;
       return true;
-    case '\'':
-      if (in_quotes_ && !is_apostrophe()) return read_literal(c);
+    case '\'':  // without another one in the same double quotes it is an apostrophe
+      if (in_quotes_ && input_.next[strcspn(input_.next, "'\"")] == '\'') return read_literal(c);
       break;
     case '$':
       if (operators_) return read_reference();
@@ -109,12 +109,6 @@ bool ShellParser::take_unquoted(int c) {
   }
   add(c);
   return true;
-}
-
-// In double quotes, as in "can't open $file, won't start": behind a word, or without another one up to their end.
-bool ShellParser::is_apostrophe() const {
-  const char before = word_.empty() ? 0 : word_.view().back();
-  return is_name_character(before) || before == kReferenceMarker || input_.next[strcspn(input_.next, "'\"")] != '\'';
 }
 
 // A backslash inside a word protects the next character until the word is finished.

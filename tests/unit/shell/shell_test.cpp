@@ -141,10 +141,10 @@ TEST_F(Shell, Scripts) {
       {"if true\r\nthen words a \\\r\n  b\r\n# c\r\n\r\nfi\r\nwords \"d\"\r\n", "[a][b]\n[d]\n"},
       {"words 'x\\'", "[x]\n"},
       {"words \"it's\" it\\'s", "[it's][it's]\n"},
-      // Single quotes keep a variable for later, also in double quotes, where apostrophes stay.
+      // Single quotes keep a variable for later, also in double quotes, where a lone one is an apostrophe.
       {"words \"root=$env x='$env' '$env'\" \"y='$env'\"", "[root=from env x=$env $env][y=$env]\n"},
-      {"words \"can't open $env, won't start\" \"${env}'s and $env's\" \"'$env\"",
-       "[can't open from env, won't start][from env's and from env's]['from env]\n"},
+      {"words \"if test x'$env' = x''; then echo 'a'; fi\" \"can't open $env\" \"'$env\"",
+       "[if test x$env = x; then echo a; fi][can't open from env]['from env]\n"},
       // Values are split into words, and their quotes count, unless the reference is quoted.
       {"words $two \"$two\" '$two'", "[a][b][a  b][$two]\n"},
       {"words $quoted", "[a b][c]\n"},
