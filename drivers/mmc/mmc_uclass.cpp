@@ -35,6 +35,7 @@ int mmc_blk_probe(udevice *dev) {
 int mmc_select_hwpart(udevice *bdev, int hwpart) {
   mmc *card = mmc_get_mmc_dev(dev_get_parent(bdev));
   if (!card) return -ENODEV;
+  if (hwpart >= int(kHardwarePartitions)) return -EINVAL;
   if (card->part_config == kNoHardwarePartitions) return hwpart ? -EMEDIUMTYPE : 0;
   return card->hwpart == hwpart ? 0 : mmc_switch_part(card, uint(hwpart));
 }
