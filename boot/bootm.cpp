@@ -221,7 +221,7 @@ int find_companions(bootm_headers *boot, int flag, int argc, char *const argv[])
   boot->ft_content_len = tree ? fdt_length_without_room(boot->ft_addr) : 0;
   if (bootm_check_ramdisk(boot, tree, tree + boot->ft_content_len, "FDT")) return 1;
   const image_info &os = boot->os;  // whose file may hold the ramdisk, but not the other way round
-  if (os.start > boot->rd_start && bootm_check_ramdisk(boot, os.start, os.end, "OS")) return 1;
+  if (os.start >= boot->rd_start && bootm_check_ramdisk(boot, os.start, os.end, "OS")) return 1;
   set_working_fdt_addr(tree);
   if (boot_get_loadable(argc, argv, boot, IH_ARCH_ARM64, nullptr, nullptr)) {
     puts("Loadable(s) is corrupt or invalid\n");
