@@ -101,7 +101,9 @@ class Receiver {
       last_ = packet_.sequence();
       expected_ = (last_ + 1) & 0x3f;
       if (packet_.type() == 'D' && is_new && !store()) return 0;
-      if (packet_.type() == 'S') {
+      if (packet_.type() == 'S') {  // a transfer begins, perhaps after one that was broken off
+        address_ = start_;
+        quoted_ = false;
         sender_.take(packet_.data(), packet_.size());
         acknowledge_parameters();
       } else {
