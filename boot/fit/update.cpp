@@ -93,12 +93,13 @@ bool is_package(const void *fit) {
   return false;
 }
 
-// An update that succeeds starts the other bank, so it must not leave that one as it was.
+// Whoever asked for an update relies on it: a capsule that succeeds starts the other bank.
 bool brings_firmware(const void *fit) {
   int node, images = fdt_path_offset(fit, "/images");
   fdt_for_each_subnode(node, fit, images) {
     if (fit_image_check_type(fit, node, IH_TYPE_FIRMWARE)) return true;
   }
+  printf("No image of the update file has the type \"firmware\", aborting auto-update\n");
   return false;
 }
 
@@ -127,7 +128,8 @@ int update_tftp(ulong addr, const char *interface, const char *devstring) {
   }
   if (!addr && !(addr = fetch_package())) return 1;
   const void *fit = reinterpret_cast<const void *>(addr);
-  return is_package(fit) ? process_all(fit, {!interface, interface, devstring}) : 1;
+  if (!is_package(fit) || (interface && !brings_firmware(fit))) return 1;
+  return process_all(fit, {!interface, interface, devstring});
 }
 
 int fit_update(const void *fit) {
