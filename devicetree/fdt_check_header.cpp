@@ -18,6 +18,7 @@ int __wrap_fdt_check_header(const void *fdt) {
 }
 
 int32_t __wrap_fdt_ro_probe_(const void *fdt) {
+  if (uintptr_t(fdt) % 8 == 0) return __real_fdt_ro_probe_(fdt);
   alignas(8) fdt_header header;
   memcpy(&header, fdt, sizeof header);
   return __real_fdt_ro_probe_(&header);
