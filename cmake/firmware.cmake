@@ -3,11 +3,15 @@ enable_language(ASM)
 
 include(${CMAKE_SOURCE_DIR}/cmake/floors.cmake)
 set(sources)
+set(headers)
 foreach(folder ${floors})
   file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp ${CMAKE_SOURCE_DIR}/${folder}/*.S)
   list(APPEND sources ${found})
+  file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.h)
+  list(APPEND headers ${found})
 endforeach()
 
+list(PREPEND CMAKE_CXX_COMPILER_LAUNCHER env TZ=UTC)  # the banner's time
 add_executable(q-tarn ${sources})
 set_target_properties(q-tarn PROPERTIES
   CXX_STANDARD 23 CXX_EXTENSIONS ON OUTPUT_NAME q-tarn.elf RUNTIME_OUTPUT_DIRECTORY ${QTARN_OUTPUT})
@@ -20,6 +24,7 @@ target_compile_options(q-tarn PRIVATE
   -Werror=unused-result
   $<$<COMPILE_LANGUAGE:CXX>:-fno-exceptions -fno-rtti -fno-threadsafe-statics -fno-use-cxa-atexit>
   -U_FORTIFY_SOURCE -D__NO_CTYPE -ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -ffile-prefix-map=../../=
+  -ffile-prefix-map=${CMAKE_BINARY_DIR}=build/firmware
   "SHELL:-iquote ${CMAKE_SOURCE_DIR}")
 
 # What stays with an operating system calls nothing outside its section, not even memcpy() (see efi/runtime/section.h).
@@ -30,6 +35,11 @@ foreach(source ${sources})
       COMPILE_OPTIONS "-fno-tree-loop-distribute-patterns;-fno-jump-tables")
   endif()
 endforeach()
+
+# The banner tells when the image was built, not when its text was compiled for the first time.
+set(others ${sources} ${headers})
+list(REMOVE_ITEM others ${CMAKE_SOURCE_DIR}/lib/version.cpp)
+set_source_files_properties(${CMAKE_SOURCE_DIR}/lib/version.cpp PROPERTIES OBJECT_DEPENDS "${others}")
 
 # The programs for UEFI that the image carries.
 include(${CMAKE_SOURCE_DIR}/cmake/efi_applications.cmake)
