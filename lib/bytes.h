@@ -18,7 +18,9 @@ class stored_int {
   constexpr stored_int() = default;
   constexpr stored_int(Int value) : bytes_{to_bytes(value)} {}
   constexpr operator Int() const {
-    Int value = std::bit_cast<Int>(bytes_);
+    Int value;
+    if (std::is_constant_evaluated()) value = std::bit_cast<Int>(bytes_);
+    else __builtin_memcpy(&value, &bytes_, sizeof value);  // where the address sanitizer sees it
     return Order == std::endian::native ? value : swap(value);
   }
   stored_int &operator+=(Int value) { return *this = Int(*this + value); }
