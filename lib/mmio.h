@@ -28,7 +28,6 @@ struct Reg {
 using Reg8 = Reg<u8>;
 using Reg16 = Reg<u16>;
 using Reg32 = Reg<u32>;
-using Reg64 = Reg<u64>;
 
 template <class Word>
 struct Field {

@@ -82,7 +82,6 @@ class Cpu {
   void set_x(unsigned index, uint64_t value);
   uint64_t sp() const;
   uint64_t pc() const { return pc_; }
-  void set_pc(uint64_t pc) { pc_ = pc; }
   int exception_level() const;
   uint64_t read_system_register(SystemRegister reg) const;
   void write_system_register(SystemRegister reg, uint64_t value);

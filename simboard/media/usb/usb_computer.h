@@ -38,7 +38,6 @@ class UsbComputer : public UsbComputerEnd {
   void reset_bus();                                          // gives up all transfers; the device is at address 0 again
   void set_address(uint8_t address) { address_ = address; }  // once it has accepted it
   void suspend(bool suspended) { wants_suspended_ = suspended; }
-  bool is_idle() const { return queues_.empty(); }
 
   Nanoseconds attend(UsbDeviceEnd &device, Nanoseconds now) override;
   void restart() override;

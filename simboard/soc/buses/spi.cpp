@@ -113,10 +113,6 @@ bool Spi::shift_frame() {
   uint32_t mode = state.configuration2 >> 17 & 3, count = state.control2 & 0xffff;
   bool sends = mode != kReceiveOnly, receives = mode != kTransmitOnly;
   if (sends && state.sending.empty()) return false;
-  if (std::exchange(state.suspend, false)) {
-    state.flags |= kSuspended;
-    return false;
-  }
   bool full = receives && state.received.size() >= kFifo;
   if (full && state.control1 & kSuspendWhenFull) {
     state.flags |= kSuspended;

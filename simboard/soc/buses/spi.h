@@ -18,7 +18,7 @@ struct SpiState {
   std::deque<std::byte> sending, received;
   uint32_t written = 0, shifted = 0;  // frames of the running transfer
   Nanoseconds shifted_until = 0;
-  bool overrun = false, suspend = false;
+  bool overrun = false;
 };
 
 class Spi : public StatefulPeripheral<SpiState> {
@@ -45,7 +45,6 @@ class Spi : public StatefulPeripheral<SpiState> {
   void set_short_counter(bool is_short) { short_counter_ = is_short; }
   // During the next transfer a received frame is lost, or the flow stops for a moment.
   void lose_frame() { state.overrun = true; }
-  void suspend_once() { state.suspend = true; }
 
  private:
   struct Place {

@@ -45,11 +45,9 @@ uint32_t Iwdg::read(uint32_t offset, unsigned) {
     case kPrescaler: return state.prescaler;
     case kReload: return state.reload;
     case kWindow: return state.window;
-    case kVerr: return version_;
+    case kVerr: return kVersion;
     case kStatus: {
-      bool tells = version_ > 0x30;
-      return (clock_.now() < state.prescaler_busy) | (clock_.now() < state.reload_busy) << 1 |
-             (tells && state.running) << 8;
+      return (clock_.now() < state.prescaler_busy) | (clock_.now() < state.reload_busy) << 1 | state.running << 8;
     }
     default: return 0;
   }

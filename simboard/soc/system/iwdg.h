@@ -34,7 +34,6 @@ class Iwdg : public StatefulPeripheral<IwdgState> {
   bool running() const { return state.running; }
   // As an earlier boot stage would.
   void start();
-  void be_older() { version_ = 0x30; }
 
  private:
   static constexpr Nanoseconds kOscillator = 32'000;  // Hz
@@ -42,7 +41,6 @@ class Iwdg : public StatefulPeripheral<IwdgState> {
   void take_over(bool &written, Nanoseconds &busy);
 
   Clock &clock_;
-  uint32_t version_ = kVersion;
 };
 
 }  // namespace tarn::simboard

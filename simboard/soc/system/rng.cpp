@@ -28,9 +28,6 @@ void Rng::update() {
   if (state.seed_errors) {
     state.seed_errors--;
     state.errors |= kSeedErrorNow | kSeedError;
-  } else if (state.lost_clock) {
-    state.lost_clock--;
-    state.errors |= kClockError;
   }
 }
 

@@ -13,7 +13,7 @@ struct RngState {
   Nanoseconds reset_done = 0;
   Nanoseconds word_ready = 0;
   uint64_t sequence = 1;
-  int seed_errors = 0, zero_words = 0, lost_clock = 0;
+  int seed_errors = 0, zero_words = 0;
 };
 
 class Rng : public StatefulPeripheral<RngState> {
@@ -30,10 +30,9 @@ class Rng : public StatefulPeripheral<RngState> {
   // The registers have a clock of their own; the noise source's comes from the secure firmware.
   std::function<bool()> has_kernel_clock;
 
-  // The next words fail: the noise source is found broken, the data register holds nothing, the clock is too slow.
+  // The next words fail: the noise source is found broken, or the data register holds nothing.
   void fail_seed(int times) { state.seed_errors = times; }
   void deliver_zero(int times) { state.zero_words = times; }
-  void slow_clock(int times) { state.lost_clock = times; }
 
  private:
   bool in_reset() const;
