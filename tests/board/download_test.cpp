@@ -175,6 +175,14 @@ TEST(SRecordTest, FilesArrive) {
   }
 }
 
+TEST(SRecordTest, ADamagedLineEndsIt) {
+  Session session = Session::booted();
+  session.type("loads\n");
+  session.expect("Ready for S-Record download ...\r\n");
+  session.type("S30790000000AABB03\nS30790000002AABB02\nS705900000006A\n");
+  session.expect("## S-Record download aborted", 5 * kSecond);
+}
+
 TEST(SRecordTest, TheRunningLoaderIsProtected) {
   Session session = Session::booted();
   char address[32];

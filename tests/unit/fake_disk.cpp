@@ -57,10 +57,11 @@ template <class Copy>
 ulong transfer(const udevice *dev, lbaint_t start, lbaint_t count, ulong &counter, Copy copy) {
   FakeDisk &disk = *disks.at(dev);
   if (disk.error) return disk.error;
-  if (disk.hwpart || !disk.power_lasts) return 0;
+  if (disk.hwpart || (!disk.power_lasts && !disk.errors)) return 0;
   lbaint_t done = start < disk.good_blocks ? std::min(count, disk.good_blocks - start) : 0;
   bool writes = &counter == &disk.blocks_written;
   if (writes) disk.power_lasts -= done = std::min<lbaint_t>(done, disk.power_lasts);
+  if (writes && done < count && disk.errors && !--disk.errors) disk.power_lasts = ~0ul;
   counter += done;
   if (disk.backing && !writes) disk.backing(writes, start, done);
   if (done) copy(&disk.data[start * disk.device.blksz], done * disk.device.blksz);

@@ -22,7 +22,8 @@ class FakeDisk {
   int error = 0;                                                            // every transfer fails with it
   ulong reads_until_error = std::numeric_limits<ulong>::max(), errors = 0;  // then so many reads fail
   ulong blocks_read = 0, blocks_written = 0;
-  ulong power_lasts = std::numeric_limits<ulong>::max();  // for so many blocks written; then nothing works any more
+  // For so many blocks written. Then `errors` writes fail or, when that is 0, nothing works any more.
+  ulong power_lasts = std::numeric_limits<ulong>::max();
   bool write_protected = false;
   // Where the blocks really lie: called before some are read from `data`, and after some were written there.
   std::function<void(bool writes, lbaint_t start, lbaint_t count)> backing;

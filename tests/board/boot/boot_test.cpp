@@ -246,6 +246,14 @@ TEST_F(Boot, ALargeRamdiskStaysWhereItWasLoaded) {
   EXPECT_EQ(tree_number(source, "linux,initrd-end"), kRamdisk + 0x10000000);
 }
 
+// The tree goes to the highest place that the kernel can reach early on, and here the ramdisk lies right there.
+TEST_F(Boot, TheTreeSparesALargeRamdisk) {
+  session.write_memory(kElsewhere, kernel());
+  start("booti a0000000 88000000:d000000 95800000");
+  expect_proper_entry(kElsewhere);
+  EXPECT_LT(entry.x0, tree_number(handed_over_tree(), "linux,initrd-start"));
+}
+
 // It may neither stay nor go to where it usually goes.
 TEST_F(Boot, ALargeRamdiskLeavesWhatTheTreeReserves) {
   session.write_memory(kKernel, kernel());
@@ -888,6 +896,8 @@ TEST_F(Boot, GoReturnsWhatTheProgramReturns) {
 TEST_F(Boot, ScriptsRunFromImages) {
   session.write_memory(kScript, LegacyImage{.type = 6}.with(several_files({"echo one\nsetenv two 2\necho ${two}\n"})));
   EXPECT_EQ(session.run_ok("source 95900000"), "## Executing script at 95900000\none\n2\n");
+  session.write_memory(kScript, damaged(LegacyImage{.type = 6}.with(several_files({"echo one\n"})), 75));
+  EXPECT_EQ(session.run_command("source 95900000"), "## Executing script at 95900000\nBad data crc\n");
   session.write_memory(kScript, LegacyImage{.type = 6}.with(std::string(4, '\0')));
   EXPECT_EQ(session.run_command("source 95900000"), "## Executing script at 95900000\nEmpty Script\n");
   session.write_memory(kScript, legacy_kernel());

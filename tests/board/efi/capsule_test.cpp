@@ -80,10 +80,10 @@ dtc -q -I dts -O dtb -o update.fit update.its)");
     medium.put("capsule", "/EFI/UpdateCapsule/" + name);
   }
   // What an operating system does, and the next start.
-  void request_and_run() {
+  void request_and_run(char bank = '1') {
     session->run_ok("setenv dfu_alt_info 'mmc 0=fip part 0 4'");
     session->run_ok("env set -e -nv -bs -rt OsIndications =0x0000000000000004");
-    session->run_ok("mw.l 460101c0 1");  // the earlier stage will start the new bank
+    session->run_ok(std::string("mw.l 460101c0 ") + bank);  // the one that the earlier stage will start
     session->type("efidebug capsule disk-update\n");
     wait_for_prompt();
   }
@@ -144,6 +144,21 @@ TEST_F(Capsules, FilesOnTheDiskAreAppliedAndProveThemselves) {
     restart();
   }
   has("fwu_mdata_read", "\nactive_index: 0x0\n");
+}
+
+// The other bank would start with half an update.
+TEST_F(Capsules, AllOfThemCountOrNone) {
+  const std::string good = firmware_capsule(with_version(5, make_package()));
+  put("a.cap", good);
+  for (const std::string &bad : {firmware_capsule("damaged"), good.substr(0, good.size() / 2)}) {
+    put("b.cap", bad);
+    medium.insert_into(*session);
+    session->run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi; efidebug boot order 1");
+    request_and_run('0');
+    const std::string output = session->transcript();
+    EXPECT_NE(output.find("Applying capsule a.cap succeeded."), std::string::npos) << output;
+    EXPECT_EQ(output.find("is not matching active idx 1"), std::string::npos) << output;
+  }
 }
 
 // A worn-out card that can only be read: the board would update and restart for ever.

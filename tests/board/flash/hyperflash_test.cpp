@@ -33,7 +33,8 @@ TEST_F(HyperFlashTest, WritesAndErasesWholeSectorsOnly) {
   }
   // The interface takes aligned words only.
   EXPECT_NE(session.run_command("md.l 60005125 1").find("60005125: 69207461"), std::string::npos);
-  EXPECT_EQ(session.run_command("cp.b 90000001 60005123 1"), "Copy to Flash... Flash not Erased\n");
+  for (const char *words : {"90000001 60005123 1", "90000002 60005124 10"})  // by itself, and through the buffer
+    EXPECT_EQ(session.run_command(std::string{"cp.b "} + words), "Copy to Flash... Flash not Erased\n");
   EXPECT_EQ(session.run_command("cp.b 90000000 63fffff0 11"), "Copy to Flash... Outside available Flash\n");
 
   EXPECT_EQ(session.run_command("erase 60005001 60005fff"), "Error: start address not on sector boundary\n");
@@ -64,6 +65,7 @@ TEST_F(HyperFlashTest, AWornSectorIsReported) {
   EXPECT_EQ(session.run_command("erase 1:34"), "Erase Flash Sectors 34-34 in Bank # 1 \nBlock Erase Error.\n done\n");
   EXPECT_EQ(session.run_command("cp.b 90000000 60080000 4"),
             "Copy to Flash... Program Error.\nGeneral Flash Programming Error\n");
+  EXPECT_TRUE(session.run_command("mtd write nor0 90000000 80000 4; echo result $?").contains("result 1\n"));
   session.run_ok("cp.b 90000000 600c0000 4");
 }
 

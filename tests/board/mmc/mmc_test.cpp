@@ -195,11 +195,15 @@ TEST_F(MmcTest, ProtectedCardsSaySo) {
   for (const char *count : {"1", "8"}) {
     expect_output(std::string("mmc write 90000000 0 ") + count, "0 blocks written: ERROR");
   }
+  expect_output("mmc erase 0 8", "0 blocks erased: ERROR");
 }
 
 TEST_F(MmcTest, HardwarePartitionsOfAnEmmc) {
   auto card = insert_emmc();
   session.run_ok("mmc dev 1");
+  card->image().write(0, pattern(512, 9));
+  session.run_ok("mmc erase 1 2");
+  EXPECT_EQ(stored(*card, 0, 1), pattern(512, 9)) << "of the same erase group";
   session.run_ok("gpt write mmc 1 'name=data,size=-'");
   session.run_ok("mmc dev 1 1");
   card->faults().damaged_transfers = CardFaults::kAlways;
@@ -230,6 +234,8 @@ TEST_F(MmcTest, HardwarePartitionsOfAnEmmc) {
   EXPECT_TRUE(memory_is(0x91000000, pattern(512, 9)));
   session.run_ok("mmc partconf 1 which");
   EXPECT_EQ(session.run_command("echo $which"), "1\n");
+  session.run_ok("mmc dev 1 2; mmc rescan; mmc partconf 1 which");
+  EXPECT_EQ(session.run_command("echo $which"), "1\n") << "the board starts from there, whoever goes elsewhere";
 
   session.run_ok("mmc dev 1 2");
   session.run_ok("mmc wp");
@@ -244,6 +250,7 @@ TEST_F(MmcTest, AnEmmcIsPartitionedOnce) {
   session.run_ok("mmc dev 1");
   expect_output("mmc hwpartition gp1 16384", "Usage:");
   expect_output("mmc hwpartition gp1 100 check", "GP1 partition not HC WP group size aligned");
+  session.run_ok("mmc hwpartition gp1 16384 check; mmc hwpartition gp1 16384 set");  // neither is for ever
   expect_output("mmc hwpartition user enh 0 16384 wrrel on gp1 32768 enh complete", "Partitioning successful");
   expect_output("mmc hwpartition gp1 16384 check", "Card already partitioned");
   session.run_ok("mmc bootpart-resize 1 8 16");

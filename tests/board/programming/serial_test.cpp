@@ -340,15 +340,23 @@ TEST(ProgrammingLayouts, AreCheckedAgainstTheBoard) {
        "Layout: duplicated phase 0x1 for part a and b"},
       {"P\t1\ta\tBinary\tmmc1\t1048576\nP\t2\tb\tBinary\tmmc1\t1048576",
        "a (0x1): same address : 0x100000 == b (0x2): 0x100000"},
-      {"-\t1\ta\tBinary\tmmc1\t1048576", "a (0x1):Couldn't find part 1 on device mmc 1"},
+      {"-\t1\ta\tBinary\tmmc1\t1048576\n-\t2\tb\tBinary\tmmc1\t2097152",
+       "b (0x2):Couldn't find part 2 on device mmc 1"},
+      {"-\t1\ta\tBinary\tmmc1\t1572864", "a (0x1): Bad address for partition 1 (old) = 0x100000 <> 0x180000 expected"},
+      {"-\t1\ta\tBinary\tmmc1\t1048576",
+       "a (0x1): Bad size for partition 1 (old) at 0x100000 = 0x100000 <> 0xe80000 expected"},
       {"P\t1\ta(2)\tBinary(2)\tmmc1\t1048576", "a(2) (0x1): multiple binary 2 not supported"},
       {"P\t1\ta\";reset;\"\tBinary\tmmc1\t1048576", "GPT partitionning fail: mmc1"},
       {"#nothing", "Layout: no partition found"},
       {"P\t1\ta\tBinary\tmmc1", "Layout line 1: no enought column"},
   };
+  auto emmc = blank_emmc();
+  Session before = Session::booted();
+  before.board().emmc_slot().insert(emmc);
+  before.run_ok("gpt write mmc 1 'name=old,start=1M,size=1M'");
   for (auto &[layout, message] : cases) {
     SCOPED_TRACE(message);
-    Session session{started_by_host(), [](Board &board) { board.emmc_slot().insert(blank_emmc()); }};
+    Session session{started_by_host(), [&](Board &board) { board.emmc_slot().insert(emmc); }};
     Flasher host{session};
     EXPECT_EQ(host.answer(10 * kSecond), kNack);
     ASSERT_TRUE(host.connect());

@@ -219,6 +219,8 @@ TEST_F(Dfu, RulesAreKept) {
   host.plug_in();
   ASSERT_TRUE(host.enumerate());
   EXPECT_EQ(upload().substr(0, 3), "abc");
+  EXPECT_EQ(ask(kUpload, 0, 5000).data.size(), kBlock) << "its buffer holds no more";
+  EXPECT_TRUE(tell(kAbort).done());
   EXPECT_TRUE(tell(kDetach).done());
   session.expect(Session::kPrompt, 600 * simboard::kSecond);
   EXPECT_EQ(session.run_command("echo $?"), "0\n");

@@ -186,6 +186,16 @@ TEST_F(Fit, RefusesToLoadOverWhatTheBootNeeds) {
   record.os.image_start = ulong(kernel.data());
   record.os.image_len = kernel.size();
   EXPECT_EQ(load(IH_TYPE_RAMDISK), -EXDEV);
+
+  // Memory begins behind the load address, or ends too early.
+  record.os = {};
+  const ulong start = before;
+  for (auto [base, size] : {std::pair{start + 1, 100ul}, {start, disk.size() - 1}}) {
+    gd->ram_base = base;
+    gd->ram_size = size;
+    EXPECT_EQ(load(IH_TYPE_RAMDISK), -EXDEV) << size;
+  }
+  gd->ram_base = gd->ram_size = 0;
 }
 
 TEST_F(Fit, HashesAreChecked) {
@@ -286,6 +296,10 @@ TEST_F(FitOverlays, GrowATreeAtItsLoadAddress) {
   ASSERT_GE(load_tree("plain#unknown#more"), 0);
   EXPECT_TRUE(has(output, "load of unknown failed\n"));
   EXPECT_EQ(device_property(data, "a") + device_property(data, "c"), "(none)3");
+
+  record.os.image_start = ulong(&place[500]);
+  record.os.image_len = 1;
+  EXPECT_EQ(load_tree(), -FDT_ERR_NOSPACE) << "a kernel that has been checked lies behind it";
 }
 
 TEST_F(FitOverlays, NeverGrowATreeOverItsNeighbours) {
@@ -537,6 +551,18 @@ TEST_F(FitSignature, UnsignedPartsAreNotTrusted) {
     EXPECT_EQ(verify(), -1);
     EXPECT_TRUE(has(output, row.message)) << output;
   }
+
+  // There is room for so many pieces, for so many levels and for so long a path.
+  std::string wide, deep;
+  for (int i = 0; i < 800; i++) wide += "x" + std::to_string(i) + " { a; };";
+  for (int i = 0; i < 40; i++) deep = "x { " + deep + " };";
+  const std::string far = std::string(250, 'x') + " { };", refused = "Failed to hash configuration";
+  for (auto &[nodes, message] :
+       {std::pair{wide, std::string{"Too many hash regions"}}, {deep, refused}, {far, refused}}) {
+    build("", "c { " + nodes + signature("first", "sha256,rsa2048", R"("/", "/configurations/c")", 256) + "};");
+    EXPECT_EQ(verify(), -1);
+    EXPECT_TRUE(has(output, message)) << output;
+  }
 }
 
 TEST_F(FitSignature, ImagesCanBeSignedThemselves) {
@@ -560,6 +586,25 @@ TEST_F(FitSignature, ImagesCanBeSignedThemselves) {
   build_image("first");
   EXPECT_GE(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED), 0) << "an optional signature never fails an image";
   EXPECT_TRUE(has(output, "sha256,rsa2048:- OK\n"));
+}
+
+// What isn't looked at can be chosen so that a signature for a key with a small exponent needs no secret.
+TEST(Padding, EachByteCounts) {
+  const checksum_algo *checksum = image_get_checksum_algo("sha256,");
+  image_sign_info info{.checksum = checksum};
+  const Bytes hash(32, 'h');
+  Bytes message{0, 1};
+  message.resize(256 - 1 - checksum->der_len - hash.size(), 0xff);
+  message.push_back(0);
+  message.insert(message.end(), checksum->der_prefix, checksum->der_prefix + checksum->der_len);
+  message.insert(message.end(), hash.begin(), hash.end());
+  auto verify = [&] { return image_get_padding_algo("pkcs-1.5")->verify(&info, message.data(), 256, hash.data(), 32); };
+  EXPECT_EQ(verify(), 0);
+  for (u8 &byte : message) {
+    byte ^= 1;
+    EXPECT_NE(verify(), 0) << &byte - message.data();
+    byte ^= 1;
+  }
 }
 
 TEST_F(FitSignature, KeysInStandardEncodingAreCheckedFirst) {

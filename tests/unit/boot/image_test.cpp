@@ -218,6 +218,14 @@ TEST_F(AndroidImages, ExtendsTheCommandLine) {
   }
 }
 
+TEST_F(AndroidImages, AKernelInAnImageOfItsOwnEndsWithItsArea) {
+  std::string kernel = LegacyImage{}.with("kernel");
+  put_big_endian(kernel, 12, 7);
+  Memory memory{AndroidImage{.kernel = kernel}.bytes()};
+  ulong address, length;
+  EXPECT_EQ(android_image_get_kernel(memory.data(), nullptr, 1, &address, &length), -EINVAL);
+}
+
 TEST_F(AndroidImages, DamageStaysInside) {
   for (uint32_t version : {0, 1, 2}) {
     AndroidImage image{.version = version, .kernel = LegacyImage{}.with("kernel"), .ramdisk = "ramdisk", .second = "2"};

@@ -4,6 +4,7 @@
 #include "download/dfu/dfu_usb.h"
 #include "download/g_dnl.h"
 #include "drivers/sysreset/sysreset.h"
+#include "lib/error_codes.h"
 #include "platform.h"
 #include "storage/dfu/dfu.h"
 #include "usb_cable.h"
@@ -11,12 +12,12 @@
 namespace tarn {
 
 static bool bus_was_reset;
-static int restarts;
+static int restarts, flush_result;
 
 bool dfu_usb_get_reset() { return bus_was_reset; }
 int do_reset(const cmd_tbl *, int, int, char *const[]) { return ++restarts; }
 bool dfu_reinit_needed;
-int dfu_flush_step(dfu_entity *) { return 0; }
+int dfu_flush_step(dfu_entity *) { return flush_result; }
 
 G_DNL_BIND_CALLBACK(idle, [](usb_configuration *) { return 0; });
 
@@ -38,6 +39,19 @@ TEST(DownloadLoop, AHostThatSendsTheBoardAwayAndResetsTheBusRestartsIt) {
       console_input.clear();
     }
   }
+}
+
+// The host must not hear that all is well.
+TEST(DownloadLoop, EndsWhenTheLastDataCannotBeWritten) {
+  UsbCable cable;
+  dfu_entity entity{};
+  cable.plug_in([&] {
+    cable.let_pass();
+    dfu_defer_flush = &entity;
+  });
+  flush_result = -EIO;
+  EXPECT_EQ(run_usb_dnl_gadget(0, "idle"), -EIO);
+  flush_result = 0;
 }
 
 }  // namespace

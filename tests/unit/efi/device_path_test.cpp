@@ -116,9 +116,27 @@ TEST_F(DevicePaths, OutsideDataIsMeasuredFirst) {
   for (size_t size = 0; size < good.size(); ++size) {
     Bytes cut(good.begin(), good.begin() + long(size));
     EXPECT_EQ(efi_dp_check_length(as_path(cut), long(size)), -1);
+    EXPECT_EQ(efi_dp_check_length(as_path(good), long(size)), -1) << "what follows isn't the path's";
   }
   Bytes stuck{3, 26, 0, 0, 0, 0};
   EXPECT_EQ(efi_dp_check_length(as_path(stuck), 6), -1);
+}
+
+// Operating systems write them, and may have been cut short.
+TEST_F(DevicePaths, HalfABootOptionIsNone) {
+  const Bytes path = node(3, 26, {1}) + kEnd;
+  const Bytes whole = Bytes{1, 0, 0, 0, u8(path.size()), 0, 'L', 0, 0, 0} + path;
+  auto status = [](Bytes option) {
+    efi_load_option result;
+    size_t size = option.size();
+    return efi_deserialize_load_option(&result, option.data(), &size);
+  };
+  EXPECT_EQ(status(whole), EFI_SUCCESS);
+  for (size_t size = 0; size < whole.size(); ++size)
+    EXPECT_EQ(status({whole.begin(), whole.begin() + long(size)}), EFI_INVALID_PARAMETER) << size;
+  Bytes endless = whole;
+  endless[whole.size() - kEnd.size()] = 3;
+  EXPECT_EQ(status(endless), EFI_INVALID_PARAMETER);
 }
 
 TEST_F(DevicePaths, EndAtANodeWithoutLength) {

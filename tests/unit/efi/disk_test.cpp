@@ -94,6 +94,10 @@ TEST_F(Disks, TakeAnyBuffer) {
     EXPECT_EQ(blocks->write_blocks(blocks, medium, block, 1024, written + 3), EFI_SUCCESS);
     EXPECT_EQ(blocks->read_blocks(blocks, medium, block, 1024, read + 1), EFI_SUCCESS);
     EXPECT_EQ(memcmp(read + 1, written + 3, 1024), 0);
+    EXPECT_EQ(blocks->write_blocks(blocks, medium, block, 1023, written), EFI_BAD_BUFFER_SIZE);
+    card.disk.write_protected = true;
+    EXPECT_EQ(blocks->write_blocks(blocks, medium, block, 1024, written), EFI_DEVICE_ERROR);
+    card.disk.write_protected = false;
   }
   remove();
 }

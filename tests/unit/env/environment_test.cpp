@@ -238,6 +238,9 @@ TEST(EarlyEnvironment, CutsLongValues) {
   console_output.clear();
   EXPECT_EQ(std::string{env_get("uuidrootmmc0")}, "e91c4e10-16e6-4c0e-bd0e-77becf4");
   EXPECT_EQ(console_output, "env_buf [32 bytes] too small for value of \"uuidrootmmc0\"\n");
+  char text[] = "12345678";
+  EXPECT_EQ(env_get_f("uuidrootmmc0", text, 4), 36);
+  EXPECT_STREQ(text + 4, "5678");
   EXPECT_EQ(std::string{env_get("boot_net_usb_start")}, "usb start");
   EXPECT_EQ(env_get("boot"), nullptr);
   EXPECT_EQ(env_set("a", "b"), 1);

@@ -132,8 +132,11 @@ TEST(FileSystems, WhatCannotBeReadIsNotMissing) {
       }
       auto size = volume->size("/directory/file");
       if (!size) EXPECT_EQ(size.error(), -EIO);
-      auto done = volume->read("/directory/file", bytes_at(buffer, sizeof buffer));
-      if (done) break;
+      auto done = volume->read("/directory/file", bytes_at(buffer, sizeof buffer), 700);
+      if (done) {
+        EXPECT_TRUE(std::string(buffer, *done) == sample(3000, 1).substr(700));
+        break;
+      }
       EXPECT_EQ(done.error(), -EIO);
       errors++;
       if (HasFailure()) return;
@@ -194,24 +197,20 @@ TEST(FileSystems, AFailedTransferLeavesTheVolumeUsable) {
   for (auto make : kTypes) {
     auto stick = make(0, {{"file", old}}, 12 * MiB);
     const std::vector<u8> before = stick->data;
-    for (bool writes : {false, true}) {
+    for (const char *failing : {"one read", "one write", "all writes"}) {
+      const bool writes = strcmp(failing, "one read"), all = writes && strcmp(failing, "one write");
       bool hit = true;
       for (ulong good = 0; hit; good++) {
-        SCOPED_TRACE(testing::Message() << (make == fat_stick) << ", good " << (writes ? "writes: " : "reads: ")
-                                        << good);
+        SCOPED_TRACE(testing::Message() << (make == fat_stick) << ", " << failing << " after " << good);
         stick->data = before;
         blkcache_invalidate(-1, 0);
         auto volume = fs::open("usb", "0");
         ASSERT_TRUE(volume);
         EXPECT_EQ(volume->size("/file"), old.size());
-        if (writes) {
-          stick->power_lasts = good;
-        } else {
-          stick->reads_until_error = good;
-          stick->errors = 1;
-        }
+        (writes ? stick->power_lasts : stick->reads_until_error) = good;
+        stick->errors = !all;
         const bool done = !volume->replace("/file", bytes_at(changed.data(), changed.size()));
-        hit = writes ? !stick->power_lasts : !stick->errors;
+        hit = all ? !stick->power_lasts : !stick->errors;
         stick->power_lasts = stick->reads_until_error = ~0ul;
         stick->errors = 0;
         if (!hit) EXPECT_TRUE(done);

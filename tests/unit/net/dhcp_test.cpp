@@ -174,6 +174,14 @@ TEST_F(DhcpTest, NothingIsReadBeyondTheReply) {
   }
 }
 
+TEST_F(DhcpTest, AReplyWithoutItsEndIsIgnored) {
+  on_request = [&](const Request &request) {
+    Bytes start = Bytes{2, 1, 6, 0} + request.id + Bytes(8) + big32(ip(10, 0, 0, 5)) + Bytes(8) + kBoard.mac;
+    port().deliver(kServer.udp({Bytes(6, 0xff), ip(255, 255, 255, 255)}, 67, 68, start));
+  };
+  EXPECT_NE(net_loop(DHCP), 0);
+}
+
 TEST_F(DhcpTest, MutatedRepliesDoNoHarm) {
   std::mt19937 random(5);
   on_request = [&](const Request &request) {
@@ -201,7 +209,9 @@ TEST_F(DhcpTest, LongNamesAreCut) {
 
 TEST_F(DhcpTest, AFileThatTheUserNamedStays) {
   serve({.options = kIdentifier + Bytes{67, 3, 'o', 'p', 't'}, .file = "field\nmore"});
+  set("serverip", "10.0.0.7");
   EXPECT_EQ(run_command("dhcp", 0), 0);
+  EXPECT_EQ(net_server_ip.s_addr, ip(10, 0, 0, 7)) << "the reply names none";
   EXPECT_EQ(variable("bootfile"), "field");
   requests.clear();
   EXPECT_EQ(run_command("dhcp mine", 0), 0);
@@ -210,14 +220,18 @@ TEST_F(DhcpTest, AFileThatTheUserNamedStays) {
 }
 
 TEST_F(DhcpTest, StandardBootLeavesAutoloadAsItWas) {
-  serve({.options = kIdentifier, .next_server = kServer.address});
+  const Host other{{2, 0, 0, 0, 0, 0x12}, ip(10, 0, 0, 2)};
+  bool asked = false;
+  add_host(other, [&](const Datagram &datagram) { asked |= datagram.to_port == 69; });
+  serve({.options = kIdentifier, .next_server = other.address});
   set("autoload", "");
   EXPECT_EQ(dhcp_run(0, nullptr, false), 0);
   EXPECT_EQ(variable("autoload"), "(unset)");
   take_output();
   give_memory(100);
   set("tftptimeoutcountmax", "0");
-  EXPECT_EQ(dhcp_run(ulong(memory.data()), nullptr, true), -ENOENT);  // there is no file server
+  EXPECT_EQ(dhcp_run(ulong(memory.data()), nullptr, true), -ENOENT);  // it has no files
+  EXPECT_TRUE(asked) << "not the DHCP server";
   EXPECT_NE(take_output().find("Filename '0A000005.img'."), std::string::npos);
 }
 

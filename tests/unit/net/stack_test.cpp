@@ -274,9 +274,9 @@ TEST_F(StackTest, FileNamesAreCopiedWithoutTheirQuotes) {
   EXPECT_STREQ(name, "abc");
   in_addr server{7};
   char file[16];
-  strcpy(net_boot_file_name, "host:file");
+  strcpy(net_boot_file_name, "no.address.but.long:file");
   EXPECT_EQ(net_parse_bootfile(&server, file, sizeof file), 1);
-  EXPECT_STREQ(file, "host:file");
+  EXPECT_STREQ(file, "no.address.but.");
   EXPECT_EQ(server.s_addr, 7u);
 }
 

@@ -209,13 +209,15 @@ TEST_F(TftpTest, MutatedMessagesDoNoHarm) {
 }
 
 TEST_F(TftpTest, NeverWritesBeyondFreeMemory) {
-  serve(5000);
-  give_memory(4096);
-  memory.reserve(8192);
-  EXPECT_EQ(net_loop(TFTPGET), -ENONET);
-  std::string output = take_output();
-  EXPECT_NE(output.find("\nTFTP error: trying to overwrite reserved memory...\n"), std::string::npos);
-  EXPECT_EQ(output.find("done"), std::string::npos);
+  for (size_t size : {5000, 4097}) {
+    serve(size);
+    give_memory(4096);
+    memory.reserve(8192);
+    EXPECT_EQ(net_loop(TFTPGET), -ENONET) << size;
+    std::string output = take_output();
+    EXPECT_NE(output.find("\nTFTP error: trying to overwrite reserved memory...\n"), std::string::npos);
+    EXPECT_EQ(output.find("done"), std::string::npos);
+  }
 }
 
 TEST_F(TftpTest, SaysWhatTheServerComplainsAbout) {

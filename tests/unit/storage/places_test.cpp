@@ -78,9 +78,12 @@ TEST(Places, FlashPassesOverBadBlocksAndMarksNewOnes) {
   EXPECT_TRUE(flash.bad_blocks.contains(4));
   EXPECT_EQ(write_in_pieces(area, noise(4 * block + 1), block), -ENOSPC);
   EXPECT_EQ(area.write(1, bytes_at(flash.data.data(), 10)), -EINVAL);
+  FlashArea neighbour{&flash.mtd, 8 * block, block};
+  EXPECT_EQ(neighbour.write_all(bytes_at(image.data(), block)), 0);
+  EXPECT_EQ(area.write(4 * block, bytes_at(image.data(), block)), -ENOSPC) << "of an image whose size nobody knew";
   EXPECT_EQ(flash.violations, "");
   EXPECT_EQ(flash.data[2 * block - 1], 0xff);
-  EXPECT_EQ(flash.data[8 * block], 0xff);
+  EXPECT_EQ(flash.data[8 * block], image[0]);
 }
 
 TEST(Places, AnImageForUbiLeavesErasedPagesAlone) {

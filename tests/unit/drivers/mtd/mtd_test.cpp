@@ -76,6 +76,7 @@ TEST_F(Mtd, AccessIsGuarded) {
 
   flash.mtd.flags = 0;
   EXPECT_EQ(mtd_write(&flash.mtd, 0, 0, &length, page.data()), -EROFS);
+  EXPECT_EQ(mtd_write_oob(&flash.mtd, 0, &wrapping), -EROFS);
   erase_info erase = {.len = flash.mtd.erasesize};
   EXPECT_EQ(mtd_erase(&flash.mtd, &erase), -EROFS);
 }

@@ -217,6 +217,11 @@ TEST_F(SpiNor, TheChipsOwnDescriptionWins) {
   EXPECT_EQ(nor.mtd.size, 512u << 20);
   EXPECT_EQ(nor.page_size, 256u);
 
+  // Later editions have words that nobody here knows.
+  chip.sfdp = description((64u << 20) - 1, 23);
+  ASSERT_EQ(scan(), 0);
+  EXPECT_EQ(nor.mtd.size, 8u << 20);
+
   // What makes no sense leaves the chip as its row describes it.
   for (u32 density : {0x80000000u | 64, 0x80000000u | 35, 0x80000000u | 2, 1u}) {
     chip.sfdp = description(density);
@@ -335,10 +340,16 @@ TEST_F(SpiNor, ErasingTellsHowItEnded) {
   EXPECT_EQ(erase(0x10000, 0x10000, &instr), -EIO);
   EXPECT_EQ(instr.fail_addr, 0x10000u);
   EXPECT_EQ(chip.log, "06 d8@00010000 50 04 ");
+  EXPECT_EQ(mtd->_write(mtd, 0, 1, &retlen, &byte), -EIO);
   chip.flag_status = 0x80;
   console_input = "\x03";
   EXPECT_EQ(erase(0, 0x20000, &instr), -EINTR);
   EXPECT_EQ(instr.fail_addr, MTD_FAIL_ADDR_UNKNOWN);
+
+  chip = {.id = {0x01, 0x02, 0x19, 0x4d, 0x01}};  // tells it in its status
+  ASSERT_EQ(scan(), 0);
+  chip.status = 0x40;
+  EXPECT_EQ(mtd->_write(mtd, 0, 1, &retlen, &byte), -EIO);
 
   // A whole chip may take minutes, in which the watchdog is served; a chip that never ends is left.
   chip = {.id = {0xef, 0x70, 0x18}, .busy_ms = 200'000};

@@ -69,7 +69,9 @@ Answer PlayedHub::control(const devrequest &setup, const Bytes &data) {
   if ((setup.requesttype & 0x7f) == USB_RT_PORT) return port_request(setup);
   if (setup.requesttype == (USB_DIR_IN | USB_RT_HUB)) {
     if (setup.request == USB_REQ_GET_STATUS) return {{0, 0, 0, 0}};
-    return {{9, 0x29, u8(ports.size()), 0, 0, 10, 0, 0, 0xff}};
+    Bytes descriptor = {descriptor_length, 0x29, u8(ports.size()), 0, 0, 10, 0, 0, 0xff};
+    descriptor.resize(descriptor_length);
+    return {descriptor};
   }
   return PlayedDevice::control(setup, data);
 }

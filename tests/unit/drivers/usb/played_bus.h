@@ -50,6 +50,7 @@ class PlayedHub : public PlayedDevice {
   std::vector<std::shared_ptr<PlayedDevice>> ports;
   std::vector<usb_port_status> states;
   int slow_resets = 0;  // resets of a port before it is enabled
+  u8 descriptor_length = 9;
 
   void plug(int port, std::shared_ptr<PlayedDevice> device);
   Answer control(const devrequest &setup, const Bytes &data) override;

@@ -235,6 +235,20 @@ TEST_F(UsbHost, HardDisksAreGivenTimeToStart) {
   EXPECT_TRUE(had_ctrlc());
 }
 
+TEST_F(UsbHost, TheAnswerToAnotherCommandIsNone) {
+  void (*const kChanges[])(umass_bbb_csw &) = {[](umass_bbb_csw &status) { status.dCSWTag = status.dCSWTag - 1; },
+                                               [](umass_bbb_csw &status) { status.dCSWSignature = 0; }};
+  for (auto change : kChanges) {
+    auto disk = plug_disk(1);
+    run({"usb", "start"});
+    blk_desc *desc = blk_get_devnum_by_uclass_id(UCLASS_USB, 0);
+    ASSERT_TRUE(desc);
+    disk->spoil = change;
+    EXPECT_EQ(blk_dwrite(desc, 7, 1, Bytes(512).data()), 0u);
+    run({"usb", "stop"});
+  }
+}
+
 // A stick that is busy with itself misses what it is told meanwhile.
 TEST_F(UsbHost, MissedTransfersCostNothingButTime) {
   constexpr int kMissed = 3, kBlocks = 300;
@@ -410,8 +424,10 @@ TEST_F(UsbHost, SurvivesGarbledDescriptors) {
       for (int changes = int(random() % 3); changes >= 0; changes--)
         (*descriptor)[random() % descriptor->size()] = u8(random());
     if (random() % 4 == 0) disk->configuration.resize(random() % 40);
+    if (round % 10 == 0) disk->units = 200;
     auto hub = std::make_shared<PlayedHub>(int(random() % 20));
     hub->configuration[random() % hub->configuration.size()] = u8(random());
+    hub->descriptor_length = u8(9 + round);
     bus.root.plug(2, hub);
     run({"usb", "start"});
     run({"usb", "info"});

@@ -1,4 +1,5 @@
 // Certificates and messages made by openssl.
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -155,6 +156,13 @@ TEST_F(Signatures, ChainsEndWhereTheMessageEnds) {
   EXPECT_EQ(verify(message.get()), 0);
   ASSERT_TRUE(signer);
   EXPECT_STREQ(signer->subject.get(), "Leaf");
+
+  // Anybody can name a trusted root as the issuer of his certificate.
+  data = sign("-certfile root.crt");
+  std::ranges::search(data, der("leaf")).end()[-1] ^= 1;
+  message = parse_message(data);
+  ASSERT_TRUE(message);
+  EXPECT_EQ(verify(message.get()), -EKEYREJECTED);
 
   data = sign("-nocerts");
   message = parse_message(data);

@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include "driver_model.h"
+#include "efi/image/image.h"
 #include "efi/image/pe.h"
 #include "efi/security/auth_variable.h"
 #include "efi/security/signature_store.h"
@@ -183,6 +184,22 @@ TEST_F(SecureBoot, AByteChangedInAProgramIsNoticed) {
   take_output();
 }
 
+// A boot menu may go on with what was refused.
+TEST_F(SecureBoot, ARefusedProgramCannotBeStarted) {
+  build_program();
+  Bytes program = read("program.efi");
+  enrol();
+  efi_handle_t menu, image = nullptr;
+  ASSERT_EQ(efi_create_handle(&menu), EFI_SUCCESS);
+  menu->type = EFI_OBJECT_TYPE_STARTED_IMAGE;
+  EXPECT_EQ(efi_load_image(false, menu, nullptr, program.data(), program.size(), &image), EFI_SECURITY_VIOLATION);
+  ASSERT_TRUE(image);
+  EXPECT_EQ(efi_start_image(image, nullptr, nullptr), EFI_SECURITY_VIOLATION);
+  EXPECT_EQ(efi_unload_image(image), EFI_SUCCESS);
+  efi_delete_handle(menu);
+  take_output();
+}
+
 // Linkers may end a file with its last byte of data. Signing tools then put the signature at the next multiple of 8.
 TEST_F(SecureBoot, TheLastSectionMayLackItsPadding) {
   build_program();
@@ -221,12 +238,16 @@ TEST_F(SecureBoot, ARevokedCertificateBelowATrustedRootSignsNothing) {
   auto starts = [&] { return efi_image_authenticate(program.data(), program.size()); };
   EXPECT_TRUE(starts());
   int second = 0;
-  for (std::string revoked : {"leaf", "middle"}) {
+  shell("echo damaged > damaged.esl");  // it may have named anybody
+  for (std::string revoked : {"leaf", "middle", "damaged"}) {
     ASSERT_EQ(set(u"dbx", sign("dbx", revoked, "KEK", ++second)), EFI_SUCCESS);
     EXPECT_FALSE(starts()) << revoked;
   }
   ASSERT_EQ(set(u"dbx", sign("dbx", "other", "KEK", ++second)), EFI_SUCCESS);
   EXPECT_TRUE(starts());
+  shell("sbsign --key other.key --cert other.crt --output twice.efi signed.efi");
+  const Bytes twice = read("twice.efi");
+  EXPECT_FALSE(efi_image_authenticate(twice.data(), twice.size())) << "a good signature beside a revoked one";
 
   // The root itself, named by its digest, while the signature doesn't bring it.
   shell("sbsign --key middle.key --cert middle.crt --output signed.efi program.efi");

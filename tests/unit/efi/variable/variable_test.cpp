@@ -110,6 +110,8 @@ TEST_F(Variables, ReadingTellsTheSizeItNeeds) {
   char16_t name[] = {'S', 'e', 't'};  // without an end
   efi_guid_t guid = efi_global_variable_guid;
   EXPECT_EQ(efi_get_next_variable_name(&(size = sizeof name), name, &guid), EFI_INVALID_PARAMETER);
+  char16_t none[] = u"";
+  EXPECT_EQ(efi_get_next_variable_name(&(size = sizeof none), none, &guid), EFI_BUFFER_TOO_SMALL);
   char16_t last[12] = u"VendorKeys";
   EXPECT_EQ(efi_get_next_variable_name(&(size = 2), last, &guid), EFI_INVALID_PARAMETER);
   EXPECT_EQ(efi_get_next_variable_name(&(size = 22 - 2), last, &guid), EFI_INVALID_PARAMETER);
@@ -135,6 +137,9 @@ TEST_F(Variables, AFullStoreKeepsWhatItHas) {
   EXPECT_EQ(efi_query_variable_info(kBs, &maximum, &remaining, &largest), EFI_SUCCESS);
   EXPECT_EQ(maximum, 65512);
   EXPECT_EQ(largest, 65480);
+  EXPECT_EQ(set(u"rest", std::string(remaining - 60, 'z')), EFI_SUCCESS);
+  EXPECT_EQ(set(std::u16string(60, u'n'), "x"), EFI_OUT_OF_RESOURCES) << "there is room for all but the name";
+  EXPECT_EQ(set(u"rest", ""), EFI_SUCCESS);
   EXPECT_EQ(set(u"rest", std::string(remaining - 10, 'z')), EFI_SUCCESS);  // to the last byte
   EXPECT_EQ(efi_query_variable_info(kBs, &maximum, &remaining, &largest), EFI_SUCCESS);
   EXPECT_EQ(remaining, 0);
@@ -157,6 +162,16 @@ TEST_F(Variables, OperatingSystemsReadWhatIsMeantForThem) {
   EXPECT_EQ(efi_runtime_services_table.get_variable(u"run", &vendor, &attributes, &size, data), EFI_SUCCESS);
   EXPECT_EQ(efi_runtime_services_table.set_variable(u"run", &vendor, kBs | kRt, 1, "x"), EFI_UNSUPPORTED);
   EXPECT_EQ(efi_runtime_services_table.query_variable_info(kBs, nullptr, nullptr, nullptr), EFI_UNSUPPORTED);
+
+  // The system gives their memory another address, and the old one leads nowhere.
+  std::string moved{reinterpret_cast<char *>(efi_var_buf), efi_var_buf->length};
+  moved.replace(moved.find("time"), 4, "TIME");
+  efi_var_file *old = std::exchange(efi_var_buf, reinterpret_cast<efi_var_file *>(moved.data()));
+  for (efi_event &event : list_range<&efi_event::link>(&efi_events)) {
+    if (event.type == EVT_SIGNAL_VIRTUAL_ADDRESS_CHANGE) event.notify_function(nullptr, nullptr);
+  }
+  EXPECT_EQ(get(u"run"), "TIME");
+  efi_var_buf = old;
 }
 
 class StoredVariables : public Variables {
@@ -566,7 +581,7 @@ TEST_F(StoredVariables, DamagedFilesAreIgnoredWhole) {
   EXPECT_GT(accepted, 1000);
   console_output.clear();
 
-  for (size_t offset : {0, 8, 16, 20, 30}) {
+  for (size_t offset : {0, 8, 16, 19, 20, 30}) {
     std::string bad = good;
     bad[offset]++;
     card.write("qtarnefi.var", bad);

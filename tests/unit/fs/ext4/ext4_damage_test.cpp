@@ -114,6 +114,29 @@ TEST(Ext4Damage, IsSurvivedAndNeverSpread) {
   }
 }
 
+// Chance rarely hits a whole number. Here each one that leads to a file takes the values that do the most harm.
+TEST(Ext4Damage, NoNumberIsTrusted) {
+  for (const char *options : {"-t ext2 -b 1024", "-t ext4 -b 1024 -J size=1 -O ^metadata_csum"}) {
+    Victim victim{options};
+    std::span<u8> volume = victim.card.volume();
+    for (size_t block : victim.structures) {
+      for (size_t at = block * kBlock; at < (block + 1) * kBlock; at += 2) {
+        const u8 number[] = {volume[at], volume[at + 1]};
+        if (!number[0] && !number[1]) continue;
+        for (u16 value : {0, 1, 0x7ffc, 0xffff}) {
+          SCOPED_TRACE(std::string{options} + ", byte " + std::to_string(at) + ": " + std::to_string(value));
+          memcpy(&volume[at], &value, sizeof value);
+          victim.bounded([&](FileSystem &card) {
+            (void)card.list("/boot");
+            (void)card.read("/boot/other", bytes_at(victim.buffer.data(), 10), 0);
+          });
+        }
+        std::ranges::copy(number, &volume[at]);
+      }
+    }
+  }
+}
+
 // Each start looks into the directories of a card.
 TEST(Ext4Damage, NoDirectoryIsLongerThanItsVolume) {
   Victim victim{"-t ext2 -b 1024"};
@@ -122,6 +145,12 @@ TEST(Ext4Damage, NoDirectoryIsLongerThanItsVolume) {
   console_output.clear();
   victim.card.list("/boot");
   EXPECT_NE(console_output.find("Failed to iterate over directory"), std::string::npos) << console_output;
+}
+
+TEST(Ext4Damage, NoLinkIsLongerThanABlock) {
+  Ext4Card card{"-t ext2 -b 1024", {{"@link", std::string(100, 'x')}}};
+  card.tool("debugfs -w -R 'set_inode_field /link size 5000' {}");
+  EXPECT_EQ(card.read("/link"), "(none)");
 }
 
 TEST(Ext4Damage, JournalsToBeReplayed) {

@@ -39,10 +39,10 @@ std::string sparse() {
 }
 
 Files some_files() {
-  return {
-      {"large", kLarge},        {"small", kSmall},          {"other", kOther},
-      {"sparse", sparse()},     {"boot/deep/file", kOther}, {"@link", "small"},
-      {"@boot/up", "../large"}, {"@all", "/boot/deep"},     {"@far", "/boot/" + std::string(60, '/') + "deep/file"}};
+  return {{"large", kLarge},        {"small", kSmall},          {"other", kOther},
+          {"sparse", sparse()},     {"boot/deep/file", kOther}, {"@link", "small"},
+          {"@boot/up", "../large"}, {"@all", "/boot/deep"},     {"@far", "/boot/" + std::string(60, '/') + "deep/file"},
+          {"@circle", "circle"}};
 }
 
 TEST_P(Ext4Kinds, FilesComeBackByteForByte) {
@@ -65,6 +65,7 @@ TEST_P(Ext4Kinds, FilesComeBackByteForByte) {
                   {"/boot", "(none)"},
                   {"/small/x", "(none)"},
                   {"/missing", "(none)"},
+                  {"/circle", "(none)"},
                   {"/other", has_extents ? kOther + std::string(40'000, 0) : kOther}};
   for (const auto &[path, content] : expected) EXPECT_TRUE(card.read(path) == content) << path;
 
@@ -134,6 +135,19 @@ TEST(Ext4, RefusedWritesChangeNothing) {
   EXPECT_NE(card->write("/other", std::string(30'000'000, 0)), 0);
   EXPECT_NE(console_output.find("Not enough space on partition !!!\n"), std::string::npos);
   EXPECT_TRUE(card->disk.data == before);
+
+  // As other systems leave them: a directory with an index, errors that were noticed, no clean end.
+  for (auto [change, message] : {std::pair{"sif /boot flags 0x1000", "hash tree directory\n"},
+                                 {"ssv state 3", "File system needs a check, not writing.\n"},
+                                 {"ssv state 0", "File system needs a check, not writing.\n"}}) {
+    card.emplace("-t ext2", some_files(), 8 * MiB / 512);
+    card->tool(std::string{"debugfs -w -R '"} + change + "' {}");
+    before = card->disk.data;
+    console_output.clear();
+    EXPECT_NE(card->write("/boot/new", kSmall), 0) << change;
+    EXPECT_NE(console_output.find(message), std::string::npos) << console_output;
+    EXPECT_TRUE(card->disk.data == before);
+  }
 }
 
 // Linux makes such volumes when they grow. Each group has room for a few files only, so that all groups are needed.
@@ -200,6 +214,8 @@ TEST(Ext4, DisksWithLargeBlocks) {
     EXPECT_TRUE(card.read("/new") == kSmall);
     EXPECT_TRUE(card.read("/large") == kLarge);
   }
+  FakeDisk larger{"usb", 0, 1024, 8192};  // more than is read at once
+  EXPECT_FALSE(open_ext4(&larger.device, {.size = 1024, .blksz = 8192}));
 }
 
 TEST(Ext4, ListsDirectories) {

@@ -252,6 +252,7 @@ TEST(FatNames, StraySlotsAndForeignCharacters) {
   while (memcmp(root, "ALONGN~1", 8)) root += 32;
   root[0] = 'B';  // as renamed by a tool that knows nothing of long names
   EXPECT_EQ(card.read("BLONGN~1"), "old");
+  EXPECT_EQ(card.read("a long name"), "error " + std::to_string(-ENOENT));
   EXPECT_EQ(card.write("blongn~1", "new"), 0);
   EXPECT_EQ(card.files().size(), 2u);
   EXPECT_EQ(card.read("bhree.txt"), "foreign");
@@ -277,8 +278,11 @@ TEST(FatNames, TrimmedNamesAreFound) {
 // A kernel of which two don't fit.
 TEST(FatSpace, AFileMakesRoomForItsSuccessor) {
   FatCard card{"-F 16 -s 1 -r 32", 6000};
-  ASSERT_EQ(card.write("kernel", sample(2'000'000, 1)), 0);
-  const std::string successor = sample(2'500'000, 2);
+  const std::string old = sample(2'000'000, 1), successor = sample(2'500'000, 2);
+  ASSERT_EQ(card.write("kernel", old), 0);
+  // Not for those who would rather keep the old one than risk both.
+  EXPECT_NE(card.loader().replace("kernel", bytes_at(successor.data(), successor.size())), 0);
+  EXPECT_TRUE(card.read("kernel") == old);
   EXPECT_EQ(card.write("kernel", successor), 0);
   EXPECT_TRUE(card.read("kernel") == successor);
   EXPECT_EQ(card.complaints(), "");
@@ -314,7 +318,7 @@ TEST(FatSpace, NothingIsAppendedToAFileWithoutItsClusters) {
   entry[29] = 0x20;  // 8 KiB and more
   card.restore(std::vector<u8>{card.disk.data});
   const std::vector<u8> before = card.disk.data;
-  EXPECT_EQ(card.write("short.txt", "more", -1), -EIO);
+  EXPECT_EQ(card.write("short.txt", sample(3000, 2), -1), -EIO);
   EXPECT_TRUE(card.disk.data == before);
   EXPECT_EQ(card.read("short.txt"), "error " + std::to_string(-EBADMSG));
 }
@@ -352,6 +356,23 @@ TEST(FatSpace, DamagedChainsCostNoOtherFile) {
     EXPECT_EQ(card.files().size(), 1u);
     EXPECT_TRUE(card.read("neighbour") == contents);
   }
+}
+
+// A directory may lead back to itself, or to nothing: then its files are not lost yet.
+TEST(FatSpace, DamagedDirectoriesEndAndAreKept) {
+  FatCard card{"-F 32 -s 1", 2000};
+  auto link = [&, boot = reinterpret_cast<boot_sector *>(card.volume())](u32 cluster, u32 next) {
+    memcpy(card.volume() + boot->reserved * 512 + cluster * 4, &next, 4);
+    card.restore(std::vector<u8>{card.disk.data});
+  };
+  ASSERT_EQ(card.loader().make_directory("DIR"), 0);  // cluster 3
+  ASSERT_EQ(card.write("DIR/FILE.TXT", "x"), 0);
+  for (int i = 10; i < 25; i++) ASSERT_EQ(card.write("FULL" + std::to_string(i) + ".TXT", ""), 0);
+  link(3, 0);
+  EXPECT_NE(card.loader().remove("DIR"), 0);
+  EXPECT_EQ(card.read("DIR/FILE.TXT"), "x");
+  link(2, 2);
+  EXPECT_EQ(card.read("missing"), "error " + std::to_string(-ENOENT));
 }
 
 // Bytes of the structures are changed at random. Whatever then happens must end, with all memory accesses in bounds,

@@ -320,6 +320,19 @@ TEST_P(NandEngine, NothingIsProgrammedWhenItFails) {
   EXPECT_EQ(flash.raw(0, 0), Bytes(2112, 0xff));
 }
 
+// A page that was read in part is kept for the next part.
+TEST_P(NandEngine, ChangedPagesAreReadAnew) {
+  ASSERT_EQ(flash.scan(), 0);
+  const Bytes data = pattern(2048), part(data.begin(), data.begin() + 512), empty(512, 0xff);
+  EXPECT_EQ(at(0, 512), empty);
+  write(0, data);
+  EXPECT_EQ(at(0, 512), part);
+  write(4096, Bytes(512, 0x55));
+  EXPECT_EQ(at(0, 512), part) << "the other page has passed the same buffer";
+  EXPECT_EQ(erase(0, mtd->erasesize, true), 0);
+  EXPECT_EQ(at(0, 512), empty);
+}
+
 TEST_P(NandEngine, SpareAreaIsWrittenByItself) {
   ASSERT_EQ(flash.scan(), 0);
   Bytes spare(64, 0xff), read_back(64);

@@ -63,6 +63,8 @@ TEST_F(UbiDamage, HeadersThatCannotBe) {
     forge_vid_hdr(peb_b, change);
     expect(message, message);
   }
+  forge_vid_hdr(peb_a, [](Hdr &hdr) { hdr.lnum = 2; });
+  expect("bad attaching information, error 1", "a LEB right behind the end of its volume");
   // An unfinished copy of the last LEB, much longer than any LEB is.
   forge_vid_hdr(peb_a, [](Hdr &hdr) { hdr.copy_flag = 1, hdr.data_size = 0x7ffff000; });
   expect("bad data_size", "copy");
@@ -120,6 +122,9 @@ TEST_F(UbiDamage, VolumeTables) {
   *record(0, 1) ^= 1;
   *record(1, 0) ^= 1;
   expect("both volume tables are corrupted", "both");
+  *record(0, 1) ^= 1;
+  std::fill_n(at(layout[1], 0), flash.mtd.erasesize, 0xff);
+  expect("both volume tables are corrupted", "one, and the other is gone");
 }
 
 TEST_F(UbiDamage, WhatMayBeSomebodysOnlyCopyIsKept) {
@@ -144,6 +149,10 @@ TEST_F(UbiDamage, WhatMayBeSomebodysOnlyCopyIsKept) {
   flash.data = foreign;
   EXPECT_FALSE(attach());
   EXPECT_TRUE(flash.data == foreign);
+  // Nor what was written with another ECC.
+  std::ranges::fill(flash.data, 0xff);
+  for (u64 page = 0; page < 3 * flash.mtd.erasesize; page += flash.mtd.writesize) flash.unreadable_pages.insert(page);
+  EXPECT_FALSE(attach());
 }
 
 }  // namespace
