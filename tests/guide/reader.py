@@ -1,0 +1,150 @@
+"""Somebody who follows GUIDE.md: does what its blocks say, as they stand there.
+
+A block marked "sh" is run on a computer, one marked "text" is what a file shall contain, and the others are typed at the
+board's prompt. The computer is a stock Linux that has this machine's programs and files. What it changes there is gone
+afterwards. /dev/sdX is its card reader, and the board its neighbour at the USB port.
+"""
+import json
+import os
+import shutil
+import struct
+import subprocess
+import sys
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.realpath(__file__)), "../linux"))
+from machines import PROMPT, Board, Failure, Linux
+
+GUIDE = os.path.join(os.path.dirname(os.path.realpath(__file__)), "../../GUIDE.md")
+CARD_SIZE = 256 << 20
+RAM = 0x80000000
+KERNEL_NAME = 64  # behind the header
+
+# /computer is this machine's root, with /host as the folder that both know.
+COMPUTER = """
+mkdir -p /machine /changes /computer
+mount -t 9p -o trans=virtio,version=9p2000.L,msize=262144,cache=loose,ro machine /machine
+mount -t tmpfs changes /changes && mkdir /changes/upper /changes/work
+mount -t overlay -o lowerdir=/machine,upperdir=/changes/upper,workdir=/changes/work computer /computer
+for place in proc sys dev host tmp; do mkdir -p /computer/$place; done
+for place in proc sys dev host; do mount -o bind /$place /computer/$place; done
+mount -t tmpfs tmp /computer/tmp
+for part in "" 1 2 3 4; do ln -s vda$part /dev/sdX$part; done
+"""
+
+
+def read_guide():
+    """The blocks below each heading, as pairs of kind and text."""
+    sections, heading = {}, None
+    with open(GUIDE) as file:
+        lines = iter(file)
+        for line in lines:
+            if line.startswith("#"):
+                heading = line.strip("# \n")
+                if heading in sections:
+                    raise Failure(f'there are two sections "{heading}"')
+                sections[heading] = []
+            elif line.startswith("```"):
+                text = "".join(iter(lambda: next(lines), "```\n"))
+                sections[heading].append((line[3:].strip(), text))
+    return sections
+
+
+class Reader:
+    """One section's. Each method that follows the guide takes the next block."""
+
+    def __init__(self, build, folder, computer, blocks):
+        self.build, self.folder, self.computer, self.blocks = build, folder, computer, iter(blocks)
+        self.board = None
+
+    def next_block(self, kind):
+        found, text = next(self.blocks, (None, None))
+        if found != kind:
+            raise Failure(f'the next block is "{found}", not "{kind}":\n{text}')
+        return text
+
+    def file(self, name):
+        return os.path.join(self.folder, name)
+
+    # --- The computer ---
+
+    def at_computer(self, succeeds=True):
+        """Returns what the commands print. They are run in the folder of the source."""
+        return self.compute(self.next_block("sh"), succeeds)
+
+    def compute(self, script, succeeds=True):
+        """The same for commands that the guide doesn't have, to prepare something or to look at it."""
+        with open(self.file("commands"), "w") as file:
+            file.write(script)
+        source = os.path.realpath(os.path.dirname(GUIDE))
+        self.computer.run("blockdev --flushbufs /dev/vda; blockdev --rereadpt /dev/vda")
+        said, status = self.computer.run(
+            f"chroot /computer sh -c 'cd {source} && PATH=$PATH:/usr/sbin:/sbin exec sh -e /host/commands'; "
+            "status=$?; sync; (exit $status)")
+        if (status == 0) != succeeds:
+            raise Failure(f"{script}ended with {status}:\n{said}")
+        return said
+
+    def write_file(self, name):
+        """What the next block shows goes into a file of the shared folder."""
+        with open(self.file(name), "w") as file:
+            file.write(self.next_block("text"))
+
+    # --- The board ---
+
+    def switch_on(self, *options, left_alone=False):
+        """A board with these media. It stops at its prompt, unless it is left alone."""
+        self.switch_off()
+        shutil.rmtree(self.file("system"), ignore_errors=True)
+        self.board = Board(self.build, self.folder, "--handover", "system", *options, left_alone=left_alone)
+
+    def switch_off(self):
+        if self.board:
+            self.board.process.kill()
+            self.board.process.wait()
+            self.board = None
+
+    def at_prompt(self, succeeds=True):
+        """Types the next block's lines; returns what the board prints. Each must succeed, or each must fail."""
+        return "".join(self.type(line, succeeds) for line in self.next_block("").splitlines())
+
+    def type(self, line, succeeds=True):
+        """The same for a line that the guide doesn't have."""
+        self.board.type(line)
+        said = self.board.talk.until(PROMPT).split("\n", 1)[-1]
+        self.board.type("echo $?")
+        status = self.board.talk.until(PROMPT).split("\n")[-2]
+        if (status == "0") != succeeds:
+            raise Failure(f"{line}\nended with {status}:\n{said}")
+        return said
+
+    def start_at_prompt(self):
+        """Types the next block, whose last line starts a system."""
+        *lines, last = self.next_block("").splitlines()
+        for line in lines:
+            self.type(line)
+        self.board.type(last)
+        return self.started_system()
+
+    def started_system(self):
+        """What the board has entered by now: the name of a kernel made by `kernel`, and its command line."""
+        console = self.board.talk.until(None)
+        if not os.path.exists(self.file("system/regs.json")):
+            raise Failure(f"no system was started:\n{console[-3000:]}")
+        with open(self.file("system/regs.json")) as file:
+            registers = json.load(file)
+        with open(self.file("system/ram.bin"), "rb") as file:
+            def memory(address, size):
+                file.seek(address - RAM)
+                return file.read(size)
+            name = memory(registers["pc"] + KERNEL_NAME, 64).split(b"\0")[0].decode()
+            tree = memory(registers["x0"], struct.unpack(">I", memory(registers["x0"] + 4, 4))[0])
+        with open(self.file("system/tree"), "wb") as file:
+            file.write(tree)
+        arguments = subprocess.run(["fdtget", self.file("system/tree"), "/chosen", "bootargs"], capture_output=True)
+        return name, arguments.stdout.decode().strip()
+
+
+def kernel(name):
+    """What the loader takes for a Linux, and this test knows again."""
+    header = struct.pack("<2I3Q24x4sI", 0x14000000, 0, 0, 1 << 20, 0xA, b"ARM\x64", 0)
+    return header.ljust(KERNEL_NAME, b"\0") + name.encode().ljust(4096 - KERNEL_NAME, b"\0")
