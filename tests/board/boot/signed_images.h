@@ -35,9 +35,7 @@ class SignedImages : public testing::Test {
     EXPECT_EQ(pclose(pipe), 0) << command;
     return output;
   }
-  std::string signer(const std::string &arguments) {
-    return tool("python3 " SOURCE_DIRECTORY "/tests/fit_signer.py " + arguments);
-  }
+  std::string signer(const std::string &arguments) { return tool(SOURCE_DIRECTORY "/scripts/sign-image " + arguments); }
   void write(const std::string &name, const std::string &text) { std::ofstream{folder_ / name} << text; }
 
   Bytes control_tree(const std::string &required = "conf", const std::string &nodes = "") {
@@ -55,28 +53,17 @@ class SignedImages : public testing::Test {
   // With one configuration "c" that lists them.
   Bytes image(const std::vector<Part> &parts, const std::string &list,
               const std::vector<std::string> &hashes = {"sha1", "sha256"}) {
-    std::string images, hashed = "\"/\", \"/configurations/c\"", signed_nodes = " / /configurations/c";
-    auto add_node = [&](const std::string &path) {
-      hashed += ", \"" + path + "\"";
-      signed_nodes += " " + path;
-    };
+    std::string images;
     for (const Part &part : parts) {
-      const std::string path = "/images/" + part.name;
-      add_node(path);
       images += part.name + " { data = /incbin/(\"" + part.file + "\"); " + part.properties;
-      for (const std::string &algo : hashes) {
-        add_node(path + "/hash-" + algo);
-        images += " hash-" + algo + " { algo = \"" + algo + "\"; value = [" +
-                  tool("openssl dgst -r -" + algo + " " + part.file + " | cut -d' ' -f1") + "]; };";
-      }
+      for (const std::string &algo : hashes) images += " hash-" + algo + " { algo = \"" + algo + "\"; };";
       images += " }; ";
     }
     write("image.dts", "/dts-v1/; / { description = \"\"; timestamp = <1>; images { " + images +
                            "}; configurations { default = \"c\"; c { " + list +
-                           " signature-1 { algo = \"sha256,rsa2048\"; key-name-hint = \"key\"; hashed-nodes = " +
-                           hashed + "; hashed-strings = <0 0>; value = [" + std::string(512, '0') + "]; }; }; }; };");
+                           " signature-1 { algo = \"sha256,rsa2048\"; key-name-hint = \"key\"; }; }; }; };");
     tool("dtc -q -O dtb -o image image.dts");
-    signer("sign image key sha256 /configurations/c/signature-1" + signed_nodes);
+    signer("sign image key");
     return simboard::read_file(folder_ / "image");
   }
 

@@ -344,8 +344,7 @@ class FitSignature : public Fit {
   static void TearDownTestSuite() { std::filesystem::remove_all(folder); }
 
   static std::string signer(const std::string &arguments) {
-    std::string script = source_folder + "/tests/fit_signer.py";
-    Bytes output = through_tool("cd " + folder + " && python3 " + script + " " + arguments);
+    Bytes output = through_tool("cd " + folder + " && " + source_folder + "/scripts/sign-image " + arguments);
     return {output.begin(), output.end()};
   }
   static std::string key(const std::string &file, const std::string &algo, const std::string &more) {
@@ -357,10 +356,10 @@ class FitSignature : public Fit {
     return "signature-1 { algo = \"" + algo + "\"; key-name-hint = \"" + key + "\"; value = " + hex(Bytes(size)) +
            "; hashed-nodes = " + nodes + "; hashed-strings = <0 0>; };";
   }
-  void sign(const std::string &key, const std::string &digest, const std::string &node, const std::string &paths) {
+  void sign(const std::string &key) {
     std::string file = folder + "/image";
     std::ofstream{file, std::ios::binary}.write(reinterpret_cast<char *>(fit.data()), fit.size() * 8);
-    signer("sign image " + key + " " + digest + " " + node + " " + paths);
+    signer("sign image " + key);
     std::ifstream{file, std::ios::binary}.read(reinterpret_cast<char *>(fit.data()), fit.size() * 8);
   }
   // A signed configuration "c" of one kernel.
@@ -370,8 +369,7 @@ class FitSignature : public Fit {
           "default = \"c\"; c { kernel = \"kernel-1\"; " +
               signature(key, algo, R"("/", "/configurations/c", "/images/kernel-1", "/images/kernel-1/hash-1")", size) +
               "};");
-    sign(key, algo.substr(0, algo.find(',')), "/configurations/c/signature-1",
-         "/ /configurations/c /images/kernel-1 /images/kernel-1/hash-1");
+    sign(key);
   }
   int verify() {
     take_output();
@@ -444,8 +442,7 @@ TEST_F(FitSignature, SignedNodesMustBeTheOnesThatBoot) {
                                R"("/", "/configurations/c", "/images/x/kernel-1", "/images/x/kernel-1/hash-1")"};
   build(image("kernel-1", "kernel", good, hash(good)),
         head + signature("first", "sha256,rsa2048", paths[0], 256) + "};");
-  sign("first", "sha256", "/configurations/c/signature-1",
-       "/ /configurations/c /images/kernel-1 /images/kernel-1/hash-1");
+  sign("first");
   ASSERT_EQ(verify(), 0) << output;
   int node = fdt_path_offset(fit.data(), "/configurations/c/signature-1");
   auto *value = static_cast<const u8 *>(fdt_getprop(fit.data(), node, "value", nullptr));
