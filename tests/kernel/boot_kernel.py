@@ -72,20 +72,18 @@ def legacy_image(data, load, name):
     return pack() + data
 
 
+def sign_image(*arguments):
+    return run(os.path.join(os.path.dirname(__file__), "../../scripts/sign-image"), *arguments).decode()
+
+
 def make_key(folder):
     """An RSA key, and the control tree of a board that requires it."""
     run("openssl", "genrsa", "-out", f"{folder}/key.pem", "2048")
-    modulus = int(run("openssl", "rsa", "-in", f"{folder}/key.pem", "-noout", "-modulus").split(b"=")[1], 16)
-    squared = (1 << 2048) ** 2 % modulus
-    inverse = -pow(modulus, -1, 1 << 32) % (1 << 32)
-    return f"""/ {{ signature {{ key-test {{
-        algo = "sha256,rsa2048"; required = "image"; key-name-hint = "test";
-        rsa,num-bits = <2048>; rsa,n0-inverse = <{inverse}>; rsa,exponent = <0 65537>;
-        rsa,modulus = [{modulus:0512x}]; rsa,r-squared = [{squared:0512x}]; }}; }}; }};"""
+    return "/ { signature { " + sign_image("key", f"{folder}/key.pem", "test", "sha256,rsa2048", 'required = "image";') + " }; };"
 
 
 def make_fit(folder, kernel):
-    """Kernel, ramdisk and tree in one image, each with its hash and the kernel signed."""
+    """Kernel, ramdisk and tree in one image, each signed and with its hash."""
     with open(f"{folder}/kernel.gz", "wb") as file:
         file.write(gzip.compress(kernel, 1))
     nodes = ""
@@ -93,17 +91,14 @@ def make_fit(folder, kernel):
             ("kernel", "kernel.gz", "kernel", f'os = "linux"; load = <{LOAD}>; entry = <{LOAD}>; compression = "gzip";'),
             ("ramdisk", "ramdisk", "ramdisk", 'os = "linux"; compression = "none";'),
             ("tree", "tree", "flat_dt", 'compression = "none";')):
-        path = f"{folder}/{file}"
-        run("openssl", "dgst", "-sha256", "-binary", "-out", f"{path}.hash", path)
-        run("openssl", "dgst", "-sha256", "-sign", f"{folder}/key.pem", "-out", f"{path}.signature", path)
         nodes += f"""{name} {{ description = "{name}"; type = "{kind}"; arch = "arm64"; {more}
-            data = /incbin/("{path}");
-            hash-1 {{ algo = "sha256"; value = /incbin/("{path}.hash"); }};
-            signature-1 {{ algo = "sha256,rsa2048"; key-name-hint = "test"; value = /incbin/("{path}.signature"); }}; }};"""
+            data = /incbin/("{folder}/{file}"); hash {{ algo = "sha256"; }};
+            signature {{ algo = "sha256,rsa2048"; key-name-hint = "test"; }}; }};"""
     source = f"""/dts-v1/; / {{ description = "Linux"; timestamp = <1>; #address-cells = <1>;
         images {{ {nodes} }};
         configurations {{ default = "linux"; linux {{ kernel = "kernel"; ramdisk = "ramdisk"; fdt = "tree"; }}; }}; }};"""
     run("dtc", "-q", "-O", "dtb", "-o", f"{folder}/fit", input=source.encode())
+    sign_image("sign", f"{folder}/fit", f"{folder}/key.pem")
 
 
 def fastboot_image(folder, kernel):
