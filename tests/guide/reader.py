@@ -91,6 +91,18 @@ class Reader:
 
     # --- The board ---
 
+    def loader_with(self, variable):
+        """The file of a loader that was built with another default variable, in place of a long one."""
+        with open(f"{self.build}/q-tarn.bin", "rb") as file:
+            image = file.read()
+        defaults = image.index(b"bootcmd=run bootcmd_vexor\0")
+        start = image.index(b"\0raucboot=", defaults) + 1
+        end = image.index(b"\0", start)
+        new = variable.encode().replace(b"\\0", b"\0") + b"rest="
+        with open(self.file("loader.bin"), "wb") as file:
+            file.write(image[:start] + new.ljust(end - start, b"-") + image[end:])
+        return "loader.bin"
+
     def switch_on(self, *options, left_alone=False):
         """A board with these media. It stops at its prompt, unless it is left alone."""
         self.switch_off()
