@@ -10,6 +10,7 @@ import shutil
 import struct
 import subprocess
 import sys
+import tempfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.realpath(__file__)), "../linux"))
 from machines import PROMPT, Board, Failure, Linux
@@ -88,6 +89,22 @@ class Reader:
         """What the next block shows goes into a file of the shared folder."""
         with open(self.file(name), "w") as file:
             file.write(self.next_block("text"))
+
+    def make_disk(self, name, files, partition=2):
+        """An image file in the shared folder, for a card or stick with these files and a place for settings."""
+        disk = self.file(name)
+        with open(disk, "wb") as file:
+            file.truncate(CARD_SIZE)
+        with tempfile.TemporaryDirectory() as root:
+            for path, content in files.items():
+                os.makedirs(os.path.dirname(f"{root}/{path}"), exist_ok=True)
+                with open(f"{root}/{path}", "wb") as file:
+                    file.write(content)
+            for command in (f"sgdisk --new=4:2048:+1M --typecode=4:3de21764-95bd-54bd-a5c3-4abe786f38a8 "
+                            f"--new={partition}:4096:0 --attributes={partition}:set:2 {disk}",
+                            f"mke2fs -t ext4 -O ^metadata_csum,^orphan_file -d {root} -E offset={2 << 20} {disk} 64M"):
+                subprocess.run(command.split(), env={**os.environ, "PATH": os.environ["PATH"] + ":/usr/sbin:/sbin"},
+                               capture_output=True, check=True)
 
     # --- The board ---
 
