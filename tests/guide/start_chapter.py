@@ -1,23 +1,80 @@
 """Starting systems."""
+import os
+
 from reader import kernel
 
+ARGUMENTS = "root=/dev/mmcblk0p2 rootwait rw"
 
-def install(reader, disk, name="linux"):
-    """Puts a system on the second partition, whose menu is the next block."""
-    with open(reader.file("Image"), "wb") as file:
-        file.write(kernel(name))
-    reader.write_file("extlinux.conf")
-    reader.compute(f"mount {disk}2 /mnt\nmkdir -p /mnt/boot/extlinux\ncp /host/Image /mnt/boot\n"
-                   "cp /host/extlinux.conf /mnt/boot/extlinux\numount /mnt\n")
+
+def system(name, menu=b"label linux\n  kernel /boot/Image\n"):
+    return {"boot/Image": kernel(name), "boot/extlinux/extlinux.conf": menu}
+
+
+def write(reader, name, content):
+    os.makedirs(os.path.dirname(reader.file(name)), exist_ok=True)
+    with open(reader.file(name), "wb") as file:
+        file.write(content)
 
 
 def from_an_sd_card(reader):
     reader.at_computer()
-    install(reader, "/dev/sdX")
+    write(reader, "Image", kernel("linux"))
+    reader.write_file("extlinux.conf")
+    reader.compute("mount /dev/sdX2 /mnt\nmkdir -p /mnt/boot/extlinux\ncp /host/Image /mnt/boot\n"
+                   "cp /host/extlinux.conf /mnt/boot/extlinux\numount /mnt\n")
     reader.switch_on("--sd", "card.img", left_alone=True)
-    assert reader.started_system() == ("linux", "root=/dev/mmcblk0p2 rw")
+    assert reader.started_system() == ("linux", ARGUMENTS)
+
+
+def from_a_usb_stick(reader):
+    for name in ("stick", "card", "emmc"):
+        reader.make_disk(f"{name}.img", system(name))
+    media, stick = ("--emmc", "emmc.img", "--boot-from", "emmc", "--sd", "card.img"), ("--usb-stick", "stick.img")
+    reader.switch_on(*media, *stick)
+    assert reader.start_at_prompt()[0] == "stick"
+    reader.switch_on(*media)
+    reader.at_prompt()
+    for inserted, name in (([*media, *stick], "stick"), (media, "card"), (media[:4], "emmc")):
+        reader.switch_on(*inserted, left_alone=True)
+        reader.board.process.stdin.close()  # with nobody to type the board's waiting takes no time
+        assert reader.started_system()[0] == name
+
+
+def from_the_network(reader):
+    write(reader, "tftp/Image", kernel("network"))
+    write(reader, "tftp/pxelinux.cfg/default", b"label linux\n  kernel Image\n")
+    reader.switch_on("--tftp", "tftp")
+    reader.board.type(reader.next_block("").strip().replace("192.168.1.5", "10.0.2.2"))
+    assert reader.started_system()[0] == "network"
+
+
+def choose_between_systems(reader):
+    menu = reader.next_block("text").encode()
+    old = {"boot/Image.old": kernel("old")}
+    for files, answer, started in ((system("new", menu), "", ("new", ARGUMENTS)),
+                                   (system("new", menu), "2\r", ("old", f"{ARGUMENTS} init=/bin/sh")),
+                                   ({"boot/extlinux/extlinux.conf": menu}, "1\r", ("old", f"{ARGUMENTS} init=/bin/sh"))):
+        reader.make_disk("card.img", files | old)
+        reader.switch_on("--sd", "card.img", left_alone=True)
+        reader.board.talk.until("Enter choice:")
+        reader.board.type(answer, "")
+        assert reader.started_system() == started
+
+
+def a_distribution_with_uefi(reader):
+    with open(f"{reader.build}/firmware/efi_applications/hello_world.efi", "rb") as file:
+        write(reader, "program.efi", file.read())
+    reader.compute("sgdisk --new=1:0:0 --typecode=1:ef00 /dev/sdX\nmkfs.vfat /dev/sdX1\nmount /dev/sdX1 /mnt\n"
+                   "mkdir -p /mnt/EFI/debian\ncp /host/program.efi /mnt/EFI/debian/shimaa64.efi\numount /mnt\n")
+    reader.switch_on("--emmc", "card.img")
+    assert "Hello, world!" not in reader.type("boot")
+    assert "Hello, world!" in reader.at_prompt()
 
 
 JOBS = {
     "From an SD card": from_an_sd_card,
+    "From a USB stick, or from a card without the loader": from_a_usb_stick,
+    "From the network": from_the_network,
+    "Choose between systems": choose_between_systems,
+    "A distribution with UEFI": a_distribution_with_uefi,
 }

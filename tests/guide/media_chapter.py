@@ -1,0 +1,66 @@
+"""Writing to the board's media."""
+import gzip
+
+from reader import PROMPT, kernel
+from start_chapter import system
+
+
+def contents(reader, name):
+    with open(reader.file(name), "rb") as file:
+        return file.read(8 << 20)
+
+
+def switch_on_with_stick(reader, files, *options):
+    """It is one as bought, with its files on the first partition."""
+    reader.make_disk("stick.img", files, partition=1)
+    reader.switch_on("--usb-stick", "stick.img", *options)
+
+
+def a_system_onto_the_emmc(reader):
+    image = b"system" * 300_000
+    reader.make_disk("emmc.img", {})
+    switch_on_with_stick(reader, {"system.img.gz": gzip.compress(image)}, "--emmc", "emmc.img")
+    reader.at_prompt()
+    reader.board.type("poweroff")
+    reader.board.talk.until(None)
+    assert contents(reader, "emmc.img").startswith(image)
+
+
+def a_file_onto_the_emmc(reader):
+    reader.make_disk("emmc.img", system("old"))
+    switch_on_with_stick(reader, {"Image": kernel("new")}, "--emmc", "emmc.img")
+    reader.at_prompt()
+    reader.board.type("boot")
+    assert reader.started_system()[0] == "new"
+
+
+def a_system_into_nand_flash(reader):
+    with open(reader.file("Image"), "wb") as file:
+        file.write(kernel("flash"))
+    reader.compute("mkdir -p system/boot/extlinux\ncp /host/Image system/boot\n"
+                   "printf 'label linux\\nkernel /boot/Image\\n' >system/boot/extlinux/extlinux.conf\n")
+    reader.at_computer()
+    reader.compute("cp system.ubifs /host\n")
+    switch_on_with_stick(reader, {"system.ubifs": contents(reader, "system.ubifs")}, "--nand", "nand.img")
+    reader.at_prompt()
+    reader.switch_on("--nand", "nand.img", left_alone=True)
+    assert reader.started_system()[0] == "flash"
+
+
+def try_a_new_loader(reader):
+    image = contents(reader, f"{reader.build}/q-tarn.bin")
+    switch_on_with_stick(reader, {"q-tarn.bin": image.replace(b"VEXOR> ", b"TRIAL> ")})
+    first, last = reader.next_block("").splitlines()
+    reader.type(first)
+    reader.board.type(last + "\r")  # and a key that stops the countdown
+    reader.board.talk.until("TRIAL> ")
+    reader.board.type("reset\r")
+    reader.board.talk.until(PROMPT)
+
+
+JOBS = {
+    "A system onto the eMMC": a_system_onto_the_emmc,
+    "A file onto a card or the eMMC": a_file_onto_the_emmc,
+    "A system into NAND flash": a_system_into_nand_flash,
+    "Try a new loader": try_a_new_loader,
+}

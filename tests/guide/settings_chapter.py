@@ -1,0 +1,71 @@
+"""Settings and scripts."""
+import subprocess
+
+from reader import PROMPT, kernel
+from start_chapter import ARGUMENTS, system
+
+
+def reset_at_prompt(reader):
+    """The next block, which ends with a reset. The key that stops the countdown is typed at once."""
+    reader.board.type(reader.next_block("").strip() + "\r")
+    reader.board.talk.until("Hit any key")
+    reader.board.talk.until(PROMPT)
+
+
+def change_and_keep_them(reader):
+    reader.make_disk("card.img", system("linux"))
+    reader.switch_on("--sd", "card.img")
+    reader.at_prompt()
+    reader.switch_on("--sd", "card.img")
+    settings = reader.type("printenv")
+    assert "bootdelay=5\n" in settings
+    numbers = [line for line in settings.splitlines() if line.startswith(("serial#=", "ethaddr="))]
+    assert len(numbers) == 2
+    reader.type("env set -f ethaddr 02:00:00:00:00:07; env set -f serial# 7; saveenv")
+    reset_at_prompt(reader)
+    settings = reader.type("printenv").splitlines()
+    assert "bootdelay=1" in settings and all(number in settings for number in numbers)
+    reader.type("setenv ethaddr 02:00:00:00:00:01", succeeds=False)
+    reset_at_prompt(reader)
+    reader.board.type("boot")
+    reader.started_system()
+    address = subprocess.run(["fdtget", "-t", "bx", reader.file("system/tree"), "ethernet0", "local-mac-address"],
+                             capture_output=True)
+    assert address.stdout == b"2 0 0 0 0 1\n", address
+
+
+def no_partition_for_the_environment(reader):
+    reader.compute("sgdisk --new=1:0:+100M /dev/sdX\necho kept >/dev/sdX1\n")
+    reader.switch_on("--sd", "card.img")
+    assert "No partition for the environment" in reader.type("saveenv", succeeds=False)
+    reader.switch_off()
+    reader.at_computer()
+    assert "kept" in reader.compute("head -n 1 /dev/sdX1\n")
+    reader.switch_on("--sd", "card.img")
+    reader.type("saveenv")
+
+
+def a_script_that_the_board_runs(reader):
+    reader.write_file("boot.txt")
+    reader.compute("cd /host\n" + reader.next_block("sh"))
+    with open(reader.file("boot.scr"), "rb") as file:
+        files = {"boot/boot.scr": file.read()}
+    reader.make_disk("card.img", files)
+    reader.switch_on("--sd", "card.img")
+    assert "The card has no system" in reader.at_prompt()
+    reader.at_prompt()
+    with open(f"{reader.build}/vexor-board.dtb", "rb") as file:
+        files |= {"boot/Image": kernel("linux"), "boot/board.dtb": file.read()}
+    reader.make_disk("other.img", files)
+    reader.switch_on("--sd", "other.img", left_alone=True)
+    assert reader.started_system() == ("linux", ARGUMENTS)
+    reader.switch_on("--sd", "card.img")
+    assert "led-green       on" in reader.type("led list")
+    assert "led-green       off" in reader.type("setenv lamp off; run preboot; led list")
+
+
+JOBS = {
+    "Change and keep them": change_and_keep_them,
+    '"No partition for the environment"': no_partition_for_the_environment,
+    "A script that the board runs": a_script_that_the_board_runs,
+}
