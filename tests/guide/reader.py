@@ -155,7 +155,8 @@ class Reader:
         return self.started_system()
 
     def started_system(self):
-        """What the board has entered by now: the name of a kernel made by `kernel`, and its command line."""
+        """What the board enters: the name of a kernel made by `kernel`, and its command line. Nobody types any more."""
+        self.board.process.stdin.close()  # so the board's waiting takes no time
         console = self.board.talk.until(None)
         if not os.path.exists(self.file("system/regs.json")):
             raise Failure(f"no system was started:\n{console[-3000:]}")

@@ -36,7 +36,6 @@ def from_a_usb_stick(reader):
     reader.at_prompt()
     for inserted, name in (([*media, *stick], "stick"), (media, "card"), (media[:4], "emmc")):
         reader.switch_on(*inserted, left_alone=True)
-        reader.board.process.stdin.close()  # with nobody to type the board's waiting takes no time
         assert reader.started_system()[0] == name
 
 

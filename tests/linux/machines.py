@@ -78,8 +78,7 @@ class Board:
                                         stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
         self.talk = Talk(lambda: os.read(self.process.stdout.fileno(), 65536))
         if not left_alone:
-            self.talk.until("Hit any key")
-            self.type(" ", "")
+            self.type(" ", "")  # early enough for the countdown, however busy this machine is
             self.talk.until(PROMPT)
 
     def type(self, text, end="\r"):
