@@ -105,6 +105,24 @@ TEST_F(SeveralMedia, TheFirstIsTakenWhereNoneHasVariables) {
   EXPECT_EQ(session.owner(), "card");
 }
 
+// A card's partitions are made anew whenever somebody looks at it.
+TEST_F(SeveralMedia, LookingAtACardDoesNotChangeWhoseVariablesCount) {
+  Started session{kFromNor, emmc_};
+  auto card = insertable<SdCard>(medium_);
+  session.board().emmc_slot().insert(nullptr);
+  session.restart_with(card);
+  session.set("Owner", "card");
+  session.board().emmc_slot().insert(emmc_);
+  session.restart_with(card);
+  for (const char *look : {"mmc dev 0", "mmc dev 1", "mmc dev 0"}) {
+    session.run_ok(look);  // the first one before anybody needs a variable
+    EXPECT_EQ(session.owner(), "card") << look;
+  }
+  session.run_ok("efidebug boot add -b 1 Added mmc 0:1 /added.efi");
+  session.restart_with(card);
+  EXPECT_TRUE(session.knows("Boot0001"));
+}
+
 // Who starts the board from a card wants the system there, not one that the eMMC's variables name.
 TEST_F(SeveralMedia, ABoardThatStartsFromTheCardUsesTheCard) {
   Started session{kFromSdCard, emmc_};
