@@ -28,7 +28,7 @@ std::string_view text(std::span<const std::byte> tree, size_t at) {
 // Calls `visit(depth, node name, property name, value)` for each property, until it returns true.
 template <class Visit>
 void find_property(std::span<std::byte> tree, Visit visit) {
-  if (word(tree, 0) != kMagic) return;
+  if (!is_device_tree(tree)) return;
   size_t at = word(tree, 8), strings = word(tree, 12);
   std::vector<std::string_view> nodes;
   for (;;) {
@@ -60,6 +60,8 @@ bool replace_text(std::span<std::byte> value, std::string_view text) {
 }
 
 }  // namespace
+
+bool is_device_tree(std::span<const std::byte> file) { return word(file, 0) == kMagic; }
 
 void set_memory_size(std::span<std::byte> tree, uint64_t size) {
   find_property(tree, [size](size_t depth, std::string_view node, std::string_view name, std::span<std::byte> value) {

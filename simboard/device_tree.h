@@ -8,6 +8,9 @@
 
 namespace tarn::simboard {
 
+// False of a source that has yet to be translated, but not of a damaged tree.
+bool is_device_tree(std::span<const std::byte> file);
+
 // Writes the size of the fitted RAM into "/memory@80000000". A tree without that node stays as it is; damaged trees
 // too, since tests hand them over on purpose.
 void set_memory_size(std::span<std::byte> tree, uint64_t size);

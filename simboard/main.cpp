@@ -112,7 +112,7 @@ ExitCode run(Board &board, Terminal &terminal, const Options &options) {
     gave_up = board.clock.now() >= limit;
     input_over = terminal.left() || terminal.output_failed() ||
                  (terminal.at_end() && board.console().waited_for_input() >= kPatience);
-    hangs = terminal.at_end() && board.cpu.hangs_for() >= kLongestWatchdog;
+    hangs = board.cpu.hangs_for() >= kLongestWatchdog;
     if (gave_up || input_over || hangs) board.cpu.request_stop();
   };
   board.cpu.set_periodic_check([&] {

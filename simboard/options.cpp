@@ -5,6 +5,8 @@
 #include <stdexcept>
 #include <string_view>
 
+#include "simboard/device_tree.h"
+
 namespace tarn::simboard {
 
 const char kUsage[] =
@@ -46,7 +48,7 @@ const char kUsage[] =
   --trace FILE         write the addresses of the last basic blocks executed at the end
   --profile FILE       write how many instructions each basic block executed (see scripts/profile)
 
-Ends with 3 when the firmware has given up in an endless loop and nobody can type.
+Ends with 3 when the firmware has given up in an endless loop and no watchdog resets the board.
 Ends with 4 and a report when the firmware breaks a rule of the hardware.
 Ends with 0 after a power-off by the firmware, at the entry into an operating system, when the leave key is pressed, or
 when standard input is at its end and the firmware has waited for input for 5 virtual seconds. Waiting takes no real
@@ -248,6 +250,8 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
       refuse("--dump reaches beyond the board's RAM");
   options.board.image = read_file(image);
   options.board.tree = read_file(tree);
+  if (!is_device_tree(options.board.tree))
+    refuse(tree.string() + " is no translated device tree; this makes one: dtc -q -O dtb -o board.dtb board.dts");
   return options;
 }
 

@@ -44,6 +44,9 @@ TEST_F(ProgramTest, ExitCodesTellHowItEnded) {
   EXPECT_EQ(run("--limit 60", "\n\nmw 90000038 644d5241\nbooti 90000000 - ${fdtcontroladdr}\n"), 0);
   EXPECT_NE(file("err").find("the loader has handed over"), std::string::npos);
   EXPECT_EQ(run("--limit 0.001"), 3);
+  std::ofstream(folder / "damaged") << "\xd0\x0d\xfe\xed";
+  EXPECT_EQ(run("--dtb damaged --limit 600", "\n\nversion\n"), 3);
+  EXPECT_NE(file("err").find("the firmware hangs"), std::string::npos) << "whatever it leaves unread";
   EXPECT_EQ(run("--ram 100M"), 1);
   EXPECT_NE(file("err").find("512M to 4G"), std::string::npos);
   EXPECT_EQ(run("", "\n\n"), 0) << "input at its end, nothing more to do";
@@ -127,9 +130,9 @@ TEST_F(ProgramTest, OptionsDescribeTheBoard) {
   std::string out = file("out");
   EXPECT_NE(out.find("2 GiB"), std::string::npos) << out;
   EXPECT_NE(out.find("boot_device=usb"), std::string::npos) << out;
-  EXPECT_EQ(run("--dtb in --limit 1", "no tree"), 3);
-  for (const char *wrong : {"--el 4", "--reg 1=2", "--reg 0x46010280", "--load in@0", "--load none@0x90000000",
-                            "--image .", "--dump 0x90000000,0x80000000,x", "--limit soon", "--ram", "--nonsense"}) {
+  for (const char *wrong :
+       {"--el 4", "--reg 1=2", "--reg 0x46010280", "--load in@0", "--load none@0x90000000", "--image .", "--dtb in",
+        "--dump 0x90000000,0x80000000,x", "--limit soon", "--ram", "--nonsense"}) {
     EXPECT_EQ(run(wrong), 1) << wrong;
     EXPECT_TRUE(file("err").starts_with("simboard: ")) << wrong;
     EXPECT_EQ(file("out"), "") << wrong;
