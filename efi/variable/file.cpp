@@ -76,8 +76,8 @@ bool is_there(const udevice &partition) {
   return device_active(&partition) && plat<disk_part>(&partition)->gpt_part_info.size;
 }
 
-// The first that satisfies the condition, in the order of the disks: partitions are made anew whenever somebody looks at
-// their disk. Null when there is none.
+// The first that satisfies the condition, in the order of the disks: partitions are made anew whenever somebody looks
+// at their disk. Null when there is none.
 template <class Condition>
 udevice *find_system_partition(Condition condition) {
   for (udevice &disk : devices(UCLASS_BLK)) {
@@ -185,15 +185,16 @@ int replace_on_full_partition(fs::Volume &volume, ByteView contents) {
 }
 
 efi_status_t write_file(const efi_var_file &image, bool must_last) {
-  const char *obstacle = !state.partition  ? "No EFI system partition"
-                         : !state.is_known ? "The file with the EFI variables could not be read, so it is left as it is"
-                                           : nullptr;
-  if (obstacle) {
-    log_err(LOGC_EFI, "%s\n", obstacle);
+  if (!state.partition) {
+    log_err(LOGC_EFI, "No EFI system partition\n");
     return EFI_DEVICE_ERROR;
   }
   auto volume = open_partition(*state.partition);
   if (!volume) return EFI_DEVICE_ERROR;
+  if (!state.is_known) {
+    log_err(LOGC_EFI, "The file with the EFI variables could not be read, so it is left as it is\n");
+    return EFI_DEVICE_ERROR;
+  }
   const ByteView contents = bytes_at(&image, image.length);
   int error = must_last && !volume->has_room(contents.size()) ? -ENOSPC : volume->replace(kFileName, contents);
   if (error && must_last) error = replace_on_full_partition(*volume, contents);

@@ -142,7 +142,8 @@ TEST_F(SeveralMedia, AnUnreadableFileIsNotNone) {
   emmc_->image().damage(1 << 20, 40 << 20);  // the partition's contents
   session.restart_with(card);
   EXPECT_EQ(session.owner(), "nobody");
-  EXPECT_NE(session.run_command("env set -e -nv -bs -rt Owner card").find("Failed to persist EFI variables\n"),
+  EXPECT_NE(session.run_command("env set -e -nv -bs -rt Owner card")
+                .find("Cannot read EFI system partition\nFailed to persist EFI variables\n"),
             std::string::npos);
   emmc_->image() = whole;
   session.restart_with(card);
