@@ -220,6 +220,9 @@ int find_companions(bootm_headers *boot, int flag, int argc, char *const argv[])
   const ulong tree = ulong(boot->ft_addr);
   boot->ft_content_len = tree ? fdt_length_without_room(boot->ft_addr) : 0;
   if (bootm_check_ramdisk(boot, tree, tree + boot->ft_content_len, "FDT")) return 1;
+  // The ramdisk may end before it, or have lost something.
+  if (overlap(tree, tree + boot->ft_content_len, boot->rd_start, boot->rd_end))
+    puts("WARNING: RD image overlaps FDT image\n");
   const image_info &os = boot->os;  // whose file may hold the ramdisk, but not the other way round
   if (os.start >= boot->rd_start && bootm_check_ramdisk(boot, os.start, os.end, "OS")) return 1;
   set_working_fdt_addr(tree);

@@ -96,6 +96,7 @@ TEST_F(CardBoot, AFileWhoseEndWasOverwrittenIsNoRamdisk) {
             std::string::npos);
   session.type("booti 90000000 95000000:100000 95010000\r");
   EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff) << session.transcript();
+  EXPECT_NE(session.transcript().find("WARNING: RD image overlaps FDT image"), std::string::npos);
 }
 
 // One that answers, but whose blocks can't be read any more: each attempt takes seconds.
