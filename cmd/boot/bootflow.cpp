@@ -24,6 +24,10 @@ int do_bootflow_scan(const cmd_tbl *, int, int argc, char *const argv[]) {
   bootflow bflow{};
   int error = bootflow_scan_first(&iter, true, &bflow);
   ScopeExit release{[&] { bootflow_iter_uninit(&iter); }};
+  if (error) {
+    const char *next_step = " on the media in boot_targets; after \"setenv boot_targets\" all are searched";
+    printf("No system found%s\n", iter.labels ? next_step : "");
+  }
   for (int step = 0; step < kMostSteps && !error; step++) {
     (void)bootflow_run_boot(&iter, &bflow);  // when it comes back, the next one is tried
     bootflow_free(&bflow);

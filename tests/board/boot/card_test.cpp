@@ -173,8 +173,9 @@ TEST_F(CardBoot, TheMenuStartsTheOtherSystem) {
 TEST_F(CardBoot, TheScanStartsWhatItFinds) {
   Session session = Session::booted();
   session.run_command("setenv boot_targets mmc0");
-  session.run_ok("bootflow scan");  // there is no card
-  std::string output = session.run_command("bootflow scan -l");
+  std::string output = session.run_ok("bootflow scan");  // there is no card
+  EXPECT_NE(output.find("after \"setenv boot_targets\" all are searched\n"), std::string::npos) << output;
+  output = session.run_command("bootflow scan -l");
   EXPECT_TRUE(output.starts_with("Flags not supported: enable CONFIG_BOOTSTD_FULL\nbootflow - Boot flows\n")) << output;
   session.board().sd_slot().insert(std::make_shared<SdCard>(image(), 1));
   session.type("bootflow scan mmc1\r");  // the targets count, also for scripts that name a device
