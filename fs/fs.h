@@ -68,7 +68,7 @@ class Volume {
   [[nodiscard]] int list(const char *directory);  // prints
   bool exists(const char *path);  // for those who only read: size() tells a missing file from one that can't be read
   [[nodiscard]] std::expected<u64, int> size(const char *path);
-  // Fills the buffer as far as the file goes. Where it lies is not checked: see free_ram_at.
+  // Fills the buffer as far as the file goes. Where it lies is not checked: see memory_map/ram.h.
   [[nodiscard]] std::expected<size_t, int> read(const char *path, ByteSpan buffer, u64 offset = 0);
   [[nodiscard]] std::expected<Directory, int> open_directory(const char *path);
 

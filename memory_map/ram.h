@@ -16,7 +16,7 @@ phys_size_t mapped_at(phys_addr_t start);
 // Where data may go, on the chip and at its external bus as well, but not over the running loader. What a device tree
 // reserves is there to be filled.
 phys_size_t writable_memory_at(phys_addr_t start);
-// What nobody uses or has reserved: for files, and for whoever looks for a place of his own.
+// What nobody uses or has reserved: for what comes over the network, and for whoever looks for a place of his own.
 phys_size_t free_ram_at(phys_addr_t start);
 
 // For places that a user chose. Where there is less, a message says where it ends.
