@@ -13,49 +13,14 @@ constexpr char kBanks[] =
     "--new=2:0:+1M --typecode=2:8a7a84a0-8387-40f6-ab41-a8b9a5a60d23 "
     "--new=3:0:+1M --typecode=3:8a7a84a0-8387-40f6-ab41-a8b9a5a60d23 --new=4:0:+1M";
 constexpr size_t kFirstCopy = 41, kCopies = 2, kFirmwarePlace = 43;  // MiB
-
-template <class Number>
-std::string little(Number value) {
-  return {reinterpret_cast<const char *>(&value), sizeof value};
-}
-
-// "19d5df83-11b0-457b-be2c-7559c13142a5" and others as the standard stores them.
-const std::string kFirmware("\x83\xdf\xd5\x19\xb0\x11\x7b\x45\xbe\x2c\x75\x59\xc1\x31\x42\xa5", 16);
-const std::string kManagedCapsule("\xed\xd5\xcb\x6d\x2d\xe8\x44\x4c\xbd\xa1\x71\x94\x19\x9a\xd9\x2a", 16);
-const std::string kAccept("\x46\x60\x99\x0c\xc0\xbc\x04\x4d\x85\xec\xe1\xfc\xed\xf1\xc6\xf8", 16);
-const std::string kRevert("\x4b\x8b\xd5\xac\xe8\xc0\x5f\x47\x99\xb5\x6b\x3f\x7e\x07\xaa\xf0", 16);
-
-std::string capsule(const std::string &type, const std::string &body, uint32_t flags = 0) {
-  return type + little<uint32_t>(28) + little(flags) + little(uint32_t(28 + body.size())) + body;
-}
-// One payload for the board's firmware, behind a driver that nobody loads.
-std::string firmware_capsule(const std::string &payload, uint32_t flags = 0, const std::string &type = kFirmware) {
-  std::string body =
-      little<uint32_t>(1) + little<uint16_t>(1) + little<uint16_t>(1) + little<uint64_t>(~0ull) + little<uint64_t>(24);
-  body += little<uint32_t>(3) + type + little<uint32_t>(1) + little(uint32_t(payload.size())) + little<uint32_t>(0) +
-          little<uint64_t>(0) + little<uint64_t>(0) + payload;
-  return capsule(kManagedCapsule, body, flags);
-}
-std::string with_version(uint32_t version, const std::string &package) {
-  return "MSS1" + little<uint32_t>(16) + little(version) + little<uint32_t>(0) + package;
-}
-
-std::string bank_metadata() {
-  std::string data = little<uint32_t>(2) + little<uint32_t>(0) + little<uint32_t>(1) + little<uint32_t>(120) +
-                     little<uint16_t>(32) + little<uint16_t>(0) + "\xfc\xfc\xff\xff" + little<uint32_t>(0) +
-                     little<uint16_t>(2) + little<uint16_t>(1) + little<uint32_t>(0) + kFirmware;
-  data.resize(116);
-  return little(crc_of(data)) + data;
-}
-
-constexpr uint32_t kOnTrial = 0x8000;
+constexpr size_t kFlags = 21;  // the byte of a capsule that says whether its firmware is on trial
 
 class Capsules : public testing::Test {
  protected:
   Capsules() {
-    std::ofstream{medium.folder + "/banks", std::ios::binary} << bank_metadata();
+    make("banks", "");
     for (size_t copy = 0; copy < kCopies; copy++)
-      medium.run("dd if=banks of=card conv=notrunc bs=1M seek=" + std::to_string(kFirstCopy + copy));
+      medium.run("dd if=made of=card conv=notrunc bs=1M seek=" + std::to_string(kFirstCopy + copy));
     BoardOptions options{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, 0x1100}}};
     options.tree = board_tree_with(R"(
         fwu-mdata { compatible = "q-tarn,fwu-mdata-gpt"; fwu-mdata-store = "/soc@0/bus@42080000/mmc@48220000"; };
@@ -64,16 +29,15 @@ class Capsules : public testing::Test {
     session = std::make_unique<Session>(options);
     medium.insert_into(*session);
   }
-  std::string make_package() {
-    medium.run(R"(printf 'new firmware' > fip && cat > update.its <<'END'
-/dts-v1/;
-/ { description = "update"; timestamp = <1>;
-    images { fip { type = "firmware"; compression = "none"; load = <0>; data = /incbin/("fip"); HASH }; }; };
-END
-sed -i "s/HASH/hash-1 { algo = \"sha256\"; value = [$(sha256sum fip | cut -c1-64)]; };/" update.its
-dtc -q -I dts -O dtb -o update.fit update.its)");
-    std::ifstream file{medium.folder + "/update.fit", std::ios::binary};
+  std::string make(const std::string &kind, const std::string &what) {
+    medium.run(SOURCE_DIRECTORY "/scripts/make-update " + kind + " made " + what);
+    std::ifstream file{medium.folder + "/made", std::ios::binary};
     return {std::istreambuf_iterator<char>(file), {}};
+  }
+  // One whose firmware must prove itself.
+  std::string capsule(int version = 5) {
+    medium.run("printf 'new firmware' > fip");
+    return make("capsule", std::to_string(version) + " fip=fip");
   }
   void put(const std::string &name, const std::string &data) {
     std::ofstream{medium.folder + "/capsule", std::ios::binary} << data;
@@ -110,24 +74,27 @@ dtc -q -I dts -O dtb -o update.fit update.its)");
 
 TEST_F(Capsules, NewFirmwareReachesItsPlaceAndOldIsRefused) {
   session->run_ok("setenv dfu_alt_info 'mmc 0=fip part 0 4'");
-  const std::string package = make_package();
-  std::string output = update(firmware_capsule(with_version(3, package)));
+  std::string output = update(capsule(3));
   EXPECT_TRUE(output.starts_with("Firmware version 3 too low. Expecting >= 4. Aborting update\n")) << output;
   const std::string look = "dd if=now bs=1M count=1 skip=" + std::to_string(kFirmwarePlace) + " 2>log | head -c 12";
   EXPECT_EQ(medium.tool(look), std::string(12, 0));
-  output = update(firmware_capsule(with_version(5, package)));
+  output = update(capsule());
   EXPECT_EQ(output.find("Cannot"), std::string::npos) << output;
   EXPECT_EQ(medium.tool(look), "new firmware");
   EXPECT_NE(session->run_command("efidebug capsule esrt").find("ESRT: fw_version=5\n"), std::string::npos);
-  // The image counts as accepted in the bank that isn't running.
+  // It isn't accepted yet in the bank that isn't running, unless nobody has to.
   output = session->run_command("fwu_mdata_read");
-  EXPECT_TRUE(output.find("Acceptance: no\n") < output.find("Acceptance: yes\n")) << output;
+  EXPECT_TRUE(output.find("Acceptance: yes\n") < output.find("Acceptance: no\n")) << output;
+  std::string final = capsule();
+  final[kFlags] = 0;
+  update(final);
+  output = session->run_command("fwu_mdata_read");
+  EXPECT_EQ(output.find("Acceptance: no\n"), output.npos) << output;
 }
 
 TEST_F(Capsules, FilesOnTheDiskAreAppliedAndProveThemselves) {
-  const std::string good = with_version(5, make_package());
-  put("b.cap", firmware_capsule(good, kOnTrial));
-  put("A.cap", firmware_capsule(good, kOnTrial));
+  put("b.cap", capsule());
+  put("A.cap", capsule());
   medium.insert_into(*session);
   session->run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi; efidebug boot order 1");
   EXPECT_EQ(session->run_command("efidebug capsule disk-update"), "");  // nobody has asked for it
@@ -148,9 +115,11 @@ TEST_F(Capsules, FilesOnTheDiskAreAppliedAndProveThemselves) {
 
 // The other bank would start with half an update.
 TEST_F(Capsules, AllOfThemCountOrNone) {
-  const std::string good = firmware_capsule(with_version(5, make_package()));
+  const std::string good = capsule();
   put("a.cap", good);
-  for (const std::string &bad : {firmware_capsule("damaged"), good.substr(0, good.size() / 2)}) {
+  std::string damaged = good;
+  damaged[damaged.find("new firmware")] = 'N';
+  for (const std::string &bad : {damaged, good.substr(0, good.size() / 2)}) {
     put("b.cap", bad);
     medium.insert_into(*session);
     session->run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi; efidebug boot order 1");
@@ -163,7 +132,7 @@ TEST_F(Capsules, AllOfThemCountOrNone) {
 
 // A worn-out card that can only be read: the board would update and restart for ever.
 TEST_F(Capsules, AreNotAppliedWhenTheRequestStays) {
-  put("new.cap", firmware_capsule(with_version(5, make_package())));
+  put("new.cap", capsule());
   medium.insert_into(*session);
   session->run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi; efidebug boot order 1");
   session->run_ok("env set -e -nv -bs -rt OsIndications =0x0000000000000004");
@@ -176,13 +145,13 @@ TEST_F(Capsules, AreNotAppliedWhenTheRequestStays) {
 }
 
 TEST_F(Capsules, AcceptedFirmwareStays) {
-  put("new.cap", firmware_capsule(with_version(5, make_package()), kOnTrial));
+  put("new.cap", capsule());
   medium.insert_into(*session);
   session->run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi; efidebug boot order 1");
   request_and_run();
   has("fwu_mdata_read", "\nbank_state[1]: 0xfe\n");
-  EXPECT_NE(update(firmware_capsule("x")).find("FWU checks failed. Cannot start update\n"), std::string::npos);
-  EXPECT_EQ(update(capsule(kAccept, kFirmware)), "");
+  EXPECT_NE(update(capsule()).find("FWU checks failed. Cannot start update\n"), std::string::npos);
+  EXPECT_EQ(update(make("accept", "")), "");
   has("fwu_mdata_read", "\nbank_state[1]: 0xfc\n");
   restart();
   EXPECT_NE(session->run_command("env print -e TrialStateCtr").find("not defined"), std::string::npos);

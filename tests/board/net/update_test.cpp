@@ -8,15 +8,10 @@ namespace {
 
 TEST(UpdateFromServer, EachPieceOfAPackageGoesToItsPlaceOnTheCard) {
   ServedFolder folder;
-  std::string pieces;
-  for (auto [name, size] : {std::pair{"loader", 1'000'000}, {"logo", 7'001}}) {
-    folder.put(name, random_bytes(size));
-    pieces += std::string{name} + " { type = \"firmware\"; load = <0>; data = /incbin/(\"" + name +
-              "\"); hash-1 { algo = \"sha256\"; value = [" +
-              output_of("sha256sum " + (folder.path() / name).string() + " | cut -c1-64") + "]; }; };";
-  }
-  folder.put("source", "/dts-v1/; / { description = \"\"; timestamp = <1>; images { " + pieces + " }; };");
-  output_of("cd " + folder.path().string() + " && dtc -q -O dtb -o package source");
+  folder.put("loader", random_bytes(1'000'000));
+  folder.put("logo", random_bytes(7'001));
+  output_of("cd " + folder.path().string() +
+            " && " SOURCE_DIRECTORY "/scripts/make-update package package loader=loader logo=logo");
 
   Session session = Session::booted();
   auto card = std::make_shared<simboard::SdCard>(simboard::Image(16 << 20));
