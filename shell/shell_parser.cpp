@@ -72,8 +72,8 @@ bool ShellParser::take(int c) {
       in_quotes_ = !in_quotes_;
       word_quoted_ = true;
       return true;
-    case '\'':  // without another one in the same double quotes it is an apostrophe
-      if (in_quotes_ && input_.next[strcspn(input_.next, "'\"")] == '\'') return read_literal(c);
+    case '\'':
+      if (in_quotes_ && !is_apostrophe()) return read_literal(c);
       break;
     case '$':
       if (operators_) return read_reference();
@@ -109,6 +109,13 @@ bool ShellParser::take_unquoted(int c) {
   }
   add(c);
   return true;
+}
+
+// Without another one in the same double quotes, which go on behind \".
+bool ShellParser::is_apostrophe() const {
+  const char *c = input_.next;
+  while (*c && *c != '"' && *c != '\'') c += c[0] == '\\' && c[1] && c[1] != '\'' ? 2 : 1;
+  return *c != '\'';
 }
 
 // A backslash inside a word protects the next character until the word is finished.

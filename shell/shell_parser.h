@@ -87,6 +87,7 @@ class ShellParser {
   bool take(int c);
   bool take_unquoted(int c);
   bool read_escape();
+  bool is_apostrophe() const;
   bool read_literal(int end);
   bool read_reference();
   void skip_comment();

@@ -145,6 +145,8 @@ TEST_F(Shell, Scripts) {
       {"words \"root=$env x='$env' '$env'\" \"y='$env'\"", "[root=from env x=$env $env][y=$env]\n"},
       {"words \"if test x'$env' = x''; then echo 'a'; fi\" \"can't open $env\" \"'$env\"",
        "[if test x$env = x; then echo a; fi][can't open from env]['from env]\n"},
+      {"words \"setenv a '\\\"$env\\\"'; setenv b '$env'\" \"it's \\\"$env\\\"\"",
+       "[setenv a \"$env\"; setenv b $env][it's \"from env\"]\n"},
       // Values are split into words, and their quotes count, unless the reference is quoted.
       {"words $two \"$two\" '$two'", "[a][b][a  b][$two]\n"},
       {"words $quoted", "[a b][c]\n"},
