@@ -69,7 +69,8 @@ TEST_F(SeveralMedia, ACardHidesTheBoardsVariablesOnlyWithItsOwn) {
     session.board().emmc_slot().insert(emmc_);
     session.restart_with(card);
     EXPECT_EQ(session.owner(), row.owner);
-    // A change goes to where the others are, and each medium keeps its own.
+    // A change goes to where the others are, whoever looks at a card again, and each medium keeps its own.
+    session.run_ok("mmc dev 0");
     session.set("Changed", "x");
     session.restart_with(card);
     EXPECT_EQ(session.owner(), row.owner);
