@@ -43,7 +43,7 @@ class Spi : public StatefulPeripheral<SpiState> {
   uint32_t bus_frequency() const;
   // The controllers with short counters move 1023 frames at most.
   void set_short_counter(bool is_short) { short_counter_ = is_short; }
-  // During the next transfer a received frame is lost, or the flow stops for a moment.
+  // During the next transfer a received frame is lost.
   void lose_frame() { state.overrun = true; }
 
  private:
