@@ -3,12 +3,12 @@ enable_language(ASM)
 
 include(${CMAKE_SOURCE_DIR}/cmake/floors.cmake)
 set(sources)
-set(headers)
+set(included)
 foreach(folder ${floors})
   file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp ${CMAKE_SOURCE_DIR}/${folder}/*.S)
   list(APPEND sources ${found})
-  file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.h)
-  list(APPEND headers ${found})
+  file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.h ${CMAKE_SOURCE_DIR}/${folder}/*.lds)
+  list(APPEND included ${found})
 endforeach()
 
 list(PREPEND CMAKE_CXX_COMPILER_LAUNCHER env TZ=UTC)  # the banner's time
@@ -36,11 +36,6 @@ foreach(source ${sources})
   endif()
 endforeach()
 
-# The banner tells when the image was built, not when its text was compiled for the first time.
-set(others ${sources} ${headers})
-list(REMOVE_ITEM others ${CMAKE_SOURCE_DIR}/lib/version.cpp)
-set_source_files_properties(${CMAKE_SOURCE_DIR}/lib/version.cpp PROPERTIES OBJECT_DEPENDS "${others}")
-
 # The programs for UEFI that the image carries.
 include(${CMAKE_SOURCE_DIR}/cmake/efi_applications.cmake)
 set(applications)
@@ -50,6 +45,11 @@ foreach(name hello_world selftest_exit selftest_return selftest_exception)
 endforeach()
 set_source_files_properties(${CMAKE_SOURCE_DIR}/efi/applications/embedded.S PROPERTIES
   COMPILE_OPTIONS "-I${efi_application_folder}" OBJECT_DEPENDS "${applications}")
+
+# The banner tells when the image was built, not when its text was compiled for the first time.
+set(others ${sources} ${included} ${applications})
+list(REMOVE_ITEM others ${CMAKE_SOURCE_DIR}/lib/version.cpp)
+set_source_files_properties(${CMAKE_SOURCE_DIR}/lib/version.cpp PROPERTIES OBJECT_DEPENDS "${others}")
 
 # Those that only the tests use.
 file(GLOB test_programs CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/efi_programs/*.cpp)
