@@ -148,7 +148,9 @@ TEST_F(UpdateTest, OnlyWholeRequestsAreTaken) {
   EXPECT_EQ(fit_update(nullptr), -EINVAL);
   std::vector<u64> nothing(32);
   EXPECT_EQ(fit_update(nothing.data()), -EINVAL);
-  EXPECT_EQ(fit_update(package(piece("kernel", "no firmware", "kernel")).data()), -EINVAL);
+  auto kernel = package(piece("kernel", "no firmware", "kernel"));
+  EXPECT_EQ(fit_update(kernel.data()), -EINVAL);
+  EXPECT_EQ(update_tftp(ulong(kernel.data()), "mmc", "0"), 1);
   EXPECT_EQ(update_tftp(ulong(nothing.data()), "mmc", nullptr), -EINVAL);
 }
 
