@@ -418,7 +418,7 @@ def main():
             assert not entered, "a damaged kernel was started"
             assert "Failed to verify required signature 'key-test'" in console or "Bad hash value" in console, console
         else:
-            assert entered, f"{way}: no kernel was started\n{console}"
+            assert entered, f"{way}: no kernel was started" + ("" if options.show else f"\n{console}")
             check_memory(folder, way)
             arguments = ARGUMENTS + " quiet" if way == "emmc-menu" else ARGUMENTS
             if way in LOADERS:
