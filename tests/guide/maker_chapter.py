@@ -15,7 +15,6 @@ def places_for_the_settings(reader):
 
 
 def start_only_signed_systems(reader):
-    reader.compute("cp -r dts my-board")
     reader.at_computer()
     reader.compute("cp board.dtb /host")
     loader = reader.loader_with(reader.next_block("text").strip(' "\n'))
