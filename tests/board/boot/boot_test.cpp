@@ -843,6 +843,13 @@ const Refusal refusals[] = {
        return image + LegacyImage{.type = 8, .load = 0xbf800000}.with(tree());
      },
      "booti 8f800000 - 8f900000", "ERROR: fdt load address is reserved"},
+    {"TreeIntoTheKernel",
+     [] {
+       std::string image = kernel();
+       image.resize(kMiB);
+       return image + LegacyImage{.type = 8, .load = kKernel + 64}.with(tree());
+     },
+     "booti 8f800000 - 8f900000", "ERROR: fdt load address is reserved"},
     {"NoReachableMemory", [] { return kernel(); },
      "setenv bootm_mapsize 100000; booti 8f800000 95c00000:200000 95800000", "ramdisk - allocation error\n"},
 };
@@ -883,6 +890,14 @@ TEST_F(Boot, ResetsWhenTheKernelCannotBeLoaded) {
     std::erase(output, '\r');
     EXPECT_NE(output.find(message), std::string::npos) << output;
   }
+}
+
+// The tree as it came tells neither how much memory there is nor what the system shall do.
+TEST_F(Boot, ResetsWhenTheTreeCannotBeCompleted) {
+  session.write_memory(kRam, image_with(16, kMiB));  // which fills the memory where the tree may go
+  session.type("setenv bootm_mapsize 100000; booti 80000000 - 95800000\r");
+  EXPECT_EQ(session.run_to_end(), Session::End::kReset);
+  EXPECT_NE(session.transcript().find("FDT creation failed!"), std::string::npos) << session.transcript();
 }
 
 TEST_F(Boot, GoReturnsWhatTheProgramReturns) {

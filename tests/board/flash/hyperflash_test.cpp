@@ -36,6 +36,8 @@ TEST_F(HyperFlashTest, WritesAndErasesWholeSectorsOnly) {
   for (const char *words : {"90000001 60005123 1", "90000002 60005124 10"})  // by itself, and through the buffer
     EXPECT_EQ(session.run_command(std::string{"cp.b "} + words), "Copy to Flash... Flash not Erased\n");
   EXPECT_EQ(session.run_command("cp.b 90000000 63fffff0 11"), "Copy to Flash... Outside available Flash\n");
+  EXPECT_EQ(session.run_command("random 60000000 10"), "There is no free memory at 0x60000000\n")
+      << "what is written there like memory are commands for the chip";
 
   EXPECT_EQ(session.run_command("erase 60005001 60005fff"), "Error: start address not on sector boundary\n");
   EXPECT_EQ(session.run_command("erase 60005000 60005ffe"), "Error: end address not on sector boundary\n");

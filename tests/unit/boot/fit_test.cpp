@@ -548,14 +548,19 @@ TEST_F(FitSignature, UnsignedPartsAreNotTrusted) {
     EXPECT_EQ(verify(), -1);
     EXPECT_TRUE(has(output, row.message)) << output;
   }
+}
 
-  // There is room for so many pieces, for so many levels and for so long a path.
-  std::string wide, deep;
-  for (int i = 0; i < 800; i++) wide += "x" + std::to_string(i) + " { a; };";
+// What a signature covers is looked up before anybody has vouched for the tree, in memory of a fixed size.
+TEST_F(FitSignature, LargeConfigurationsAreRefused) {
+  trust(key("first", "sha256,rsa2048", kRequired));
+  std::string many, deep;
+  for (int i = 0; i < 800; i++) many += "x" + std::to_string(i) + " { a; };";
   for (int i = 0; i < 40; i++) deep = "x { " + deep + " };";
-  const std::string far = std::string(250, 'x') + " { };", refused = "Failed to hash configuration";
-  for (auto &[nodes, message] :
-       {std::pair{wide, std::string{"Too many hash regions"}}, {deep, refused}, {far, refused}}) {
+  const std::pair<std::string, const char *> cases[] = {
+      {many, "Too many hash regions"},
+      {deep, "Failed to hash configuration"},
+      {std::string(250, 'x') + " { };", "Failed to hash configuration"}};
+  for (auto &[nodes, message] : cases) {
     build("", "c { " + nodes + signature("first", "sha256,rsa2048", R"("/", "/configurations/c")", 256) + "};");
     EXPECT_EQ(verify(), -1);
     EXPECT_TRUE(has(output, message)) << output;

@@ -218,12 +218,15 @@ TEST_F(AndroidImages, ExtendsTheCommandLine) {
   }
 }
 
-TEST_F(AndroidImages, AKernelInAnImageOfItsOwnEndsWithItsArea) {
+// It may have a legacy header of its own, which can't claim what lies behind it.
+TEST_F(AndroidImages, AKernelEndsWithItsArea) {
   std::string kernel = LegacyImage{}.with("kernel");
-  put_big_endian(kernel, 12, 7);
-  Memory memory{AndroidImage{.kernel = kernel}.bytes()};
-  ulong address, length;
-  EXPECT_EQ(android_image_get_kernel(memory.data(), nullptr, 1, &address, &length), -EINVAL);
+  for (auto [size, result] : {std::pair{6, 0}, {7, -EINVAL}}) {
+    put_big_endian(kernel, 12, uint32_t(size));
+    Memory memory{AndroidImage{.kernel = kernel}.bytes()};
+    ulong address, length;
+    EXPECT_EQ(android_image_get_kernel(memory.data(), nullptr, 1, &address, &length), result) << size;
+  }
 }
 
 TEST_F(AndroidImages, DamageStaysInside) {

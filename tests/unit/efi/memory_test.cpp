@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <random>
 
-#include "common/events/event.h"
+#include "arch/global_data.h"
 #include "efi/core/event.h"
 #include "efi/memory/held_pages.h"
 #include "efi/memory/memory_map.h"
@@ -205,11 +205,10 @@ TEST_F(Allocator, KeepsOthersOffHoweverScatteredItIs) {
     u64 address = start() + page * EFI_PAGE_SIZE;
     ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ADDRESS, EFI_LOADER_DATA, 1, &address), EFI_SUCCESS);
   }
+  bd_info board = {};
+  board.bi_dram[0] = {start(), memory().size()};
   lmb list;
-  lmb_init(&list);
-  ASSERT_EQ(lmb_add(&list, start(), memory().size()), 0);
-  event_memory_claimed claim{&list};
-  ASSERT_EQ(event_notify(EVT_MEMORY_CLAIMED, &claim, sizeof claim), 0);
+  lmb_init_and_reserve(&list, &board, nullptr);
   EXPECT_EQ(lmb_get_free_size(&list, start()), EFI_PAGE_SIZE);
   for (u64 page = 1; page < kPages; page += 2) {
     u64 address = start() + page * EFI_PAGE_SIZE;
