@@ -146,6 +146,18 @@ TEST(Gunzip, TellsWhyAHeaderIsRefused) {
   EXPECT_EQ(gzip_parse_header(reserved_flag, 3), -1);
 }
 
+// Some tools put more into a header than others.
+TEST(Gunzip, SkipsWhatAHeaderMayHold) {
+  const Bytes data = sample(1000);
+  Bytes packed = through("gzip -c", data), out(data.size());
+  packed[3] = 0x1e;
+  const char fields[] = "\6\0BC\2\0xxname\0comment\0cc";
+  packed.insert(packed.begin() + 10, fields, std::end(fields) - 1);
+  ulong size = packed.size();
+  EXPECT_EQ(gunzip(out.data(), out.size(), packed.data(), &size), 0);
+  EXPECT_EQ(out, data);
+}
+
 class GzWrite : public testing::Test {
  protected:
   static constexpr size_t kBlock = 512, kBlocks = 200;

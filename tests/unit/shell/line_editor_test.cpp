@@ -205,6 +205,8 @@ TEST_F(LineEditor, Completion) {
   edit("run zebra_\t", CLI_PROMPT);
   EXPECT_NE(console_output.find("\n  zebra_one zebra_two\n" + std::string{CLI_PROMPT} + "run zebra_"),
             std::string::npos);
+  edit("\t", CLI_PROMPT);
+  EXPECT_NE(console_output.find(" ...\n"), std::string::npos) << "only the first of all commands";
   std::string almost_full = "run " + std::string(1008, ' ') + "zebra_o";
   EXPECT_EQ(edit(almost_full + "\t", CLI_PROMPT), almost_full);
   EXPECT_EQ(screen.bells, 1);

@@ -140,6 +140,7 @@ TEST_F(Shell, Scripts) {
       {"run joined", "[a][b]\n"},
       {"if true\r\nthen words a \\\r\n  b\r\n# c\r\n\r\nfi\r\nwords \"d\"\r\n", "[a][b]\n[d]\n"},
       {"words 'x\\'", "[x]\n"},
+      {"words \"a\nb\"; words c", "[a\nb]\n[c]\n"},
       {"words \"it's\" it\\'s", "[it's][it's]\n"},
       // Single quotes keep a variable for later, also in double quotes, where a lone one is an apostrophe.
       {"words \"root=$env x='$env' '$env'\" \"y='$env'\"", "[root=from env x=$env $env][y=$env]\n"},
@@ -182,6 +183,8 @@ TEST_F(Shell, Scripts) {
       {"setenv n 0; while test $n -lt 3; do setexpr n $n + 1; echo -n $n; done; true", "123"},
       {"until true; do echo x; done; while ; do echo x; done", ""},
       {"for i in 1 2 3; do echo $i; exit 7; done; echo x", "1\n", 7},
+      {"if exit 3; then echo a; else echo b; fi", "", 3},
+      {"until exit 3; do echo a; done", "", 3},
       // Scripts in variables.
       {"run script", "one\ntwo\n"},
       {"run self; echo $self", "still here\n\n"},
@@ -190,7 +193,7 @@ TEST_F(Shell, Scripts) {
       {"exit", "", 0},
       {"code=4; exit $code; echo x", "", 4},
       {"echo a\nfalse\n\n", "a\n", 1},
-      {"echo a; boot", "a\nboot\n'bootd' recursion detected\n", 1},
+      {"boot; boot", "boot\n'bootd' recursion detected\nboot\n'bootd' recursion detected\n", 1},
       // What is no command text.
       {"fi", "syntax error\n", 1},
       {"echo a\nif true; fi\necho b", "a\nsyntax error\n", 1},
@@ -203,6 +206,7 @@ TEST_F(Shell, Scripts) {
       {"echo ${a", "syntax error\n", 1},
       {"echo 'a", "syntax error\n", 1},
       {"nothing", "Unknown command 'nothing' - try 'help'\n", 1},
+      {"e a", "Unknown command 'e' - try 'help'\n", 1},  // could be several
   };
   for (const Case &c : cases) {
     EXPECT_EQ(run(c.script), c.output) << c.script;
@@ -211,9 +215,11 @@ TEST_F(Shell, Scripts) {
 }
 
 TEST_F(Shell, NestingHasALimit) {
-  std::string script;
-  for (int i = 0; i < 2000; ++i) script += "if ";
-  EXPECT_EQ(run(script), "syntax error\n");
+  std::string nested, in_a_row;
+  for (int i = 0; i < 2000; ++i) nested += "if ";
+  EXPECT_EQ(run(nested), "syntax error\n");
+  for (int i = 0; i < 200; ++i) in_a_row += "if true; then true; fi; ";
+  EXPECT_EQ(run(in_a_row + "echo end"), "end\n");
 }
 
 TEST_F(Shell, CtrlCEndsALoop) {
@@ -398,6 +404,7 @@ TEST_F(Shell, Prompt) {
       {"echo 'a\rb'\r", "a\nb\n"},
       {"echo a \\\rb\r\r", "a b\na b\n"},
       {"echo a\3\recho b\r", "b\n"},
+      {"for i in 1 2; do repeated; done\r\3\r", ""},  // Enter doesn't start again what somebody has stopped
       {"if true; then\rask\rfi\r12345678\r", "? 12345678\n<12345678>\n"},
       {"exit 5\recho $?\r", "exit not allowed from main input shell.\n5\n"},
       {"code=3\rexit $code\r", "exit not allowed from main input shell.\n"},
