@@ -179,18 +179,23 @@ TEST_F(Fit, RefusesToLoadOverWhatTheBootNeeds) {
   EXPECT_EQ(load(IH_TYPE_RAMDISK), -EXDEV);
   EXPECT_TRUE(has(output, "Error: ramdisk overwritten\n"));
 
-  // A kernel that has been checked already may lie anywhere.
-  Bytes kernel(100);
-  be64 before = ulong(kernel.data()) - 3;
+  // What has been found and checked already may lie anywhere.
+  Bytes part(100);
+  const ulong start = ulong(part.data()), end = start + part.size();
+  be64 before = start - 3;
   ASSERT_EQ(fdt_setprop_inplace(fit.data(), node, "load", &before, sizeof before), 0);
-  record.os.image_start = ulong(kernel.data());
-  record.os.image_len = kernel.size();
-  EXPECT_EQ(load(IH_TYPE_RAMDISK), -EXDEV);
+  const bootm_headers found[] = {{.os = {.start = start, .end = end}},
+                                 {.os = {.image_start = start, .image_len = part.size()}},
+                                 {.rd_start = start, .rd_end = end},
+                                 {.ft_addr = reinterpret_cast<char *>(start), .ft_content_len = part.size()}};
+  for (const bootm_headers &boot : found) {
+    record = boot;
+    EXPECT_EQ(load(IH_TYPE_RAMDISK), -EXDEV) << &boot - found;
+  }
 
   // Memory begins behind the load address, or ends too early.
-  record.os = {};
-  const ulong start = before;
-  for (auto [base, size] : {std::pair{start + 1, 100ul}, {start, disk.size() - 1}}) {
+  record = {};
+  for (auto [base, size] : {std::pair{before + 1, 100ul}, {ulong{before}, disk.size() - 1}}) {
     gd->ram_base = base;
     gd->ram_size = size;
     EXPECT_EQ(load(IH_TYPE_RAMDISK), -EXDEV) << size;

@@ -53,6 +53,8 @@ int unpack_lzma(const Bytes &in, u8 *out, size_t *length) {
   return lzmaBuffToBuffDecompress(out, length, in.data(), in.size());
 }
 
+int unpack_lz4(const Bytes &in, u8 *out, size_t *length) { return ulz4fn(in.data(), in.size(), out, length); }
+
 const Format formats[] = {
     {"gzip", "gzip -c",
      [](const Bytes &in, u8 *out, size_t *length) {
@@ -65,8 +67,8 @@ const Format formats[] = {
     {"lzma_for_words", "xz --format=lzma --lzma1=lc=1,lp=2,pb=3 -c", unpack_lzma},
     {"lzop", "lzop -c",
      [](const Bytes &in, u8 *out, size_t *length) { return lzop_decompress(in.data(), in.size(), out, length); }},
-    {"lz4", "lz4 -q -c -B4 --content-size",
-     [](const Bytes &in, u8 *out, size_t *length) { return ulz4fn(in.data(), in.size(), out, length); }},
+    {"lz4", "lz4 -q -c -B4 --content-size", unpack_lz4},
+    {"lz4_with_checksums", "lz4 -q -c -B4 -BX", unpack_lz4},
 };
 
 class Decompress : public testing::TestWithParam<Format> {};
@@ -86,6 +88,18 @@ TEST_P(Decompress, GivesBackWhatTheHostPacked) {
     length = small.size();
     EXPECT_NE(GetParam().decode(packed, small.data(), &length), 0) << "one byte too little room";
     EXPECT_LE(length, small.size());
+  }
+}
+
+// As a download leaves it that broke off.
+TEST_P(Decompress, APartOfAFileIsRefused) {
+  constexpr size_t kTrailer = 8;  // which isn't looked at
+  const Bytes data = sample(100000), packed = through(GetParam().command, data);
+  for (size_t size = 1; size < packed.size() - kTrailer; size += packed.size() / 20) {
+    const Bytes part(packed.begin(), packed.begin() + ptrdiff_t(size));
+    Bytes out(data.size());
+    size_t length = out.size();
+    EXPECT_NE(GetParam().decode(part, out.data(), &length), 0) << size << " of " << packed.size();
   }
 }
 
