@@ -271,6 +271,11 @@ TEST_F(OpenBoard, SparesRamdisksInTheWay) {
   }
 }
 
+// The highest place for a ramdisk is taken.
+TEST_F(OpenBoard, SparesLoadablesInTheWay) {
+  expect_whole(TakenApart{system({.packer = "none"}, {{kTrace.start - 0x2000, "a loadable"}})}.laid().value());
+}
+
 // Not all kernels can go elsewhere.
 TEST_F(OpenBoard, WarnsOfAKernelOnALoadable) {
   for (const char *packer : {"none", "gzip"}) {
