@@ -115,26 +115,6 @@ TEST_P(DownloadTest, ABadLineOnlyCostsTime) {
   });
 }
 
-// The sender is stopped in the middle, and somebody sends the file again.
-TEST(KermitTest, AFileSentAgainReplacesWhatCameBefore) {
-  Session session = Session::booted();
-  std::string content = file_content(20000);
-  TemporaryFile file{content};
-  session.type("loadb 90000000\n");
-  session.expect("bps...\r\n");
-  std::vector<std::string> arguments{"sh", "-c", kKermit.sender, "sh", file.path(), "{tty}"};
-  std::optional<DisturbedCable> cable;
-  auto disturb = [&](DisturbedCable::Direction, uint64_t number, uint8_t byte) {
-    std::optional<uint8_t> arriving = byte;
-    if (number > 10000) arriving.reset();
-    return arriving;
-  };
-  auto connect = [&](SerialPeer &end) -> SerialPeer & { return cable.emplace(end, disturb); };
-  EXPECT_NE(session.run_host_program(arguments, connect), 0);
-  EXPECT_EQ(session.run_host_program(arguments), 0);
-  expect_received(session, content);
-}
-
 INSTANTIATE_TEST_SUITE_P(Board, DownloadTest, testing::Values(kXmodem, kXmodem1k, kYmodem, kKermit),
                          [](const testing::TestParamInfo<Protocol> &info) { return std::string{info.param.name}; });
 

@@ -70,6 +70,13 @@ TEST(Kermit, StoresEachPacketOnce) {
   EXPECT_NE(console_output.find(kermit_packet(3, 'N', "")), std::string::npos);
 }
 
+// Its sender was stopped in the middle, behind the mark of a quoted character.
+TEST(Kermit, AFileSentAgainReplacesWhatCameBefore) {
+  EXPECT_EQ(receive_kermit(kermit_packet(0, 'S', "") + kermit_packet(1, 'D', "long piece #") +
+                           kermit_packet(0, 'S', "") + kermit_packet(1, 'D', "Jim") + kermit_packet(2, 'B', "")),
+            "Jim");
+}
+
 std::string xmodem_block(int number, std::string data) {
   data.resize(128, '\x1a');
   u16 crc = crc16_ccitt(0, data.data(), data.size());
