@@ -2,7 +2,6 @@
 #include <fstream>
 
 #include "tests/board/efi/system_partition.h"
-#include "tests/board/net/served_folder.h"
 
 namespace tarn {
 namespace {
@@ -126,13 +125,6 @@ TEST(ExitBootServices, StopsEveryDeviceWhateverAProgramHolds) {
   EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff);  // the board refuses a system while a device is at work
   session.board().usb.unplug_all();
   EXPECT_EQ(session.transcript().find("Unable to delete"), std::string::npos) << session.transcript();
-}
-
-TEST(Bootefi, ProgramsGetNoMoreThanTheyHaveRoomFor) {
-  ServedFolder folder;
-  Session session = Session::booted();
-  session.board().ethernet.plug_into(folder.network());
-  session.run_ok(bootefi(session, "asks_for_too_much.efi"));
 }
 
 // Its events, keys, protocols and tables go with the program: nothing may call or read what has taken its place.

@@ -3,6 +3,7 @@
 
 #include "arch/global_data.h"
 #include "efi/core/event.h"
+#include "efi/image/image.h"
 #include "efi/memory/held_pages.h"
 #include "efi/memory/memory_map.h"
 #include "memory_map/lmb.h"
@@ -197,6 +198,7 @@ TEST_F(Allocator, TellsWhenTheMapChanges) {
   efi_free_pages(page, 1);
   EXPECT_EQ(changes, 2);
   EXPECT_EQ(efi_memory_map_key, key + 2);
+  EXPECT_EQ(efi_exit_boot_services(nullptr, key), EFI_INVALID_PARAMETER) << "a system that has an old map";
   efi_close_event(event);
 }
 
