@@ -114,18 +114,13 @@ TEST_F(SecureBoot, ModesFollowThePlatformKey) {
 
 TEST_F(SecureBoot, OnlyTheRightKeysChangeKeys) {
   enrol();
+  const std::pair<std::string, std::string> refused[] = {
+      {"PK", "KEK"}, {"KEK", "KEK"}, {"db", "db"}, {"dbx", "db"}, {"dbt", "PK"}};
+  for (const auto &[name, key] : refused)
+    EXPECT_EQ(set({name.begin(), name.end()}, sign(name, "other", key, 5)), EFI_SECURITY_VIOLATION) << name;
   EXPECT_EQ(set(u"db", sign("db", "other", "KEK", 1)), EFI_SUCCESS);
   EXPECT_EQ(set(u"db", sign("db", "other", "PK", 2)), EFI_SUCCESS);
   EXPECT_EQ(set(u"KEK", sign("KEK", "other", "PK", 1)), EFI_SUCCESS);
-
-  const std::tuple<std::u16string, std::string, std::string> refused[] = {{u"PK", "PK", "KEK"},
-                                                                          {u"KEK", "KEK", "KEK"},
-                                                                          {u"db", "db", "db"},
-                                                                          {u"dbx", "dbx", "other2"},
-                                                                          {u"dbt", "dbt", "PK"}};
-  shell("cp db.key other2.key && cp db.crt other2.crt");
-  for (const auto &[variable, name, key] : refused)
-    EXPECT_EQ(set(variable, sign(name, "db", key, 5)), EFI_SECURITY_VIOLATION) << name;
 
   EXPECT_EQ(set(u"db", sign("db", "db", "PK", 2)), EFI_SECURITY_VIOLATION);  // the same time again
   Bytes good = sign("db", "db", "PK", 6);
@@ -138,6 +133,16 @@ TEST_F(SecureBoot, OnlyTheRightKeysChangeKeys) {
     EXPECT_EQ(set(u"db", changed), EFI_SECURITY_VIOLATION) << at;
   }
   EXPECT_EQ(set(u"db", good), EFI_SUCCESS);
+}
+
+// Before there is a PK nobody asks who signed, but the signature's length still tells where the keys begin.
+TEST_F(SecureBoot, ASignatureLiesWithinItsChange) {
+  Bytes data = sign("db", "db", "other");
+  for (u32 length : {0u, 23u, u32(data.size()) - 15, ~0u}) {
+    memcpy(&data[16], &length, sizeof length);
+    EXPECT_EQ(set(u"db", data), EFI_SECURITY_VIOLATION) << length;
+  }
+  EXPECT_EQ(set(u"db", sign("db", "empty", "other")), EFI_NOT_FOUND) << "there is nothing to delete";
 }
 
 // Whoever has any message that a key signed could otherwise put it in front of keys of his own.
@@ -174,6 +179,12 @@ TEST_F(SecureBoot, AByteChangedInAProgramIsNoticed) {
     accepted++;
   }
   EXPECT_LT(accepted, 10);
+
+  for (u32 length : {0u, ~0u}) {
+    Bytes changed = good;
+    memcpy(&changed[plain.size()], &length, sizeof length);  // of its certificate
+    EXPECT_FALSE(efi_image_authenticate(changed.data(), changed.size())) << length;
+  }
 
   // Nothing that a made-up file says may lead outside.
   std::minstd_rand random{1};
@@ -322,6 +333,16 @@ TEST_F(SecureBoot, NoOldChangeIsTakenAgain) {
     change(name, "empty", signer, second++);
     change(name, "KEK", signer, second++);
   }
+}
+
+TEST(SignatureLists, DigestsThatNobodyCanCompareRevokeEverything) {
+  efi_sig_data digest{};
+  efi_signature_store list{.sig_type = efi_guid_sha384, .sig_data_list = &digest};
+  efi_image_regions program{};
+  EXPECT_TRUE(efi_signature_lookup_digest(&program, &list, true));
+  EXPECT_FALSE(efi_signature_lookup_digest(&program, &list, false)) << "nor do they allow anything";
+  list.sig_type = efi_guid_sha256;
+  EXPECT_FALSE(efi_signature_lookup_digest(&program, &list, false)) << "an empty digest";
 }
 
 Bytes list(u32 list_size, u32 header_size, u32 entry_size, size_t data) {

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <map>
 #include <random>
 #include <string>
 
@@ -78,13 +77,13 @@ TEST_F(Variables, AreReplacedAppendedAndDeleted) {
 }
 
 TEST_F(Variables, AttributesAreChecked) {
-  const std::map<u32, efi_status_t> answers{{kRt, EFI_INVALID_PARAMETER},
-                                            {kNv, EFI_INVALID_PARAMETER},
-                                            {kBs | EFI_VARIABLE_HARDWARE_ERROR_RECORD, EFI_INVALID_PARAMETER},
-                                            {kBs | EFI_VARIABLE_AUTHENTICATED_WRITE_ACCESS, EFI_UNSUPPORTED},
-                                            {kBs | 0x80, EFI_INVALID_PARAMETER},
-                                            {kBs | EFI_VARIABLE_READ_ONLY, EFI_INVALID_PARAMETER},
-                                            {kBs, EFI_SUCCESS}};
+  const std::pair<u32, efi_status_t> answers[] = {{kRt, EFI_INVALID_PARAMETER},
+                                                  {kNv, EFI_INVALID_PARAMETER},
+                                                  {kBs | EFI_VARIABLE_HARDWARE_ERROR_RECORD, EFI_INVALID_PARAMETER},
+                                                  {kBs | EFI_VARIABLE_AUTHENTICATED_WRITE_ACCESS, EFI_UNSUPPORTED},
+                                                  {kBs | 0x80, EFI_INVALID_PARAMETER},
+                                                  {kBs | EFI_VARIABLE_READ_ONLY, EFI_INVALID_PARAMETER},
+                                                  {kBs, EFI_SUCCESS}};
   for (auto [attributes, status] : answers) {
     EXPECT_EQ(set(u"x", "data", attributes), status) << attributes;
     u64 a, b, c;
