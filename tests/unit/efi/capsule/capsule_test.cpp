@@ -197,9 +197,9 @@ TEST_F(FirmwarePackages, HalfAPackageIsNone) {
   const Bytes good = package(5);
   for (size_t size = 0; size < good.size(); size += 1 + size / 8)
     EXPECT_EQ(set({good.begin(), good.begin() + long(size)}), EFI_INVALID_PARAMETER) << size;
-  for (u8 header : {0, 15, 17, 0xff}) {
+  for (u32 header : {0u, 15u, 17u, 255u, ~0u}) {
     Bytes changed = good;
-    changed[4] = header;
+    memcpy(&changed[4], &header, sizeof header);
     EXPECT_EQ(set(changed), EFI_INVALID_PARAMETER) << header;
   }
   take_output();

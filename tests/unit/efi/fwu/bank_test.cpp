@@ -188,8 +188,10 @@ TEST_F(Banks, TheSystemsAnswerCountsInTheLastStartToo) {
       EXPECT_NE(efi_capsule_update_firmware(&other.header), EFI_SUCCESS);
       EXPECT_EQ(fake_banks.mdata(0).active_index, 0);
     }
-    for (int i = 0; i < 2; i++) EXPECT_EQ(efi_capsule_update_firmware(&capsule.header), EFI_SUCCESS);
-    EXPECT_EQ(fake_banks.mdata(0).active_index, row.active);
+    for (int i = 0; i < 2; i++) {
+      EXPECT_EQ(efi_capsule_update_firmware(&capsule.header), EFI_SUCCESS);
+      EXPECT_EQ(fake_banks.mdata(0).active_index, row.active);
+    }
     EXPECT_EQ(fake_banks.mdata(0).bank_state[1], row.state);
   }
 }
