@@ -94,11 +94,17 @@ TEST_F(Disks, TakeAnyBuffer) {
     EXPECT_EQ(blocks->write_blocks(blocks, medium, block, 1024, written + 3), EFI_SUCCESS);
     EXPECT_EQ(blocks->read_blocks(blocks, medium, block, 1024, read + 1), EFI_SUCCESS);
     EXPECT_EQ(memcmp(read + 1, written + 3, 1024), 0);
-    EXPECT_EQ(blocks->write_blocks(blocks, medium, block, 1023, written), EFI_BAD_BUFFER_SIZE);
-    card.disk.write_protected = true;
-    EXPECT_EQ(blocks->write_blocks(blocks, medium, block, 1024, written), EFI_DEVICE_ERROR);
-    card.disk.write_protected = false;
   }
+  remove();
+}
+
+TEST_F(Disks, SayWhatTheyHaveNotWritten) {
+  add();
+  auto *blocks = efi_interface<efi_block_io>(handle_of(partition()), efi_block_io_guid);
+  u8 data[1024] = {};
+  EXPECT_EQ(blocks->write_blocks(blocks, blocks->media->media_id, 0, 1023, data), EFI_BAD_BUFFER_SIZE);
+  card.disk.write_protected = true;
+  EXPECT_EQ(blocks->write_blocks(blocks, blocks->media->media_id, 0, 1024, data), EFI_DEVICE_ERROR);
   remove();
 }
 

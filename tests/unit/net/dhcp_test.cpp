@@ -207,7 +207,7 @@ TEST_F(DhcpTest, LongNamesAreCut) {
       << output;
 }
 
-TEST_F(DhcpTest, AFileThatTheUserNamedStays) {
+TEST_F(DhcpTest, WhatTheUserNamedStays) {
   serve({.options = kIdentifier + Bytes{67, 3, 'o', 'p', 't'}, .file = "field\nmore"});
   set("serverip", "10.0.0.7");
   EXPECT_EQ(run_command("dhcp", 0), 0);
@@ -220,10 +220,10 @@ TEST_F(DhcpTest, AFileThatTheUserNamedStays) {
 }
 
 TEST_F(DhcpTest, StandardBootLeavesAutoloadAsItWas) {
-  const Host other{{2, 0, 0, 0, 0, 0x12}, ip(10, 0, 0, 2)};
-  bool asked = false;
-  add_host(other, [&](const Datagram &datagram) { asked |= datagram.to_port == 69; });
-  serve({.options = kIdentifier, .next_server = other.address});
+  const Host file_server{{2, 0, 0, 0, 0, 0x12}, ip(10, 0, 0, 2)};
+  bool was_asked = false;
+  add_host(file_server, [&](const Datagram &datagram) { was_asked |= datagram.to_port == 69; });
+  serve({.options = kIdentifier, .next_server = file_server.address});
   set("autoload", "");
   EXPECT_EQ(dhcp_run(0, nullptr, false), 0);
   EXPECT_EQ(variable("autoload"), "(unset)");
@@ -231,7 +231,7 @@ TEST_F(DhcpTest, StandardBootLeavesAutoloadAsItWas) {
   give_memory(100);
   set("tftptimeoutcountmax", "0");
   EXPECT_EQ(dhcp_run(ulong(memory.data()), nullptr, true), -ENOENT);  // it has no files
-  EXPECT_TRUE(asked) << "not the DHCP server";
+  EXPECT_TRUE(was_asked) << "the request went to another machine";
   EXPECT_NE(take_output().find("Filename '0A000005.img'."), std::string::npos);
 }
 

@@ -236,14 +236,12 @@ TEST_F(UsbHost, HardDisksAreGivenTimeToStart) {
 }
 
 TEST_F(UsbHost, TheAnswerToAnotherCommandIsNone) {
-  void (*const kChanges[])(umass_bbb_csw &) = {[](umass_bbb_csw &status) { status.dCSWTag = status.dCSWTag - 1; },
-                                               [](umass_bbb_csw &status) { status.dCSWSignature = 0; }};
-  for (auto change : kChanges) {
+  for (auto field : {&umass_bbb_csw::dCSWSignature, &umass_bbb_csw::dCSWTag}) {
     auto disk = plug_disk(1);
     run({"usb", "start"});
     blk_desc *desc = blk_get_devnum_by_uclass_id(UCLASS_USB, 0);
     ASSERT_TRUE(desc);
-    disk->spoil = change;
+    disk->spoil = [=](umass_bbb_csw &status) { status.*field = status.*field - 1; };
     EXPECT_EQ(blk_dwrite(desc, 7, 1, Bytes(512).data()), 0u);
     run({"usb", "stop"});
   }
