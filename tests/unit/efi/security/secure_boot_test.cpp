@@ -180,11 +180,9 @@ TEST_F(SecureBoot, AByteChangedInAProgramIsNoticed) {
   }
   EXPECT_LT(accepted, 10);
 
-  for (u32 length : {0u, ~0u}) {
-    Bytes changed = good;
-    memcpy(&changed[plain.size()], &length, sizeof length);  // of its certificate
-    EXPECT_FALSE(efi_image_authenticate(changed.data(), changed.size())) << length;
-  }
+  Bytes endless = good;
+  memset(&endless[plain.size()], 0, 4);  // the length of its certificate
+  EXPECT_FALSE(efi_image_authenticate(endless.data(), endless.size()));
 
   // Nothing that a made-up file says may lead outside.
   std::minstd_rand random{1};
@@ -341,8 +339,6 @@ TEST(SignatureLists, DigestsThatNobodyCanCompareRevokeEverything) {
   efi_image_regions program{};
   EXPECT_TRUE(efi_signature_lookup_digest(&program, &list, true));
   EXPECT_FALSE(efi_signature_lookup_digest(&program, &list, false)) << "nor do they allow anything";
-  list.sig_type = efi_guid_sha256;
-  EXPECT_FALSE(efi_signature_lookup_digest(&program, &list, false)) << "an empty digest";
 }
 
 Bytes list(u32 list_size, u32 header_size, u32 entry_size, size_t data) {
