@@ -3,6 +3,7 @@
 
 #include "drivers/block/partitions/disk_fixture.h"
 #include "drivers/block/partitions/part.h"
+#include "lib/error_codes.h"
 #include "usb_cable.h"
 
 namespace tarn {
@@ -136,7 +137,20 @@ TEST_F(UmsTest, FailuresOfTheDiskReachTheHost) {
     EXPECT_EQ(sense(), 0u) << "told once";
     EXPECT_EQ(ask(std::string("\x2f\0\0\0\x01\x90\0\0\x01\0", 10)).status, 1) << "verify";
     EXPECT_EQ(ask(read10(0, 1), 512).status, 0);
+    disk.error = -EIO;
+    EXPECT_EQ(give(write10(0, 1), pattern(512)).status, 1);
   });
+}
+
+TEST_F(UmsTest, AWriteThatTheHostBreaksOffLeavesWhatLiesBehind) {
+  std::string before = on_disk(2, 6);
+  serve("ums 0 mmc 0", [&] {
+    EXPECT_TRUE(cable.send(kOut, wrapper(write10(0, 8), 8 * 512, false)));
+    EXPECT_TRUE(cable.send(kOut, pattern(2 * 512)));
+    EXPECT_EQ(finish({}).residue, 6 * 512u);
+  });
+  EXPECT_EQ(on_disk(0, 2), pattern(2 * 512));
+  EXPECT_EQ(on_disk(2, 6), before);
 }
 
 // What the host announces and what its command means need not agree.
