@@ -1,6 +1,7 @@
 // The USB host stack with devices that are played, good and bad ones.
 #include "drivers/usb/host/usb_host.h"
 
+#include <algorithm>
 #include <random>
 
 #include "common/console/console.h"
@@ -95,6 +96,7 @@ TEST_F(UsbHost, FindsDisksOnPortsAndBehindHubs) {
 TEST_F(UsbHost, ShowsAndTestsASingleDevice) {
   auto keyboard = plug_disk(1);
   keyboard->configuration = {9, 2, 25, 0, 1, 1, 0, 0xa0, 50, 9, 4, 0, 0, 1, 3, 1, 1, 0, 7, 5, 0x81, 3, 8, 0, 10};
+  keyboard->strings[3] = std::string(100, '9');
   run({"usb", "start"});
   take_output();
   EXPECT_EQ(run({"usb", "info", "1"}), 0);
@@ -103,6 +105,7 @@ TEST_F(UsbHost, ShowsAndTestsASingleDevice) {
                         "     - Endpoint 1 In Interrupt MaxPacket 8 Interval 10ms\n"),
             std::string::npos)
       << output;
+  EXPECT_EQ(std::ranges::count(output, '9'), 31) << "a serial number has no more room\n" << output;
   run({"usb", "info", "7"});
   EXPECT_EQ(take_output(), "config for device 7\n*** No device available ***\n");
 
