@@ -43,22 +43,22 @@ class Capsules : public testing::Test {
     std::ofstream{medium.folder + "/capsule", std::ios::binary} << data;
     medium.put("capsule", "/EFI/UpdateCapsule/" + name);
   }
-  // What an operating system does, and the next start.
-  void request_and_run(char bank = '1') {
+  // What an operating system does, and the next start. Returns what the board has printed.
+  std::string request_and_run() {
     session->run_ok("setenv dfu_alt_info 'mmc 0=fip part 0 4'");
     session->run_ok("env set -e -nv -bs -rt OsIndications =0x0000000000000004");
-    session->run_ok(std::string("mw.l 460101c0 ") + bank);  // the one that the earlier stage will start
+    session->run_ok("mw.l 460101c0 1");  // the earlier stage will start the new bank
     session->type("efidebug capsule disk-update\n");
-    wait_for_prompt();
+    return wait_for_prompt();
   }
   void restart() {
     session->type("reset\n");
     wait_for_prompt();
   }
-  void wait_for_prompt() {
-    session->expect("Hit any key");
+  std::string wait_for_prompt() {
+    const std::string start = session->read_until("Hit any key");
     session->type(" ");
-    session->expect(Session::kPrompt);
+    return start + session->read_until(Session::kPrompt);
   }
   void has(const std::string &command, const std::string &text) {
     std::string output = session->run_command(command);
@@ -98,8 +98,7 @@ TEST_F(Capsules, FilesOnTheDiskAreAppliedAndProveThemselves) {
   medium.insert_into(*session);
   session->run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi; efidebug boot order 1");
   EXPECT_EQ(session->run_command("efidebug capsule disk-update"), "");  // nobody has asked for it
-  request_and_run();
-  std::string output = session->transcript();
+  const std::string output = request_and_run();
   EXPECT_LT(output.find("Applying capsule A.cap succeeded."), output.find("Applying capsule b.cap succeeded."));
   EXPECT_EQ(medium.tool("mdir -b {} ::/EFI/UpdateCapsule 2>&1 || true").find(".cap"), std::string::npos);
   has("efidebug capsule result", "CapsuleLast is Capsule0001\n");
@@ -113,7 +112,7 @@ TEST_F(Capsules, FilesOnTheDiskAreAppliedAndProveThemselves) {
   has("fwu_mdata_read", "\nactive_index: 0x0\n");
 }
 
-// The other bank would start with half an update.
+// Half an update must not start.
 TEST_F(Capsules, AllOfThemCountOrNone) {
   const std::string good = capsule();
   put("a.cap", good);
@@ -123,10 +122,9 @@ TEST_F(Capsules, AllOfThemCountOrNone) {
     put("b.cap", bad);
     medium.insert_into(*session);
     session->run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi; efidebug boot order 1");
-    request_and_run('0');
-    const std::string output = session->transcript();
+    const std::string output = request_and_run();
     EXPECT_NE(output.find("Applying capsule a.cap succeeded."), std::string::npos) << output;
-    EXPECT_EQ(output.find("is not matching active idx 1"), std::string::npos) << output;
+    EXPECT_NE(output.find("Boot idx 1 is not matching active idx 0"), std::string::npos) << output;
   }
 }
 
@@ -151,9 +149,11 @@ TEST_F(Capsules, AcceptedFirmwareStays) {
   request_and_run();
   has("fwu_mdata_read", "\nbank_state[1]: 0xfe\n");
   EXPECT_NE(update(capsule()).find("FWU checks failed. Cannot start update\n"), std::string::npos);
-  EXPECT_EQ(update(make("accept", "")), "");
+  session->write_memory(0x90000000, make("accept", ""));
+  session->run_ok("fatwrite mmc 0:1 90000000 /EFI/UpdateCapsule/accept.cap 2c");
+  const std::string output = request_and_run();
+  EXPECT_EQ(output.find("is not matching active idx"), std::string::npos) << "the old firmware's turn\n" << output;
   has("fwu_mdata_read", "\nbank_state[1]: 0xfc\n");
-  restart();
   EXPECT_NE(session->run_command("env print -e TrialStateCtr").find("not defined"), std::string::npos);
   has("fwu_mdata_read", "\nactive_index: 0x1\n");
 }
