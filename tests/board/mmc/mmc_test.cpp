@@ -198,12 +198,19 @@ TEST_F(MmcTest, ProtectedCardsSaySo) {
   expect_output("mmc erase 0 8", "0 blocks erased: ERROR");
 }
 
+// Its groups of blocks are larger.
+TEST_F(MmcTest, AnEmmcErasesOnlyWhatItIsTold) {
+  auto card = insert_emmc();
+  Bytes content = pattern(4 * 512);
+  card->image().write(0, content);
+  session.run_ok("mmc dev 1; mmc erase 1 2");
+  std::fill_n(content.begin() + 512, 2 * 512, std::byte{0});
+  EXPECT_EQ(stored(*card, 0, 4), content);
+}
+
 TEST_F(MmcTest, HardwarePartitionsOfAnEmmc) {
   auto card = insert_emmc();
   session.run_ok("mmc dev 1");
-  card->image().write(0, pattern(512, 9));
-  session.run_ok("mmc erase 1 2");
-  EXPECT_EQ(stored(*card, 0, 1), pattern(512, 9)) << "of the same erase group";
   session.run_ok("gpt write mmc 1 'name=data,size=-'");
   session.run_ok("mmc dev 1 1");
   card->faults().damaged_transfers = CardFaults::kAlways;

@@ -1,13 +1,22 @@
 // An image arrives in pieces, comes back as it was, and leaves alone what lies around its place.
 #include <gtest/gtest.h>
 
+#include "drivers/mmc/mmc.h"
 #include "fake_disk.h"
 #include "fake_flash.h"
 #include "lib/error_codes.h"
 #include "platform.h"
 #include "storage/place.h"
 
-namespace tarn::storage {
+namespace tarn {
+
+// Cards erase whole groups of blocks.
+mmc *mmc_get_mmc_dev(const udevice *) {
+  static mmc card{.erase_grp_size = 8};
+  return &card;
+}
+
+namespace storage {
 namespace {
 
 using Bytes = std::vector<u8>;
@@ -34,19 +43,22 @@ void expect_kept(auto &place, const Bytes &image, size_t piece) {
 }
 
 TEST(Places, ADiskAreaEndsWhereItSays) {
-  FakeDisk disk{"usb", 0, 100};
-  disk.data.assign(disk.data.size(), 0xee);
-  DiskArea area{&disk.device, 10, 20};
-  expect_kept(area, noise(19 * 512 + 100), 512 * 7);
-  EXPECT_EQ(disk.data[30 * 512 - 1], 0) << "the rest of the last block";
-  EXPECT_EQ(write_in_pieces(area, noise(20 * 512 + 1), 512), -ENOSPC);
-  EXPECT_EQ(area.write(19 * 512, bytes_at(disk.data.data(), 513)), -ENOSPC);
-  EXPECT_EQ(area.erase(), 0);
-  EXPECT_EQ(Bytes(&disk.data[10 * 512], &disk.data[30 * 512]), Bytes(20 * 512, 0));
-  EXPECT_EQ(disk.data[10 * 512 - 1], 0xee);
-  EXPECT_EQ(disk.data[30 * 512], 0xee);
-  disk.good_blocks = 12;
-  EXPECT_EQ(write_in_pieces(area, noise(5000), 5000), -EIO);
+  for (const char *interface : {"usb", "mmc"}) {
+    SCOPED_TRACE(interface);
+    FakeDisk disk{interface, 0, 100};
+    disk.data.assign(disk.data.size(), 0xee);
+    DiskArea area{&disk.device, 10, 20};
+    expect_kept(area, noise(19 * 512 + 100), 512 * 7);
+    EXPECT_EQ(disk.data[30 * 512 - 1], 0) << "the rest of the last block";
+    EXPECT_EQ(write_in_pieces(area, noise(20 * 512 + 1), 512), -ENOSPC);
+    EXPECT_EQ(area.write(19 * 512, bytes_at(disk.data.data(), 513)), -ENOSPC);
+    EXPECT_EQ(area.erase(), 0);
+    EXPECT_EQ(Bytes(&disk.data[10 * 512], &disk.data[30 * 512]), Bytes(20 * 512, 0));
+    EXPECT_EQ(disk.data[10 * 512 - 1], 0xee);
+    EXPECT_EQ(disk.data[30 * 512], 0xee);
+    disk.good_blocks = 12;
+    EXPECT_EQ(write_in_pieces(area, noise(5000), 5000), -EIO);
+  }
 }
 
 TEST(Places, EachTransferGoesToItsHardwarePartition) {
@@ -104,4 +116,5 @@ TEST(Places, AnImageForUbiLeavesErasedPagesAlone) {
 }
 
 }  // namespace
-}  // namespace tarn::storage
+}  // namespace storage
+}  // namespace tarn
