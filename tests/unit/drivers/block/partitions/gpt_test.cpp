@@ -99,6 +99,7 @@ TEST_F(Gpt, ListsThatDoNotFitChangeNothing) {
            std::string("name=a,size=9M"),
            std::string("name=a,size=17592186044416M"),
            std::string("name=a,size=1M,start=512"),
+           std::string("name=a,size=1M,start=1K"),
            std::string("name=a,size=1M,start=1M;name=b,size=1M,start=1536K"),
            std::string("name=a,size=1M,uuid=nonsense"),
            std::string("name=a2345678901234567890123456789012,size=1M"),
@@ -178,27 +179,33 @@ TEST_F(Gpt, RepairRestoresEitherCopyAndTouchesNoPartition) {
   EXPECT_EQ(run("gpt repair mmc 0"), 1);
   EXPECT_EQ(disk.blocks_written, written);
 
-  // A read error costs no good copy, and one in the second doesn't keep it from being written anew.
-  constexpr ulong kSecondHeader = 5;
-  for (ulong read = 0; read < 8; read++) {
-    disk.data = good;
-    disk.data[(kBlocks - 1) * 512 + 20] ^= 1;
-    part_init(&disk.device);
-    disk.reads_until_error = read;
-    disk.errors = 2;  // the second copy is looked for twice
-    const bool repaired = !run("gpt repair mmc 0");
-    disk.errors = 0;
-    if (repaired || read == kSecondHeader) EXPECT_EQ(disk.data, good) << read;
-    EXPECT_TRUE(std::equal(good.begin(), good.end() - 512, disk.data.begin())) << read;
-  }
-
   // Two good tables that differ: the first one counts.
   disk.data = good;
   host("sgdisk --new=2:4096:5000 $disk");
   std::copy(good.begin() + 512, good.begin() + 34 * 512, disk.data.begin() + 512);
+  const std::vector<u8> differing = disk.data;
   part_init(&disk.device);
   EXPECT_EQ(run("gpt repair mmc 0"), 0);
   EXPECT_EQ(disk.data, good);
+
+  // A read error costs no good copy, and one in the second doesn't keep it from being written anew.
+  constexpr ulong kSecondHeader = 5;
+  std::vector<u8> damaged = good;
+  damaged[(kBlocks - 1) * 512 + 20] ^= 1;
+  for (const std::vector<u8> &before : {damaged, differing}) {
+    for (ulong read = 0; read < 8; read++) {
+      SCOPED_TRACE(testing::Message() << (before == damaged) << " " << read);
+      disk.data = before;
+      part_init(&disk.device);
+      disk.reads_until_error = read;
+      disk.errors = read < kSecondHeader ? 1 : 2;  // the second copy is looked for twice
+      const bool repaired = !run("gpt repair mmc 0");
+      disk.errors = 0;
+      if (repaired || read == kSecondHeader) EXPECT_EQ(disk.data, good);
+      EXPECT_TRUE(std::equal(good.begin(), good.begin() + 4096 * 512, disk.data.begin()));
+    }
+  }
+
   disk.data[512] = disk.data[(kBlocks - 1) * 512] = 0;
   part_init(&disk.device);
   written = disk.blocks_written;
@@ -244,7 +251,12 @@ TEST_F(Gpt, ImagesAreWrittenWholeOrNotAtAll) {
   FakeDisk source{"mmc", 1, kBlocks};
   host("sgdisk --new=1:2048:4095 --change-name=1:image $disk", source);
   EXPECT_EQ(write_mbr_and_gpt_partitions(&disk.device, source.data.data(), 33 * 512), -1) << "entries cut off";
-  EXPECT_EQ(disk.blocks_written, 0u);
+  std::vector<u8> damaged = source.data;
+  damaged[2 * 512 + 40]++;
+  EXPECT_EQ(write_mbr_and_gpt_partitions(&disk.device, damaged.data(), 34 * 512), -1);
+  FakeDisk smaller{"mmc", 2, kBlocks - 1};
+  EXPECT_EQ(write_mbr_and_gpt_partitions(&smaller.device, source.data.data(), 34 * 512), -1);
+  EXPECT_EQ(disk.blocks_written + smaller.blocks_written, 0u);
   EXPECT_EQ(write_mbr_and_gpt_partitions(&disk.device, source.data.data(), 34 * 512), 0);
   EXPECT_EQ(disk.data, source.data);
   EXPECT_EQ(write_mbr_sector(&disk.device, source.data.data()), 0);

@@ -98,6 +98,8 @@ TEST_F(Part, WhatCantBeReadIsNotTakenForAbsent) {
   } cases[] = {
       {"printf '2048,512\n2560,512,ef\n4096,3072,E\n\n5120,512,c,*\n' | sfdisk $disk", 4096,
        "1:2048+512 2:2560+512 3:4096+3072 ", 0},
+      {"sgdisk --zap-all --new=1:2048:4095 $disk; dd if=/dev/zero of=$disk seek=1 count=1 conv=notrunc", kBlocks - 1,
+       "", -EIO},
       {"sgdisk --zap-all --new=1:2048:4095 $disk", 1, "", -EIO},
       {"true", 0, "", -EIO},
   };
