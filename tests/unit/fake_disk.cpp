@@ -57,11 +57,10 @@ template <class Copy>
 ulong transfer(const udevice *dev, lbaint_t start, lbaint_t count, ulong &counter, Copy copy) {
   FakeDisk &disk = *disks.at(dev);
   if (disk.error) return disk.error;
-  if (disk.hwpart || (!disk.power_lasts && !disk.errors)) return 0;
+  if (disk.hwpart || !disk.power_lasts) return 0;
   lbaint_t done = start < disk.good_blocks ? std::min(count, disk.good_blocks - start) : 0;
   bool writes = &counter == &disk.blocks_written;
   if (writes) disk.power_lasts -= done = std::min<lbaint_t>(done, disk.power_lasts);
-  if (writes && done < count && disk.errors && !--disk.errors) disk.power_lasts = ~0ul;
   counter += done;
   if (disk.backing && !writes) disk.backing(writes, start, done);
   if (done) copy(&disk.data[start * disk.device.blksz], done * disk.device.blksz);
@@ -69,17 +68,21 @@ ulong transfer(const udevice *dev, lbaint_t start, lbaint_t count, ulong &counte
   return done;
 }
 
+bool fails(ulong &until_error, ulong &errors) {
+  if (until_error) return until_error--, false;
+  return errors && errors--;
+}
+
 ulong read(udevice *dev, lbaint_t start, lbaint_t count, void *buffer) {
   FakeDisk &disk = *disks.at(dev);
-  if (disk.reads_until_error) disk.reads_until_error--;
-  else if (disk.errors && disk.errors--) return 0;
-  return transfer(dev, start, count, disks.at(dev)->blocks_read,
-                  [&](u8 *blocks, size_t size) { memcpy(buffer, blocks, size); });
+  if (fails(disk.reads_until_error, disk.errors)) return 0;
+  return transfer(dev, start, count, disk.blocks_read, [&](u8 *blocks, size_t size) { memcpy(buffer, blocks, size); });
 }
 
 ulong write(udevice *dev, lbaint_t start, lbaint_t count, const void *buffer) {
-  if (disks.at(dev)->write_protected) return 0;
-  return transfer(dev, start, count, disks.at(dev)->blocks_written,
+  FakeDisk &disk = *disks.at(dev);
+  if (disk.write_protected || fails(disk.writes_until_error, disk.errors)) return 0;
+  return transfer(dev, start, count, disk.blocks_written,
                   [&](u8 *blocks, size_t size) { memcpy(blocks, buffer, size); });
 }
 

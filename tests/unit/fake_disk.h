@@ -18,12 +18,12 @@ class FakeDisk {
   FakeDisk(const FakeDisk &) = delete;
 
   std::vector<u8> data;
-  lbaint_t good_blocks;                                                     // transfers end where the others begin
-  int error = 0;                                                            // every transfer fails with it
-  ulong reads_until_error = std::numeric_limits<ulong>::max(), errors = 0;  // then so many reads fail
+  lbaint_t good_blocks;  // transfers end where the others begin
+  int error = 0;         // every transfer fails with it
+  // So many are good, and then `errors` of them fail.
+  ulong reads_until_error = std::numeric_limits<ulong>::max(), writes_until_error = reads_until_error, errors = 0;
   ulong blocks_read = 0, blocks_written = 0;
-  // For so many blocks written. Then `errors` writes fail or, when that is 0, nothing works any more.
-  ulong power_lasts = std::numeric_limits<ulong>::max();
+  ulong power_lasts = std::numeric_limits<ulong>::max();  // for so many blocks written; then nothing works any more
   bool write_protected = false;
   // Where the blocks really lie: called before some are read from `data`, and after some were written there.
   std::function<void(bool writes, lbaint_t start, lbaint_t count)> backing;

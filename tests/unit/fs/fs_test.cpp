@@ -193,31 +193,42 @@ TEST(FileSystems, AJournalThatCannotBeReadIsNotPassedOver) {
 
 // Whoever has the volume open tries again, or does something else.
 TEST(FileSystems, AFailedTransferLeavesTheVolumeUsable) {
-  const std::string old = sample(3000, 1), changed = sample(5000, 2);
-  for (auto make : kTypes) {
+  const std::string old = sample(3000, 1), other = sample(5000, 2), piece = other.substr(0, 10);
+  for (int kind = 0; kind < 4; kind++) {
+    const bool patches = kind & 1;
+    const auto make = kTypes[kind / 2];
+    const std::string changed = patches ? piece + old.substr(piece.size()) : other;
     auto stick = make(0, {{"file", old}}, 12 * MiB);
     const std::vector<u8> before = stick->data;
-    for (const char *failing : {"one read", "one write", "all writes"}) {
-      const bool writes = strcmp(failing, "one read"), all = writes && strcmp(failing, "one write");
+    const struct {
+      const char *what;
+      ulong FakeDisk::*limit;
+      ulong errors;
+    } failures[] = {{"one read fails", &FakeDisk::reads_until_error, 1},
+                    {"one write fails", &FakeDisk::writes_until_error, 1},
+                    {"nothing works any more", &FakeDisk::power_lasts, 0}};
+    for (auto [what, limit, errors] : failures) {
+      ulong &left = *stick.*limit;
       bool hit = true;
       for (ulong good = 0; hit; good++) {
-        SCOPED_TRACE(testing::Message() << (make == fat_stick) << ", " << failing << " after " << good);
+        SCOPED_TRACE(testing::Message() << (make == fat_stick) << patches << ", " << what << " after " << good);
         stick->data = before;
         blkcache_invalidate(-1, 0);
         auto volume = fs::open("usb", "0");
         ASSERT_TRUE(volume);
         EXPECT_EQ(volume->size("/file"), old.size());
-        (writes ? stick->power_lasts : stick->reads_until_error) = good;
-        stick->errors = !all;
-        const bool done = !volume->replace("/file", bytes_at(changed.data(), changed.size()));
-        hit = all ? !stick->power_lasts : !stick->errors;
-        stick->power_lasts = stick->reads_until_error = ~0ul;
+        left = good;
+        stick->errors = errors;
+        const bool done = !(patches ? volume->patch("/file", bytes_at(piece.data(), piece.size()), 0)
+                                    : volume->replace("/file", bytes_at(changed.data(), changed.size())));
+        hit = !left;
+        left = ~0ul;
         stick->errors = 0;
         if (!hit) EXPECT_TRUE(done);
         EXPECT_EQ(volume->write("/other", bytes_at("1", 1)), 0);
         std::string found(changed.size(), 0);
         found.resize(volume->read("/file", bytes_at(found.data(), found.size())).value_or(0));
-        EXPECT_TRUE(found == (done ? changed : old) || (writes && found == changed));
+        EXPECT_TRUE(found == (done ? changed : old) || (limit != &FakeDisk::reads_until_error && found == changed));
         EXPECT_EQ(read(*volume, "/other"), "1");
         if (HasFailure()) return;
       }
@@ -235,6 +246,11 @@ TEST(FileSystems, AnApplicationsDiskIsReadAsItIs) {
     disk.data = second->data;
     EXPECT_TRUE(fs::open(&disk.device, 0)->exists("/second"));
   }
+}
+
+TEST(FileSystems, DisksWithTooLargeBlocksAreRefused) {
+  FakeDisk disk{"usb", 0, 1024, 8192};
+  EXPECT_FALSE(fs::open(&disk.device, 0));
 }
 
 TEST(FileSystems, AListingOutlivesItsVolumeButNotTheDisk) {

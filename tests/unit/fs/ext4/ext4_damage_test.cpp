@@ -18,7 +18,9 @@ constexpr ulong kMostReads = 30'000;  // device blocks for one operation on a ca
 // A volume of one block group, so that its only bitmap tells all that is in use.
 struct Victim {
   explicit Victim(const char *options)
-      : card{options, {{"boot/kernel", sample(300'000, 1)}, {"boot/other", "x"}, {"sparse", holes()}}, 3 * MiB / 512},
+      : card{options,
+             {{"boot/kernel", sample(300'000, 1)}, {"boot/other", "x"}, {"sparse", holes()}, {"@link", kLink}},
+             3 * MiB / 512},
         sound{card.disk.data} {
     std::span<const u8> volume = card.volume();
     auto number = [&](size_t at) { return volume[at] | volume[at + 1] << 8 | volume[at + 2] << 16; };
@@ -34,6 +36,7 @@ struct Victim {
     }
   }
 
+  inline static const std::string kLink = std::string(70, '/') + "boot/other";  // too long for its inode
   static std::string holes() {
     std::string text(400'000, 0);
     for (size_t at = 0; at < text.size(); at += 20'000) text[at] = 'x';
@@ -128,7 +131,7 @@ TEST(Ext4Damage, NoNumberIsTrusted) {
           memcpy(&volume[at], &value, sizeof value);
           victim.bounded([&](FileSystem &card) {
             (void)card.list("/boot");
-            (void)card.read("/boot/other", bytes_at(victim.buffer.data(), 10), 0);
+            (void)card.read("/link", bytes_at(victim.buffer.data(), 10), 0);
           });
         }
         std::ranges::copy(number, &volume[at]);
@@ -145,12 +148,6 @@ TEST(Ext4Damage, NoDirectoryIsLongerThanItsVolume) {
   console_output.clear();
   victim.card.list("/boot");
   EXPECT_NE(console_output.find("Failed to iterate over directory"), std::string::npos) << console_output;
-}
-
-TEST(Ext4Damage, NoLinkIsLongerThanABlock) {
-  Ext4Card card{"-t ext2 -b 1024", {{"@link", std::string(100, 'x')}}};
-  card.tool("debugfs -w -R 'set_inode_field /link size 5000' {}");
-  EXPECT_EQ(card.read("/link"), "(none)");
 }
 
 TEST(Ext4Damage, JournalsToBeReplayed) {

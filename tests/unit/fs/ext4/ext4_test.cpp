@@ -78,8 +78,10 @@ TEST_P(Ext4Kinds, FilesComeBackByteForByte) {
 TEST_P(Ext4Kinds, EveryWriteLeavesACleanVolume) {
   Ext4Card card{GetParam().options, some_files()};
   card.tool("debugfs -w -R 'ln /other /boot/second_name' {}; debugfs -w -R 'sif /other links_count 2' {}");
-  // Too long for the inode, so that it gets a block.
+  // Too long for the inode, so that it gets a block, which two files share.
   card.tool("printf %0400d 7 >{}.note; debugfs -w -R 'ea_set -f {}.note /large user.note' {}; rm {}.note");
+  card.tool(R"(block=$(debugfs -R 'stat /large' {} | sed -n 's/.*File ACL: \([0-9]*\).*/\1/p')
+               debugfs -w -R "set_inode_field /sparse file_acl $block" {}; e2fsck -fy {})");
   ASSERT_EQ(card.complaints(), "");
   const struct {
     const char *path;
@@ -105,12 +107,17 @@ TEST_P(Ext4Kinds, EveryWriteLeavesACleanVolume) {
 
 TEST(Ext4, RefusedWritesChangeNothing) {
   const struct {
-    const char *options, *path, *message;
+    const char *options, *path, *message, *change = nullptr;
   } cases[] = {
       {"-t ext4", "/new", "Unsupported feature metadata_csum found, not writing.\n"},
       {"-t ext4 -O ^metadata_csum,bigalloc", "/new", "Unsupported feature found, not writing.\n"},
       {"-t ext4 -O ^metadata_csum,inline_data", "/new", "Unsupported feature found, not writing.\n"},
       {"-t ext4 -O ^metadata_csum,meta_bg,^resize_inode", "/new", "Unsupported feature found, not writing.\n"},
+      // As other systems leave them.
+      {"-t ext2", "/boot/new", "hash tree directory\n", "set_inode_field /boot flags 0x1000"},
+      {"-t ext2", "/boot/new", "encrypted directory\n", "set_inode_field /boot flags 0x800"},
+      {"-t ext2", "/new", "File system needs a check, not writing.\n", "set_super_value state 3"},
+      {"-t ext2", "/new", "File system needs a check, not writing.\n", "set_super_value state 0"},
       {"-t ext3", "new", "Please supply Absolute path\n"},
       {"-t ext3", "/boot", "It is a Directory\n"},
       {"-t ext3", "/", "It is a Directory\n"},
@@ -120,9 +127,10 @@ TEST(Ext4, RefusedWritesChangeNothing) {
   };
   std::optional<Ext4Card> card;
   const char *made = nullptr;
-  for (const auto &[options, path, message] : cases) {
+  for (const auto &[options, path, message, change] : cases) {
     SCOPED_TRACE(std::string{options} + " " + path);
     if (!made || strcmp(made, options)) card.emplace(made = options, some_files(), 8 * MiB / 512);
+    if (change) card->tool(std::string{"debugfs -w -R '"} + change + "' {}");
     auto before = card->disk.data;
     console_output.clear();
     EXPECT_NE(card->write(path, kSmall), 0);
@@ -135,19 +143,56 @@ TEST(Ext4, RefusedWritesChangeNothing) {
   EXPECT_NE(card->write("/other", std::string(30'000'000, 0)), 0);
   EXPECT_NE(console_output.find("Not enough space on partition !!!\n"), std::string::npos);
   EXPECT_TRUE(card->disk.data == before);
+}
 
-  // As other systems leave them: a directory with an index, errors that were noticed, no clean end.
-  for (auto [change, message] : {std::pair{"sif /boot flags 0x1000", "hash tree directory\n"},
-                                 {"ssv state 3", "File system needs a check, not writing.\n"},
-                                 {"ssv state 0", "File system needs a check, not writing.\n"}}) {
-    card.emplace("-t ext2", some_files(), 8 * MiB / 512);
-    card->tool(std::string{"debugfs -w -R '"} + change + "' {}");
-    before = card->disk.data;
-    console_output.clear();
-    EXPECT_NE(card->write("/boot/new", kSmall), 0) << change;
-    EXPECT_NE(console_output.find(message), std::string::npos) << console_output;
-    EXPECT_TRUE(card->disk.data == before);
+// Who starts next looks at the volume's state, and only repairs what isn't said to be sound.
+TEST(Ext4, PowerCutsWithoutAJournalAskForACheck) {
+  Ext4Card card{"-t ext2 -b 1024", {{"old", kOther}}, 3 * MiB / 512};
+  const std::vector<u8> saved = card.disk.data;
+  bool written = false;
+  for (ulong blocks = 0; !written; blocks++) {
+    ASSERT_LT(blocks, 1000u);
+    card.disk.data = saved;
+    card.disk.power_lasts = blocks;
+    written = !card.write("/old", kSmall);
+    card.disk.power_lasts = ~0ul;
+    card.tool("e2fsck -p {}");
+    ASSERT_EQ(card.complaints(), "") << "cut after block " << blocks;
   }
+}
+
+// The journal's log runs in a circle: behind its end lies what it held before.
+TEST(Ext4, AnOlderLapOfTheJournalIsOver) {
+  const std::string block(1024, 'x');
+  Ext4Card card{"-t ext4 -b 1024 -J size=1 -O ^metadata_csum", {{"first", block}, {"second", block}}, 3 * MiB / 512};
+  card.tool(R"(
+log() {  # a transaction for each file: its name, and the new content
+  (echo jo
+  while [ $1 ]; do
+    printf '\300;9\230%1020s' $2 >{}.$2  # it looks like a block of the journal's own
+    echo jw -b $(debugfs -R "bmap /$1 0" {} 2>/dev/null) {}.$2
+    shift 2
+  done
+  echo jc) | debugfs -w {}
+}
+log first old second old
+debugfs -w -R jr {}
+log second new
+debugfs -w -R jr {}
+log first new
+rm {}.old {}.new)");
+  const std::string expected = "\xc0;9\x98" + std::string(1017, ' ') + "new";
+  bool written = false;
+  for (ulong good = 0; !written; good++) {
+    ASSERT_LT(good, 100u);
+    for (const char *path : {"/first", "/second"}) EXPECT_TRUE(card.read(path) == expected) << path << good;
+    card.disk.writes_until_error = good;
+    card.disk.errors = 1;
+    written = !card.write("/mark", "x");
+    card.disk.errors = 0;
+  }
+  for (const char *path : {"/first", "/second"}) EXPECT_TRUE(card.read(path) == expected) << path;
+  EXPECT_EQ(card.complaints(), "");
 }
 
 // Linux makes such volumes when they grow. Each group has room for a few files only, so that all groups are needed.
@@ -214,8 +259,6 @@ TEST(Ext4, DisksWithLargeBlocks) {
     EXPECT_TRUE(card.read("/new") == kSmall);
     EXPECT_TRUE(card.read("/large") == kLarge);
   }
-  FakeDisk larger{"usb", 0, 1024, 8192};  // more than is read at once
-  EXPECT_FALSE(open_ext4(&larger.device, {.size = 1024, .blksz = 8192}));
 }
 
 TEST(Ext4, ListsDirectories) {

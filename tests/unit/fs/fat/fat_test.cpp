@@ -24,6 +24,14 @@ constexpr Kind kKinds[] = {
     {"-F 32 -s 1", 70000},
 };
 
+// What follows a cluster of a FAT32 volume.
+void set_next(FatCard &card, u32 cluster, u32 next) {
+  const auto &boot = *reinterpret_cast<boot_sector *>(card.volume());
+  for (u32 copy = 0; copy < boot.fats; ++copy)
+    memcpy(card.volume() + (boot.reserved + copy * boot.fat32_length) * 512 + cluster * 4, &next, 4);
+  blkcache_invalidate(-1, 0);
+}
+
 class FatKinds : public testing::TestWithParam<Kind> {};
 INSTANTIATE_TEST_SUITE_P(, FatKinds, testing::ValuesIn(kKinds));
 
@@ -100,11 +108,10 @@ TEST_P(FatKinds, ChangesLeaveASoundVolume) {
 // repair tool of another system.
 TEST_P(SmallFatKinds, PowerCutsLeaveTheOldOrTheNewState) {
   const std::string old = sample(5000, 1), other = sample(9000, 2), changed = sample(7000, 3);
-  const std::string name = "directory/a name that needs several slots in its directory, and then some more of them";
-  const std::string full = "directory/";
+  // Its last record alone lies in the directory's second cluster.
+  const std::string name = "directory/the name that needs several slots in its directory, and then some more of them";
   Files before{{"other", other}, {"directory/", ""}, {name, old}};
-  // The directory's first cluster is nearly full, so that new entries reach into the next.
-  for (char c = 'a'; c < 'e'; ++c) before[full + c + "tiny"] = "";
+  for (char c = 'a'; c < 'e'; ++c) before[std::string{"directory/"} + c + "tiny"] = "";
 
   auto with = [&](const std::string &path, const std::string &data) {
     Files files = before;
@@ -113,7 +120,7 @@ TEST_P(SmallFatKinds, PowerCutsLeaveTheOldOrTheNewState) {
   };
   Files without = before;
   without.erase(name);
-  const std::string fresh = "directory/another long name, for which the directory has to grow a little";
+  const std::string fresh = "directory/" + std::string(250, 'n');  // for which the directory has to grow
   struct {
     const char *what;
     std::function<int(FatCard &)> run;
@@ -205,6 +212,7 @@ TEST(FatNames, NewNamesGetShortNamesOfTheirOwn) {
     const char *name, *alias;
   } cases[] = {
       {"README.TXT", "README   TXT"},
+      {"A~999999.TXT", "A~999999 TXT"},
       {"Another Name.txt", "ANOTHE~1 TXT"},
       {"another name 2.txt", "ANOTHE~2 TXT"},
       {"a+b;c=[d],e.x.c", "A_B_C_~1 C"},
@@ -269,10 +277,34 @@ TEST(FatNames, StraySlotsAndForeignCharacters) {
   EXPECT_EQ(card.loader().remove(foreign->first.c_str()), 0) << foreign->first;
 }
 
+// Nor are they a name, however many there are.
+TEST(FatNames, SlotsOutOfOrderAreDropped) {
+  FatCard card{"-F 12 -s 1 -r 64", 1000};
+  card.put({{"a name that fills two slots", "old"}});
+  u8 *entry = card.volume();
+  while (memcmp(entry, "ANAMET~1", 8)) entry += 32;
+  for (int i = 0; i < 40; i++, entry += 32) {
+    memcpy(entry + 32, entry, 32);
+    memcpy(entry, entry - 32, 32);  // the first part of the name, once more
+  }
+  blkcache_invalidate(-1, 0);
+  EXPECT_EQ(describe(card.files()), describe({{"ANAMET~1", "old"}}));
+  EXPECT_EQ(card.loader().remove("ANAMET~1"), 0);
+  EXPECT_EQ(card.files().size(), 0u);
+}
+
 TEST(FatNames, TrimmedNamesAreFound) {
   FatCard card{"-F 12 -s 1 -r 64", 1000};
   ASSERT_EQ(card.write(" name. . ", "trimmed"), 0);
   EXPECT_EQ(card.read(" name. . "), "trimmed");
+}
+
+// An image for a disk with larger blocks: the numbers in it mean other places.
+TEST(FatSpace, NothingIsWrittenWithForeignSectorSizes) {
+  FatCard card{"-S 4096 -s 1", 16000};
+  const std::vector<u8> before = card.disk.data;
+  EXPECT_NE(card.write("new", "x"), 0);
+  EXPECT_TRUE(card.disk.data == before);
 }
 
 // A kernel of which two don't fit.
@@ -308,6 +340,9 @@ TEST(FatSpace, FullVolumesRefuseAndKeepWhatTheyHold) {
   ASSERT_EQ(card.loader().make_directory("d"), -ENOSPC);
   EXPECT_EQ(card.complaints(), "");
   EXPECT_TRUE(card.read("old") == old);
+  // What is free in front of a file serves it, too.
+  ASSERT_EQ(card.loader().remove("old"), 0);
+  EXPECT_EQ(card.write("filler0", sample(1'500'000, 4), -1), 0);
 }
 
 TEST(FatSpace, NothingIsAppendedToAFileWithoutItsClusters) {
@@ -336,9 +371,7 @@ TEST(FatSpace, DamagedChainsCostNoOtherFile) {
   for (auto [cluster, next] : damages) {
     SCOPED_TRACE(std::to_string(cluster) + " to " + std::to_string(next));
     card.restore(sound);
-    const auto &boot = *reinterpret_cast<boot_sector *>(card.volume());
-    for (u32 copy = 0; copy < boot.fats; ++copy)
-      memcpy(card.volume() + (boot.reserved + copy * boot.fat32_length) * 512 + cluster * 4, &next, 4);
+    set_next(card, cluster, next);
     const std::vector<u8> before = card.disk.data;
     if (!next && cluster != 4) EXPECT_TRUE(card.read("file") == contents);
     EXPECT_EQ(card.files().size(), 2u);
@@ -361,18 +394,52 @@ TEST(FatSpace, DamagedChainsCostNoOtherFile) {
 // A directory may lead back to itself, or to nothing: then its files are not lost yet.
 TEST(FatSpace, DamagedDirectoriesEndAndAreKept) {
   FatCard card{"-F 32 -s 1", 2000};
-  auto link = [&, boot = reinterpret_cast<boot_sector *>(card.volume())](u32 cluster, u32 next) {
-    memcpy(card.volume() + boot->reserved * 512 + cluster * 4, &next, 4);
-    card.restore(std::vector<u8>{card.disk.data});
-  };
   ASSERT_EQ(card.loader().make_directory("DIR"), 0);  // cluster 3
   ASSERT_EQ(card.write("DIR/FILE.TXT", "x"), 0);
   for (int i = 10; i < 25; i++) ASSERT_EQ(card.write("FULL" + std::to_string(i) + ".TXT", ""), 0);
-  link(3, 0);
+  set_next(card, 3, 0);
   EXPECT_NE(card.loader().remove("DIR"), 0);
   EXPECT_EQ(card.read("DIR/FILE.TXT"), "x");
-  link(2, 2);
+  set_next(card, 2, 2);
   EXPECT_EQ(card.read("missing"), "error " + std::to_string(-ENOENT));
+}
+
+// A directory shows nothing of what lay there before it grew, nor does it lose what couldn't be read.
+TEST(FatSpace, FailedTransfersCostNoEntries) {
+  FatCard card{"-F 32 -s 1", 2000};
+  std::string ghosts;
+  while (ghosts.size() < 300'000) ghosts += "GHOST   TXT " + std::string(20, 0);
+  ASSERT_EQ(card.write("old", ghosts), 0);
+  ASSERT_EQ(card.loader().remove("old"), 0);
+  for (int i = 10; i < 42; i++) ASSERT_EQ(card.write("FULL" + std::to_string(i) + ".TXT", "x"), 0);
+  const std::vector<u8> saved = card.disk.data;
+  const Files before = card.files();
+  Files with_file = before, with_directory = before, without = before;
+  with_file["NEW"] = "new";
+  with_directory["NEW/"];
+  without.erase("FULL20.TXT");
+  const struct {
+    std::function<int()> run;
+    const Files &after;
+  } changes[] = {{[&] { return card.write("NEW", "new"); }, with_file},
+                 {[&] { return card.loader().make_directory("NEW"); }, with_directory},
+                 {[&] { return card.loader().remove("FULL20.TXT"); }, without}};
+  for (const auto &change : changes) {
+    for (auto limit : {&FakeDisk::reads_until_error, &FakeDisk::writes_until_error}) {
+      bool hit = true;
+      for (ulong good = 0; hit; good++) {
+        card.restore(saved);
+        card.disk.*limit = good;
+        card.disk.errors = 1;
+        const bool done = !change.run();
+        hit = !card.disk.errors;
+        card.disk.*limit = ~0ul;
+        card.disk.errors = 0;
+        const Files found = card.files();
+        ASSERT_TRUE(found == change.after || (found == before && !done)) << good << "\n" << describe(found);
+      }
+    }
+  }
 }
 
 // Bytes of the structures are changed at random. Whatever then happens must end, with all memory accesses in bounds,
