@@ -72,6 +72,15 @@ TEST(EnvironmentOnCard, APowerCutLeavesOldOrNewSettings) {
   }
 }
 
+TEST(EnvironmentOnCard, AFailedSaveSaysSo) {
+  auto card = std::make_shared<SdCard>(Image(16 * kMiB));
+  CardSession session{kFromSd, card};
+  session.run_ok("saveenv");
+  card->planned_faults() = {.at = 1, .faults = {.write_protected = true}, .among = simboard::kWrites};
+  EXPECT_NE(session.run_command("saveenv").find("Failed (1)"), std::string::npos);
+  session.run_ok("saveenv");
+}
+
 TEST(EnvironmentOnCard, LiesWhereItIsExpected) {
   struct {
     const char *configuration, *table;
@@ -292,6 +301,17 @@ TEST(EnvironmentOnCard, SettingsThatLieThereGoOnBeingSaved) {
     EXPECT_EQ(session.run_command("echo $version"), "\n");
     session.run_ok("saveenv");
   }
+}
+
+// The place of the other copy is blank, but a file may want it.
+TEST(EnvironmentOnCard, OneOldCopyDoesNotOpenAFileSystem) {
+  auto saved_once = std::make_shared<SdCard>(Image(16 * kMiB));
+  CardSession{kFromSd, saved_once}.run_ok("saveenv");
+  auto card = changed_card(saved_once->image(), "mke2fs -q -F -E nodiscard card");
+  CardSession session{kFromSd, card};
+  const Bytes before = blocks_of(*card, 0, 32768);
+  EXPECT_NE(session.run_command("saveenv").find("Failed (1)"), std::string::npos);
+  EXPECT_EQ(blocks_of(*card, 0, 32768), before);
 }
 
 constexpr size_t kCopySize = 8192, kBlockSize = 512;
