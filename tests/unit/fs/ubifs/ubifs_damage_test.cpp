@@ -4,10 +4,12 @@
 #include <cstring>
 #include <filesystem>
 #include <random>
+#include <ranges>
 
 #include <gtest/gtest.h>
 
 #include "common/hash/checksum.h"
+#include "fs/ubifs/files.h"
 #include "fs/ubifs/index/lprops.h"
 #include "fs/ubifs/mount.h"
 #include "fs/ubifs/node_io.h"
@@ -19,7 +21,7 @@
 namespace tarn {
 namespace {
 
-constexpr u64 kMostRead = 60 * MiB;  // for all that is done with a memory of 8 MiB
+constexpr u64 kMostRead = 8;  // times the whole memory, for all that is done with it
 
 // A structure with its checksum.
 struct Target {
@@ -53,6 +55,28 @@ class Victim {
 
   void restore() { volume_->flash.data = sound_; }
 
+  // Every number in turn takes the values that do the most harm.
+  template <class Use>
+  void distrust_each_number(Use use) {
+    constexpr size_t kCounts = 168;  // bytes of a node; behind them lies what a file holds, or nothing
+    for (const Target &target : std::views::join(kinds_)) {
+      u8 *node = &volume_->flash.data[target.at];
+      for (size_t at = target.is_lpt ? 2 : 8; at + 2 <= std::min(target.size, kCounts); at += 2) {
+        const u16 sound = u16(node[at] | node[at + 1] << 8);
+        for (u16 value : {u16{0}, u16(sound + 1), u16{0x7ff8}, u16{0xffff}}) {
+          if (value == sound) continue;
+          SCOPED_TRACE("node " + std::to_string(target.at) + ", byte " + std::to_string(at) + ": " +
+                       std::to_string(value));
+          memcpy(node + at, &value, sizeof value);
+          correct_checksum(node, target);
+          use();
+          if (testing::Test::HasFailure()) return;
+        }
+        std::copy_n(&sound_[target.at], target.size, node);
+      }
+    }
+  }
+
  private:
   static void correct_checksum(u8 *node, const Target &target) {
     if (target.is_lpt) {
@@ -75,20 +99,30 @@ class Victim {
     for (auto &[type, nodes] : types) kinds_.push_back(nodes);
   }
 
+  // Those that the mount has read.
   void find_lpt_nodes() {
     ASSERT_TRUE(volume_->mount()) << console_output;
     const ubifs_info *c = ubifs_mounted();
-    add_lpt_node(c->ltab_lnum, c->ltab_offs, c->ltab_sz);
-    add_lpt_node(c->lpt_lnum, c->lpt_offs, c->nnode_sz);
-    for (const ubifs_nbranch &branch : c->nroot->nbranch) {
-      if (branch.lnum) add_lpt_node(branch.lnum, branch.offs, c->nroot->level > 1 ? c->nnode_sz : c->pnode_sz);
+    kinds_.push_back({lpt_node(c->ltab_lnum, c->ltab_offs, c->ltab_sz)});
+    std::vector<std::vector<Target>> levels(size_t(c->nroot->level + 1));
+    levels.back().push_back(lpt_node(c->lpt_lnum, c->lpt_offs, c->nnode_sz));
+    find_lpt_nodes_below(*c->nroot, &levels);
+    kinds_.insert(kinds_.end(), levels.begin(), levels.end());
+  }
+  void find_lpt_nodes_below(const ubifs_nnode &nnode, std::vector<std::vector<Target>> *levels) {
+    const ubifs_info *c = ubifs_mounted();
+    for (const ubifs_nbranch &branch : nnode.nbranch) {
+      if (!branch.lnum || !branch.nnode) continue;
+      int size = nnode.level > 1 ? c->nnode_sz : c->pnode_sz;
+      (*levels)[size_t(nnode.level - 1)].push_back(lpt_node(branch.lnum, branch.offs, size));
+      if (nnode.level > 1) find_lpt_nodes_below(*branch.nnode, levels);
     }
   }
-  void add_lpt_node(int lnum, int offs, int size) {
+  Target lpt_node(int lnum, int offs, int size) {
     std::vector<u8> bytes(size_t(size), 0);
-    ASSERT_EQ(ubifs_leb_read(ubifs_mounted(), lnum, bytes.data(), offs, size, true), 0);
+    EXPECT_EQ(ubifs_leb_read(ubifs_mounted(), lnum, bytes.data(), offs, size, true), 0);
     auto found = std::search(sound_.begin(), sound_.end(), bytes.begin(), bytes.end());
-    kinds_.push_back({{size_t(found - sound_.begin()), size_t(size), true}});
+    return {size_t(found - sound_.begin()), size_t(size), true};
   }
 
   UbifsVolume *volume_;
@@ -100,13 +134,13 @@ void use(UbifsVolume *volume, const std::vector<std::string> &files) {
   volume->flash.bytes_read = 0;
   if (volume->mount()) {
     for (const char *path : {"/", "/kept", "/work", "/work/1"}) volume->list(path);
-    std::vector<std::byte> buffer(200'000);
+    static std::vector<std::byte> buffer(200'000);
     for (const std::string &path : files) {
       auto size = UbifsFileSystem{}.size(path.c_str());
       if (size && *size <= buffer.size()) (void)UbifsFileSystem{}.read(path.c_str(), buffer, 0);
     }
   }
-  EXPECT_LT(volume->flash.bytes_read, kMostRead);
+  EXPECT_LT(volume->flash.bytes_read, kMostRead * volume->flash.data.size());
 }
 
 void damage_again_and_again(UbifsVolume *volume, const std::vector<std::string> &files, int times) {
@@ -133,6 +167,50 @@ TEST(UbifsDamage, VolumesOfTheTools) {
     UbifsVolume volume{files, {.flash = {.blocks = 64}, .mkfs_options = options}};
     damage_again_and_again(&volume, {"kept/1", "kept/2", "link", "work/same7"}, kTimes ? atoi(kTimes) : 100);
   }
+}
+
+template <class Node>
+void seal(Node *node) {
+  node->ch.crc = ubifs_node_crc(node, sizeof *node);
+}
+
+// A node by itself, at the end of what an eraseblock holds.
+template <class Node>
+void add_node(UbifsVolume *volume, int lnum, u8 type, Node node) {
+  u8 *leb = volume->leb(lnum), *end = leb + volume->leb_size();
+  while (end != leb && end[-1] == 0xff) end--;
+  node.ch = {.magic = UBIFS_NODE_MAGIC, .sqnum = 1000, .len = sizeof node, .node_type = type};
+  seal(&node);
+  memcpy(leb + align_up(size_t(end - leb), volume->flash.mtd.writesize), &node, sizeof node);
+}
+
+// The power went while the master node was written, and there is a journal: all files are in it, and one is truncated.
+void leave_as_after_power_cut(UbifsVolume *volume, const char *truncated) {
+  ASSERT_TRUE(volume->mount()) << console_output;
+  ubifs_info *c = ubifs_mounted();
+  add_node(volume, UBIFS_LOG_LNUM, UBIFS_REF_NODE, ubifs_ref_node{.lnum = u32(c->main_first), .jhead = 1});
+  u32 inum = ubifs_findfile(c, truncated).value();
+  add_node(volume, c->main_first, UBIFS_TRUN_NODE, ubifs_trun_node{.inum = inum, .old_size = 9000, .new_size = 4096});
+  struct Orphan {
+    ubifs_ch ch;
+    le64 cmt_no, inum;
+  };
+  add_node(volume, c->orph_first, UBIFS_ORPH_NODE, Orphan{.inum = 10'000});
+  auto *master = reinterpret_cast<ubifs_mst_node *>(volume->leb(UBIFS_MST_LNUM));
+  master->flags = 0;  // there are orphans
+  seal(master);
+  std::fill_n(volume->leb(UBIFS_MST_LNUM + 1), volume->leb_size(), 0xff);
+}
+
+// Chance rarely hits a whole number.
+TEST(UbifsDamage, NoNumberIsTrusted) {
+  const std::string text = sample(9000, 1);
+  UbifsVolume volume{{{"kept/1", text}, {"@link", "kept/1"}, {"other", "x"}},
+                     {.flash = {.block = 16 * 1024, .page = 512}, .mkfs_options = "-x none -f 3"}};
+  leave_as_after_power_cut(&volume, "kept/1");
+  Victim victim{&volume};
+  EXPECT_TRUE(volume.read("kept/1") == text.substr(0, 4096) + std::string(9000 - 4096, 0)) << console_output;
+  victim.distrust_each_number([&] { use(&volume, {"kept/1", "link"}); });
 }
 
 TEST(UbifsDamage, JournalsOfLinux) {
