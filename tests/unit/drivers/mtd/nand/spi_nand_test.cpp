@@ -1,6 +1,9 @@
-// How the makers of serial NAND chips tell that bits had flipped: whoever misses it keeps data on a dying block. The
-// chip is one on paper, whose pages always load with the same status; real commands are tried on the running board.
+// What serial NAND chips tell about their failures, and how each maker tells that bits had flipped: whoever misses it
+// keeps data on a dying block. The chip is one on paper, which is empty and always has the same status; real commands
+// are tried on the running board.
+#include <functional>
 #include <map>
+#include <utility>
 
 #include <sanitizer/lsan_interface.h>
 
@@ -15,9 +18,11 @@ struct PaperChip {
   u8 maker, device, status;
   std::map<u8, u8> registers;  // others can't be read
   u8 ecc_status;               // that a command of its own reads
+  int fails_at;                // the command that won't reach it, 1 being the next
 } chip;
 
 int execute(spi_slave *, const spi_mem_op *op) {
+  if (chip.fails_at && !--chip.fails_at) return -EIO;
   if (op->data.dir != SPI_MEM_DATA_IN) return 0;
   auto *out = static_cast<u8 *>(op->data.buf.in);
   memset(out, 0, op->data.nbytes);
@@ -35,7 +40,7 @@ int execute(spi_slave *, const spi_mem_op *op) {
       out[1] = chip.maker;
       out[2] = chip.device;
       return 0;
-    default: return 0;
+    default: memset(out, 0xff, op->data.nbytes); return 0;
   }
 }
 
@@ -48,7 +53,17 @@ constexpr dm_spi_ops kOperations = {
 constexpr udevice_id kIds[] = {{"test,paper-nand-bus"}, {}};
 DRIVER(test_paper_nand_bus) = {.name = "test_paper_nand_bus", .id = UCLASS_SPI, .of_match = kIds, .ops = &kOperations};
 
-struct SpiNand : DriverModelTest {};
+struct SpiNand : DriverModelTest {
+  mtd_info *find_chip() {
+    start(
+        "#address-cells = <1>; #size-cells = <0>; spi { compatible = \"test,paper-nand-bus\"; #address-cells = <1>;"
+        " #size-cells = <0>; chip@0 { compatible = \"spi-nand\"; reg = <0>; }; };");
+    udevice *dev;
+    return uclass_get_device(UCLASS_MTD, 0, &dev) ? nullptr : uclass_priv<mtd_info>(dev);
+  }
+
+  __lsan::ScopedDisabler what_belongs_to_a_chip_stays;
+};
 
 TEST_F(SpiNand, EachMakerTellsFlippedBitsInHisOwnWay) {
   constexpr int kUnknown = -EINVAL, kLost = -EBADMSG;
@@ -87,16 +102,11 @@ TEST_F(SpiNand, EachMakerTellsFlippedBitsInHisOwnWay) {
       {{kWinbond, 0xaa, 0x10}, 1},
       {{kWinbond, 0xaa, 0x20}, kLost},
   };
-  __lsan::ScopedDisabler what_belongs_to_a_chip_stays;
   for (const auto &expected : kCases) {
     chip = expected.chip;
     SCOPED_TRACE(testing::Message() << std::hex << +chip.maker << " " << +chip.device << " status " << +chip.status);
-    start(
-        "#address-cells = <1>; #size-cells = <0>; spi { compatible = \"test,paper-nand-bus\"; #address-cells = <1>;"
-        " #size-cells = <0>; chip@0 { compatible = \"spi-nand\"; reg = <0>; }; };");
-    udevice *dev;
-    ASSERT_EQ(uclass_get_device(UCLASS_MTD, 0, &dev), 0) << take_output();
-    mtd_info *mtd = uclass_priv<mtd_info>(dev);
+    mtd_info *mtd = find_chip();
+    ASSERT_TRUE(mtd) << take_output();
     u8 page[2048];
     mtd_oob_ops ops = {.mode = MTD_OPS_AUTO_OOB, .len = sizeof page, .datbuf = page};
     EXPECT_EQ(mtd->_read_oob(mtd, 0, &ops), expected.flips);
@@ -104,6 +114,44 @@ TEST_F(SpiNand, EachMakerTellsFlippedBitsInHisOwnWay) {
     EXPECT_EQ(del_mtd_device(mtd), 0);
     stop();
   }
+}
+
+// A write that only seems to have worked loses data, and a worn block without its mark is used again.
+TEST_F(SpiNand, NoFailureCountsAsSuccess) {
+  chip = {0xef, 0xaa, 0};
+  mtd_info *mtd = find_chip();
+  ASSERT_TRUE(mtd) << take_output();
+  u8 page[2048] = {};
+  mtd_oob_ops ops = {.mode = MTD_OPS_AUTO_OOB, .len = sizeof page, .datbuf = page};
+  auto read = [&](u64 at) { return mtd->_read_oob(mtd, loff_t(at), &ops); };
+  auto write = [&](u64 at) { return mtd->_write_oob(mtd, loff_t(at), &ops); };
+  auto erase = [&](u64 at) {
+    erase_info block = {.addr = at, .len = mtd->erasesize};
+    return mtd->_erase(mtd, &block);
+  };
+  auto mark_bad = [&](u64 at) { return mtd->_block_markbad(mtd, loff_t(at)); };
+
+  const std::function<int(u64)> operations[] = {read, write, erase, mark_bad};
+  u64 block = 0;  // another one each time: nothing is known about it yet
+  for (const auto &operation : operations) {
+    for (int at = 1;; at++, block += mtd->erasesize) {
+      SCOPED_TRACE(testing::Message() << "operation " << &operation - operations << ", command " << at);
+      chip.fails_at = at;
+      int result = operation(block);
+      if (std::exchange(chip.fails_at, 0)) {
+        EXPECT_EQ(result, 0);
+        EXPECT_GT(at, 3);
+        break;
+      }
+      EXPECT_EQ(result, -EIO);
+    }
+  }
+
+  chip.status = 0x08;
+  EXPECT_EQ(write(0), -EIO);
+  chip.status = 0x04;
+  EXPECT_EQ(erase(0), -EIO);
+  EXPECT_EQ(del_mtd_device(mtd), 0);
 }
 
 }  // namespace
