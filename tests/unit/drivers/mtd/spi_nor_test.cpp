@@ -314,7 +314,7 @@ TEST_F(SpiNor, ProtectionIsAFractionOfTheChip) {
   EXPECT_EQ(chip.status, 0);
 }
 
-TEST_F(SpiNor, ErasingTellsHowItEnded) {
+TEST_F(SpiNor, ErasingAndWritingTellHowTheyEnded) {
   chip = {.id = {0x20, 0xba, 0x21}, .busy_ms = 100};  // never erased at once
   ASSERT_EQ(scan(), 0);
   mtd_info *mtd = &nor.mtd;

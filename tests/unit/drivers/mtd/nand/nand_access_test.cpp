@@ -140,7 +140,7 @@ TEST_F(Nand, WornBlocksFailAndAreNamed) {
   EXPECT_EQ(request.fail_addr, flash.offset(5));
   EXPECT_EQ(flash.raw(4, 0), Bytes(2112, 0xff));
   EXPECT_EQ(at(flash.offset(6), 2048), pattern(2048)) << "behind the failure nothing is erased";
-  EXPECT_EQ(write(flash.offset(5, 1), pattern(2048)), -EIO);
+  EXPECT_EQ(write(flash.offset(5, 63), pattern(2 * 2048)), -EIO) << "whatever becomes of the next page";
 }
 
 TEST_F(Nand, BlocksAreMarkedWhereEverybodyLooks) {

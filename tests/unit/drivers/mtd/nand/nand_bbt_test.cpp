@@ -72,9 +72,11 @@ TEST_P(NandBbt, IsMadeFromTheMarksAndKept) {
   EXPECT_EQ(copies(), "main 1023 v2; mirror 1022 v2; ");
   // From now on the table counts, not the marks.
   flash.die().mark_factory_bad(700);
+  flash.die().planned_faults() = {.at = 1, .among = simboard::kErases};
   start();
   EXPECT_EQ(bad_blocks(), (std::set{3, 100, 500}));
   EXPECT_EQ(copies(), "main 1023 v2; mirror 1022 v2; ");
+  EXPECT_EQ(flash.die().planned_faults().at, 1u) << "a start with nothing new wears no block";
 }
 
 TEST_P(NandBbt, NewerCopyWinsAndRenewsTheOther) {
