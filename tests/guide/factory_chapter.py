@@ -76,8 +76,9 @@ def copy_the_emmc(reader):
         assert area.read(8) == b"firmware"
 
     assert identity("old copy.img") != own
-    with serving(reader, reader.next_block("")):
-        reader.board.talk.until("Hit any key")
+    reader.board.type("env default -a; saveenv; reset\r")
+    reader.board.talk.until("Hit any key")
+    reader.board.talk.until(PROMPT)
     assert reader.type("printenv serial# ethaddr") == own
 
 

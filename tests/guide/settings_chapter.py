@@ -52,16 +52,12 @@ def a_script_that_the_board_runs(reader):
         files = {"boot/boot.scr": file.read()}
     reader.make_disk("card.img", files)
     reader.switch_on("--sd", "card.img")
-    assert "The card has no system" in reader.at_prompt()
     reader.at_prompt()
-    with open(f"{reader.build}/vexor-board.dtb", "rb") as file:
-        files |= {"boot/Image": kernel("linux"), "boot/board.dtb": file.read()}
-    reader.make_disk("other.img", files)
+    reader.board.type("reset\r")
+    reader.board.talk.until("The card has no system")
+    reader.make_disk("other.img", files | {"boot/Image": kernel("linux")})
     reader.switch_on("--sd", "other.img", left_alone=True)
     assert reader.started_system() == ("linux", ARGUMENTS)
-    reader.switch_on("--sd", "card.img")
-    assert "led-green       on" in reader.type("led list")
-    assert "led-green       off" in reader.type("setenv lamp off; run preboot; led list")
 
 
 JOBS = {

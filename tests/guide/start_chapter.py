@@ -17,6 +17,7 @@ def write(reader, name, content):
 
 
 def from_an_sd_card(reader):
+    reader.compute("echo 2048,,c | sfdisk /dev/sdX\nmkfs.vfat /dev/sdX1\n")  # as bought
     reader.at_computer()
     write(reader, "Image", kernel("linux"))
     reader.write_file("extlinux.conf")
@@ -47,6 +48,16 @@ def from_the_network(reader):
     assert reader.started_system()[0] == "network"
 
 
+def the_board_does_not_start_my_card(reader):
+    reader.make_disk("card.img", system("linux"))
+    reader.switch_on("--sd", "card.img", "--boot-from", "emmc")
+    shown, found, last = reader.next_block("").splitlines()
+    assert "attrs:\t0x0000000000000004" in reader.type(shown)
+    assert "extlinux.conf" in reader.type(found)
+    reader.board.type(last)
+    assert reader.started_system()[0] == "linux"
+
+
 def choose_between_systems(reader):
     menu = reader.next_block("text").encode()
     old = {"boot/Image.old": kernel("old")}
@@ -58,6 +69,10 @@ def choose_between_systems(reader):
         reader.board.talk.until("Enter choice:")
         reader.board.type(answer, "")
         assert reader.started_system() == started
+    reader.make_disk("card.img", system("linux", b"label linux\n  kernel /boot/Image\n  append rw ${extra}\n"))
+    reader.switch_on("--sd", "card.img")
+    reader.board.type("setenv extra init=/bin/sh; boot")
+    assert reader.started_system()[1] == "rw init=/bin/sh"
 
 
 def a_distribution_with_uefi(reader):
@@ -74,6 +89,7 @@ JOBS = {
     "From an SD card": from_an_sd_card,
     "From a USB stick, or from a card without the loader": from_a_usb_stick,
     "From the network": from_the_network,
+    "The board doesn't start my card": the_board_does_not_start_my_card,
     "Choose between systems": choose_between_systems,
     "A distribution with UEFI": a_distribution_with_uefi,
 }
