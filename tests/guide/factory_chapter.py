@@ -64,7 +64,8 @@ def copy_the_emmc(reader):
     own = identity("emmc.img")
     reader.type("env set -f serial# 1; env set -f ethaddr 02:00:00:00:00:01; saveenv")
     shutil.copy(reader.file("emmc.img"), reader.file("old copy.img"))
-    with disk_of_the_computer(reader, reader.next_block("")):
+    commands = reader.next_block("")
+    with disk_of_the_computer(reader, commands):
         reader.at_computer()
     reader.compute("cp system.img /host/copy.img\n")
     assert identity("copy.img") == own
@@ -76,7 +77,7 @@ def copy_the_emmc(reader):
         assert area.read(8) == b"firmware"
 
     assert identity("old copy.img") != own
-    reader.board.type("env default -a; saveenv; reset\r")
+    reader.board.type(commands.split("\n")[0] + "; reset\r")
     reader.board.talk.until("Hit any key")
     reader.board.talk.until(PROMPT)
     assert reader.type("printenv serial# ethaddr") == own
@@ -111,7 +112,8 @@ def test_each_board(reader):
 
 def program_fuses(reader):
     reader.switch_on()
-    assert reader.at_prompt().endswith("Word 0x0000003c: 00000005\n")
+    reader.at_prompt()
+    reader.type("fuse prog -y 0 0x3c 0x2 && fuse cmp 0 0x3c 0x2", succeeds=False)
 
 
 JOBS = {

@@ -85,6 +85,10 @@ class Reader:
             raise Failure(f"{script}ended with {status}:\n{said}")
         return said
 
+    def copy_board(self):
+        """What "Its device tree" begins with."""
+        self.compute("rm -rf my-board\ncp -r dts my-board\n")
+
     def write_file(self, name):
         """What the next block shows goes into a file of the shared folder."""
         with open(self.file(name), "w") as file:

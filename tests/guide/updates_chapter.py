@@ -23,28 +23,36 @@ def has(reader, medium, place, content):
 
 def with_a_package(reader):
     def installed():
-        return has(reader, "card.img.boot1", 0, firmware) and has(reader, "card.img", 64 * MIB, system)
+        return has(reader, "card.img.boot1", 0, firmware), has(reader, "card.img", 64 * MIB, system)
+
+    def put(package):
+        reader.compute(f"mount /dev/sdX2 /mnt\ncp {package} /mnt/update.itb\numount /mnt\n")
 
     firmware, system = make_pieces(reader)
     make = reader.next_block("sh")
-    reader.compute(make)
+    reader.compute(make + "cp update.itb /host\n")
+    with open(reader.file("update.itb"), "rb") as file, open(reader.file("damaged.itb"), "wb") as damaged:
+        damaged.write(file.read().replace(system, system[:-1] + b"?"))
     reader.compute("sgdisk --clear --new=1:0:+1M --typecode=1:3de21764-95bd-54bd-a5c3-4abe786f38a8 --new=2:0:+16M "
                    "--new=3:64M:+1M /dev/sdX\nmkfs.vfat /dev/sdX2\n")
     reader.switch_on("--emmc", "card.img")
     reader.at_prompt()
-    reader.compute("mount /dev/sdX2 /mnt\ncp update.itb /mnt\numount /mnt\n")
+    put("/host/damaged.itb")
+    reader.switch_on("--emmc", "card.img")
+    assert installed() == (False, False)
+    put("update.itb")
     reader.switch_on("--emmc", "card.img", "--power-cut", "300", left_alone=True)
     reader.board.talk.until(None)
-    assert not installed()
+    assert installed() != (True, True)
     reader.switch_on("--emmc", "card.img")
-    assert installed()
+    assert installed() == (True, True)
     assert "update.itb" not in reader.type("ls mmc 1:2")
 
     firmware, system = make_pieces(reader)
     reader.compute(make + "cp update.itb /host\n")
     reader.switch_on("--emmc", "card.img", "--tftp", ".")
-    reader.at_prompt()
-    assert installed()
+    reader.type(reader.next_block("").strip().replace("192.168.1.5", "10.0.2.2"))
+    assert installed() == (True, True)
 
 
 def with_a_uefi_capsule(reader):
@@ -60,6 +68,7 @@ def with_a_uefi_capsule(reader):
         return reader.type("fwu_mdata_read")
 
     make_pieces(reader)
+    reader.copy_board()
     reader.at_computer()
     reader.compute("cp board.dtb /host\n")
     reader.at_computer()
@@ -74,6 +83,7 @@ def with_a_uefi_capsule(reader):
 
 def install_only_your_own(reader):
     pieces = make_pieces(reader)
+    reader.copy_board()
     reader.at_computer()
     reader.compute("cp board.dtb update.itb /host\n"
                    "scripts/make-update package /host/unsigned.itb firmware=fip.bin system=system.img\n")
