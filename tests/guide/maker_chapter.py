@@ -45,6 +45,7 @@ dtc -q -O dtb -o /host/board.dtb my-board/vexor-board.dts
     start()
     reader.board.talk.until("Failed to verify required signature 'key-update'")
     hashed = 'hash { algo = "sha256"; };'
+    reader.compute(make.replace(hashed, ""), succeeds=False)  # it would be signed, but could have any contents
     reader.compute(make.replace(hashed, hashed + ' signature { algo = "sha256,rsa2048"; };') + "cp system.itb /host\n")
     start()
     assert reader.started_system()[0] == "signed"
