@@ -26,9 +26,7 @@ mkdir -p /machine /changes /computer
 mount -t 9p -o trans=virtio,version=9p2000.L,msize=262144,cache=loose,ro machine /machine
 mount -t tmpfs changes /changes && mkdir /changes/upper /changes/work
 mount -t overlay -o lowerdir=/machine,upperdir=/changes/upper,workdir=/changes/work computer /computer
-for place in proc sys dev host tmp; do mkdir -p /computer/$place; done
-for place in proc sys dev host; do mount -o bind /$place /computer/$place; done
-mount -t tmpfs tmp /computer/tmp
+for place in proc sys dev host; do mkdir -p /computer/$place; mount -o bind /$place /computer/$place; done
 for part in "" 1 2 3 4; do ln -s vda$part /dev/sdX$part; done
 """
 
