@@ -1,58 +1,61 @@
 """Boards of one's own."""
 from reader import kernel
 
-
 def the_device_tree(reader):
     reader.at_computer()
-    reader.compute("cp board.dtb /host")
+    reader.compute("cp board.dtb /host\n")
     reader.switch_on("--dtb", "board.dtb")
 
 
-def places_for_the_settings(reader):
-    reader.switch_on("--nand", "nand.img")
-    said = reader.at_prompt()
-    assert "Saving Environment to UBI... " in said and "OK" in said, said
-
-
 def start_only_signed_systems(reader):
-    def start(change=lambda image: image):
-        with open(reader.file("system.itb"), "rb") as file:
-            files = {"boot/system.itb": change(file.read())}
-        reader.make_disk("card.img", files)
+    def make_system(name, commands):
+        with open(reader.file("Image"), "wb") as file:
+            file.write(kernel(name))
+        reader.compute(f"cp /host/Image .\n{commands}cp board.dtb /host\ncp system.itb /host/{name}.itb\n")
+
+    def start(image):
+        reader.make_disk("card.img", {"boot/system.itb": image})
         reader.switch_on("--sd", "card.img", "--dtb", "board.dtb", "--image", loader, left_alone=True)
 
     reader.copy_board()
     reader.at_computer()
-    loader = reader.loader_with(reader.next_block("text").strip(' "\n'))
-    with open(reader.file("Image"), "wb") as file:
-        file.write(kernel("signed"))
-    reader.compute("cp /host/Image .\ncp build/vexor-board.dtb linux.dtb\n")
+    loader = reader.loader_with_defaults()
     make = reader.next_block("sh")
-    reader.compute(make + "cp board.dtb system.itb /host\n")
-    start()
+    make_system("signed", make)
+    with open(reader.file("signed.itb"), "rb") as file:
+        image = file.read()
+    start(image)
     assert reader.started_system() == ("signed", "root=/dev/mmcblk0p2 rw")
-    start(lambda image: image.replace(b"root=/dev/mmcblk0p2", b"root=/dev/mmcblk0p3"))
+    start(image.replace(b"root=/dev/mmcblk0p2", b"root=/dev/mmcblk0p3"))
     reader.board.talk.until("Bad Data Hash")
-    start(lambda image: image.replace(b"\x90\0\0\0", b"\x90\x10\0\0"))
+    start(image.replace(b"kernel_noload", b"kernel\0noload"))
     reader.board.talk.until("Failed to verify required signature 'key-system'")
+    hashed = 'hash { algo = "sha256"; };'
+    reader.compute(make.replace(hashed, ""), succeeds=False)  # it would be signed, but could have any contents
 
-    # With the second key, which is for updates.
+    loader = reader.loader_with_defaults()
     reader.compute("""cat >>my-board/vexor-board.dts <<END
 / { signature { $(scripts/sign-image key my.key update sha256,rsa2048 'required = "image";') }; };
 END
-dtc -q -O dtb -o /host/board.dtb my-board/vexor-board.dts
+dtc -q -O dtb -o board.dtb my-board/vexor-board.dts
 """)
-    start()
-    reader.board.talk.until("Failed to verify required signature 'key-update'")
-    hashed = 'hash { algo = "sha256"; };'
-    reader.compute(make.replace(hashed, ""), succeeds=False)  # it would be signed, but could have any contents
-    reader.compute(make.replace(hashed, hashed + ' signature { algo = "sha256,rsa2048"; };') + "cp system.itb /host\n")
-    start()
-    assert reader.started_system()[0] == "signed"
+    for name in "old", "new":
+        make_system(name, make.replace(hashed, hashed + ' signature { algo = "sha256,rsa2048"; };'))
+        reader.compute(f"mkdir -p system/boot\ncp /host/{name}.itb system/boot/system.itb\n"
+                       f"mke2fs -q -t ext4 -d system {name}.img 16M\n")
+    reader.compute("""scripts/make-update --key my.key package update.itb system=new.img
+sgdisk --zap-all --new=2:0:+32M --new=3:0:+32M /dev/sdX
+dd if=old.img of=/dev/sdX3
+mkfs.vfat /dev/sdX2
+mount /dev/sdX2 /mnt
+cp update.itb /mnt
+umount /mnt
+""")
+    reader.switch_on("--emmc", "card.img", "--dtb", "board.dtb", "--image", loader, left_alone=True)
+    assert reader.started_system()[0] == "new"
 
 
 JOBS = {
     "Its device tree": the_device_tree,
-    "Places for the settings": places_for_the_settings,
     "Start only signed systems": start_only_signed_systems,
 }

@@ -43,6 +43,7 @@ def a_system_into_nand_flash(reader):
     reader.compute("cp system.ubifs /host\n")
     switch_on_with_stick(reader, {"system.ubifs": contents(reader, "system.ubifs")}, "--nand", "nand.img")
     reader.at_prompt()
+    assert "Saving Environment to UBI... " in reader.type("saveenv")
     reader.switch_on("--nand", "nand.img", left_alone=True)
     assert reader.started_system()[0] == "flash"
 

@@ -6,6 +6,7 @@ afterwards. /dev/sdX is its card reader, and the board its neighbour at the USB 
 """
 import json
 import os
+import re
 import shutil
 import struct
 import subprocess
@@ -110,14 +111,14 @@ class Reader:
 
     # --- The board ---
 
-    def loader_with(self, variable):
-        """The file of a loader that was built with another default variable, in place of a long one."""
+    def loader_with_defaults(self):
+        """The file of a loader that was built with the next block's lines among its default settings, where it has a
+        long one now."""
+        new = "".join(re.findall('"(.*)"', self.next_block("text"))).replace("\\0", "\0").encode() + b"rest="
         with open(f"{self.build}/q-tarn.bin", "rb") as file:
             image = file.read()
-        defaults = image.index(b"bootcmd=run bootcmd_vexor\0")
-        start = image.index(b"\0raucboot=", defaults) + 1
+        start = image.index(b"\0raucboot=", image.index(b"bootcmd=run bootcmd_vexor\0")) + 1
         end = image.index(b"\0", start)
-        new = variable.encode().replace(b"\\0", b"\0") + b"rest="
         with open(self.file("loader.bin"), "wb") as file:
             file.write(image[:start] + new.ljust(end - start, b"-") + image[end:])
         return "loader.bin"

@@ -35,14 +35,29 @@ def change_and_keep_them(reader):
 
 
 def no_partition_for_the_environment(reader):
-    reader.compute("sgdisk --new=1:0:+100M /dev/sdX\necho kept >/dev/sdX1\n")
+    command = reader.next_block("sh")
+    for size in ("+100M", "0"):  # the whole card
+        reader.compute(f"sgdisk --zap-all --new=1:0:{size} /dev/sdX\necho kept >/dev/sdX1\n")
+        reader.switch_on("--sd", "card.img")
+        assert "No partition for the environment" in reader.type("saveenv", succeeds=False)
+        reader.switch_off()
+        reader.compute(command)
+        assert "kept" in reader.compute("head -n 1 /dev/sdX1\n")
+        reader.switch_on("--sd", "card.img")
+        reader.type("saveenv")
+
+
+def i_cannot_get_to_the_prompt(reader):
+    reader.compute("sgdisk --clear --new=1:0:+1M --typecode=1:3de21764-95bd-54bd-a5c3-4abe786f38a8 /dev/sdX\n")
     reader.switch_on("--sd", "card.img")
-    assert "No partition for the environment" in reader.type("saveenv", succeeds=False)
+    reader.type("setenv bootdelay -2; setenv bootcmd 'while true; do true; done'; saveenv")
+    reader.switch_on("--sd", "card.img", left_alone=True)
+    reader.board.type("\x03", "")
+    reader.board.talk.until(PROMPT)
+    reader.type("setenv preboot reset; saveenv")
     reader.switch_off()
     reader.at_computer()
-    assert "kept" in reader.compute("head -n 1 /dev/sdX1\n")
     reader.switch_on("--sd", "card.img")
-    reader.type("saveenv")
 
 
 def a_script_that_the_board_runs(reader):
@@ -63,5 +78,6 @@ def a_script_that_the_board_runs(reader):
 JOBS = {
     "Change and keep them": change_and_keep_them,
     '"No partition for the environment"': no_partition_for_the_environment,
+    "I can't get to the prompt": i_cannot_get_to_the_prompt,
     "A script that the board runs": a_script_that_the_board_runs,
 }
