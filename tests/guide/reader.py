@@ -78,7 +78,8 @@ class Reader:
         source = os.path.realpath(os.path.dirname(GUIDE))
         self.computer.run("blockdev --flushbufs /dev/vda; blockdev --rereadpt /dev/vda")
         said, status = self.computer.run(
-            f"chroot /computer sh -c 'cd {source} && PATH=$PATH:/usr/sbin:/sbin exec sh -e /host/commands'; "
+            # By its path, since busybox takes "sh" for its own, which has small tools of its own.
+            f"chroot /computer /bin/sh -c 'cd {source} && PATH=$PATH:/usr/sbin:/sbin exec /bin/sh -e /host/commands'; "
             "status=$?; sync; (exit $status)")
         if (status == 0) != succeeds:
             raise Failure(f"{script}ended with {status}:\n{said}")
