@@ -69,9 +69,9 @@ def copy_the_emmc(reader):
         reader.at_computer()
     reader.compute("cp system.img /host/copy.img\n")
     assert identity("copy.img") == own
-    with disk_of_the_computer(reader, "ums 0 mmc 1"):
+    with disk_of_the_computer(reader, commands.splitlines()[-1]):
         brings_the_image(reader, "system.img", "copy.img", size)
-    with disk_of_the_computer(reader, "ums 0 mmc 1.1"):
+    with disk_of_the_computer(reader, reader.in_text("ums 0 mmc 1.1")):
         reader.compute("echo firmware | dd of=/dev/sdX conv=fsync,nocreat\n")
     with open(reader.file("copy.img.boot1"), "rb") as area:
         assert area.read(8) == b"firmware"

@@ -40,7 +40,7 @@ END
 dtc -q -O dtb -o board.dtb my-board/vexor-board.dts
 """)
     for name in "old", "new":
-        make_system(name, make.replace(hashed, hashed + ' signature { algo = "sha256,rsa2048"; };'))
+        make_system(name, make.replace(hashed, f"{hashed} {reader.in_text('signature {')}"))
         reader.compute(f"mkdir -p system/boot\ncp /host/{name}.itb system/boot/system.itb\n"
                        f"mke2fs -q -t ext4 -d system {name}.img 16M\n")
     reader.compute("""scripts/make-update --key my.key package update.itb system=new.img

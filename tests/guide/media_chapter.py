@@ -1,5 +1,6 @@
 """Writing to the board's media."""
 import gzip
+import shutil
 
 from reader import PROMPT, kernel
 from start_chapter import system
@@ -27,7 +28,9 @@ def a_system_onto_the_emmc(reader):
 
 
 def a_file_onto_the_emmc(reader):
-    reader.make_disk("emmc.img", system("old"))
+    reader.make_disk("card.img", system("old"))
+    reader.compute("tune2fs -O metadata_csum /dev/sdX2\n" + reader.in_text("tune2fs"))
+    shutil.copy(reader.file("card.img"), reader.file("emmc.img"))
     switch_on_with_stick(reader, {"Image": kernel("new")}, "--emmc", "emmc.img")
     reader.at_prompt()
     reader.board.type("boot")
@@ -44,6 +47,9 @@ def a_system_into_nand_flash(reader):
     switch_on_with_stick(reader, {"system.ubifs": contents(reader, "system.ubifs")}, "--nand", "nand.img")
     reader.at_prompt()
     assert "Saving Environment to UBI... " in reader.type("saveenv")
+    reader.switch_on("--sd", "card.img", "--nand", "nand.img")
+    reader.board.type(reader.in_text("run bootcmd"))
+    assert reader.started_system()[0] == "flash"
     reader.switch_on("--nand", "nand.img", left_alone=True)
     assert reader.started_system()[0] == "flash"
 

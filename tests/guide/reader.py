@@ -32,8 +32,13 @@ for part in "" 1 2 3 4; do ln -s vda$part /dev/sdX$part; done
 """
 
 
+class Section:
+    def __init__(self):
+        self.blocks, self.text = [], ""  # the blocks as pairs of kind and text
+
+
 def read_guide():
-    """The blocks below each heading, as pairs of kind and text."""
+    """What stands below each heading."""
     sections, heading = {}, None
     with open(GUIDE) as file:
         lines = iter(file)
@@ -42,19 +47,29 @@ def read_guide():
                 heading = line.strip("# \n")
                 if heading in sections:
                     raise Failure(f'there are two sections "{heading}"')
-                sections[heading] = []
+                sections[heading] = Section()
             elif line.startswith("```"):
                 text = "".join(iter(lambda: next(lines), "```\n"))
-                sections[heading].append((line[3:].strip(), text))
+                sections[heading].blocks.append((line[3:].strip(), text))
+            else:
+                sections[heading].text += line
     return sections
 
 
 class Reader:
     """One section's. Each method that follows the guide takes the next block."""
 
-    def __init__(self, build, folder, computer, blocks):
-        self.build, self.folder, self.computer, self.blocks = build, folder, computer, iter(blocks)
+    def __init__(self, build, folder, computer, section):
+        self.build, self.folder, self.computer = build, folder, computer
+        self.blocks, self.text = iter(section.blocks), section.text
         self.board = None
+
+    def in_text(self, start):
+        """A command that begins so and stands within a sentence."""
+        found = re.search(f"`({re.escape(start)}[^`]*)`", self.text)
+        if not found:
+            raise Failure(f'no sentence has a command "{start}..."')
+        return found[1]
 
     def next_block(self, kind):
         found, text = next(self.blocks, (None, None))

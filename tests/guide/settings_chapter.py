@@ -19,6 +19,7 @@ def change_and_keep_them(reader):
     reader.switch_on("--sd", "card.img")
     settings = reader.type("printenv")
     assert "bootdelay=5\n" in settings
+    assert "bootdelay=1\n" in reader.type(reader.in_text("env default") + "; printenv")
     numbers = [line for line in settings.splitlines() if line.startswith(("serial#=", "ethaddr="))]
     assert len(numbers) == 2
     reader.type("env set -f ethaddr 02:00:00:00:00:07; env set -f serial# 7; saveenv")

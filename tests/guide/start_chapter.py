@@ -50,9 +50,10 @@ def from_the_network(reader):
 
 def the_board_does_not_start_my_card(reader):
     reader.make_disk("card.img", system("linux"))
+    reader.compute("sgdisk --attributes=2:clear:2 /dev/sdX\n" + reader.in_text("sgdisk"))
     reader.switch_on("--sd", "card.img", "--boot-from", "emmc")
     shown, found, last = reader.next_block("").splitlines()
-    assert "attrs:\t0x0000000000000004" in reader.type(shown)
+    assert reader.in_text("attrs:").split()[1] in reader.type(shown)
     assert "extlinux.conf" in reader.type(found)
     reader.board.type(last)
     assert reader.started_system()[0] == "linux"
@@ -71,7 +72,7 @@ def choose_between_systems(reader):
         assert reader.started_system() == started
     reader.make_disk("card.img", system("linux", b"label linux\n  kernel /boot/Image\n  append rw ${extra}\n"))
     reader.switch_on("--sd", "card.img")
-    reader.board.type("setenv extra init=/bin/sh; boot")
+    reader.board.type(reader.in_text("setenv extra"))
     assert reader.started_system()[1] == "rw init=/bin/sh"
 
 
