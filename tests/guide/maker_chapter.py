@@ -1,5 +1,6 @@
 """Boards of one's own."""
-from reader import kernel
+from reader import kernel, read_guide
+
 
 def the_device_tree(reader):
     reader.at_computer()
@@ -9,8 +10,7 @@ def the_device_tree(reader):
 
 def start_only_signed_systems(reader):
     def make_system(name, commands):
-        with open(reader.file("Image"), "wb") as file:
-            file.write(kernel(name))
+        reader.write("Image", kernel(name))
         reader.compute(f"cp /host/Image .\n{commands}cp board.dtb /host\ncp system.itb /host/{name}.itb\n")
 
     def start(image):
@@ -22,8 +22,7 @@ def start_only_signed_systems(reader):
     loader = reader.loader_with_defaults()
     make = reader.next_block("sh")
     make_system("signed", make)
-    with open(reader.file("signed.itb"), "rb") as file:
-        image = file.read()
+    image = reader.read("signed.itb")
     start(image)
     assert reader.started_system() == ("signed", "root=/dev/mmcblk0p2 rw")
     start(image.replace(b"root=/dev/mmcblk0p2", b"root=/dev/mmcblk0p3"))
@@ -34,11 +33,8 @@ def start_only_signed_systems(reader):
     reader.compute(make.replace(hashed, ""), succeeds=False)  # it would be signed, but could have any contents
 
     loader = reader.loader_with_defaults()
-    reader.compute("""cat >>my-board/vexor-board.dts <<END
-/ { signature { $(scripts/sign-image key my.key update sha256,rsa2048 'required = "image";') }; };
-END
-dtc -q -O dtb -o board.dtb my-board/vexor-board.dts
-""")
+    second_key = read_guide()["Install only your own updates"].blocks[0][1]
+    reader.compute(second_key[:second_key.index("scripts/make-update")])
     for name in "old", "new":
         make_system(name, make.replace(hashed, f"{hashed} {reader.in_text('signature {')}"))
         reader.compute(f"mkdir -p system/boot\ncp /host/{name}.itb system/boot/system.itb\n"

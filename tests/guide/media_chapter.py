@@ -6,11 +6,6 @@ from reader import PROMPT, kernel
 from start_chapter import system
 
 
-def contents(reader, name):
-    with open(reader.file(name), "rb") as file:
-        return file.read(8 << 20)
-
-
 def switch_on_with_stick(reader, files, *options):
     """It is one as bought, with its files on the first partition."""
     reader.make_disk("stick.img", files, partition=1)
@@ -24,7 +19,7 @@ def a_system_onto_the_emmc(reader):
     reader.at_prompt()
     reader.board.type("poweroff")
     reader.board.talk.until(None)
-    assert contents(reader, "emmc.img").startswith(image)
+    assert reader.read("emmc.img").startswith(image)
 
 
 def a_file_onto_the_emmc(reader):
@@ -38,13 +33,12 @@ def a_file_onto_the_emmc(reader):
 
 
 def a_system_into_nand_flash(reader):
-    with open(reader.file("Image"), "wb") as file:
-        file.write(kernel("flash"))
+    reader.write("Image", kernel("flash"))
     reader.compute("mkdir -p system/boot/extlinux\ncp /host/Image system/boot\n"
                    "printf 'label linux\\nkernel /boot/Image\\n' >system/boot/extlinux/extlinux.conf\n")
     reader.at_computer()
     reader.compute("cp system.ubifs /host\n")
-    switch_on_with_stick(reader, {"system.ubifs": contents(reader, "system.ubifs")}, "--nand", "nand.img")
+    switch_on_with_stick(reader, {"system.ubifs": reader.read("system.ubifs")}, "--nand", "nand.img")
     reader.at_prompt()
     assert "Saving Environment to UBI... " in reader.type("saveenv")
     reader.switch_on("--sd", "card.img", "--nand", "nand.img")
@@ -55,7 +49,7 @@ def a_system_into_nand_flash(reader):
 
 
 def try_a_new_loader(reader):
-    image = contents(reader, f"{reader.build}/q-tarn.bin")
+    image = reader.read(f"{reader.build}/q-tarn.bin")
     switch_on_with_stick(reader, {"q-tarn.bin": image.replace(b"VEXOR> ", b"TRIAL> ")})
     first, last = reader.next_block("").splitlines()
     reader.type(first)

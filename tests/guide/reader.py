@@ -77,19 +77,29 @@ class Reader:
             raise Failure(f'the next block is "{found}", not "{kind}":\n{text}')
         return text
 
+    # --- The folder that board and computer share ---
+
     def file(self, name):
         return os.path.join(self.folder, name)
 
+    def read(self, name):
+        with open(self.file(name), "rb") as file:
+            return file.read()
+
+    def write(self, name, content):
+        os.makedirs(os.path.dirname(self.file(name)), exist_ok=True)
+        with open(self.file(name), "wb") as file:
+            file.write(content)
+
     # --- The computer ---
 
-    def at_computer(self, succeeds=True):
+    def at_computer(self):
         """Returns what the commands print. They are run in the folder of the source."""
-        return self.compute(self.next_block("sh"), succeeds)
+        return self.compute(self.next_block("sh"))
 
     def compute(self, script, succeeds=True):
         """The same for commands that the guide doesn't have, to prepare something or to look at it."""
-        with open(self.file("commands"), "w") as file:
-            file.write(script)
+        self.write("commands", script.encode())
         source = os.path.realpath(os.path.dirname(GUIDE))
         self.computer.run("blockdev --flushbufs /dev/vda; blockdev --rereadpt /dev/vda")
         said, status = self.computer.run(
@@ -101,13 +111,8 @@ class Reader:
         return said
 
     def copy_board(self):
-        """What "Its device tree" begins with."""
-        self.compute("rm -rf my-board\ncp -r dts my-board\n")
-
-    def write_file(self, name):
-        """What the next block shows goes into a file of the shared folder."""
-        with open(self.file(name), "w") as file:
-            file.write(self.next_block("text"))
+        """Does what "Its device tree" says, from which other sections start."""
+        self.compute("rm -rf my-board\n" + read_guide()["Its device tree"].blocks[0][1])
 
     def make_disk(self, name, files, partition=2):
         """An image file in the shared folder, for a card or stick with these files and a place for settings."""
@@ -131,12 +136,10 @@ class Reader:
         """The file of a loader that was built with the next block's lines among its default settings, where it has a
         long one now."""
         new = "".join(re.findall('"(.*)"', self.next_block("text"))).replace("\\0", "\0").encode() + b"rest="
-        with open(f"{self.build}/q-tarn.bin", "rb") as file:
-            image = file.read()
+        image = self.read(f"{self.build}/q-tarn.bin")
         start = image.index(b"\0raucboot=", image.index(b"bootcmd=run bootcmd_vexor\0")) + 1
         end = image.index(b"\0", start)
-        with open(self.file("loader.bin"), "wb") as file:
-            file.write(image[:start] + new.ljust(end - start, b"-") + image[end:])
+        self.write("loader.bin", image[:start] + new.ljust(end - start, b"-") + image[end:])
         return "loader.bin"
 
     def switch_on(self, *options, left_alone=False):
@@ -151,9 +154,9 @@ class Reader:
             self.board.process.wait()
             self.board = None
 
-    def at_prompt(self, succeeds=True):
-        """Types the next block's lines; returns what the board prints. Each must succeed, or each must fail."""
-        return "".join(self.type(line, succeeds) for line in self.next_block("").splitlines())
+    def at_prompt(self):
+        """Types the next block's lines, which must succeed; returns what the board prints."""
+        return "".join(self.type(line) for line in self.next_block("").splitlines())
 
     def type(self, line, succeeds=True):
         """The same for a line that the guide doesn't have."""
@@ -179,16 +182,14 @@ class Reader:
         console = self.board.talk.until(None)
         if not os.path.exists(self.file("system/regs.json")):
             raise Failure(f"no system was started:\n{console[-3000:]}")
-        with open(self.file("system/regs.json")) as file:
-            registers = json.load(file)
+        registers = json.loads(self.read("system/regs.json"))
         with open(self.file("system/ram.bin"), "rb") as file:
             def memory(address, size):
                 file.seek(address - RAM)
                 return file.read(size)
             name = memory(registers["pc"] + KERNEL_NAME, 64).split(b"\0")[0].decode()
             tree = memory(registers["x0"], struct.unpack(">I", memory(registers["x0"] + 4, 4))[0])
-        with open(self.file("system/tree"), "wb") as file:
-            file.write(tree)
+        self.write("system/tree", tree)
         arguments = subprocess.run(["fdtget", self.file("system/tree"), "/chosen", "bootargs"], capture_output=True)
         return name, arguments.stdout.decode().strip()
 

@@ -62,10 +62,9 @@ def i_cannot_get_to_the_prompt(reader):
 
 
 def a_script_that_the_board_runs(reader):
-    reader.write_file("boot.txt")
+    reader.write("boot.txt", reader.next_block("text").encode())
     reader.compute("cd /host\n" + reader.next_block("sh"))
-    with open(reader.file("boot.scr"), "rb") as file:
-        files = {"boot/boot.scr": file.read()}
+    files = {"boot/boot.scr": reader.read("boot.scr")}
     reader.make_disk("card.img", files)
     reader.switch_on("--sd", "card.img")
     reader.at_prompt()

@@ -1,6 +1,4 @@
 """Starting systems."""
-import os
-
 from reader import kernel
 
 ARGUMENTS = "root=/dev/mmcblk0p2 rootwait rw"
@@ -10,17 +8,11 @@ def system(name, menu=b"label linux\n  kernel /boot/Image\n"):
     return {"boot/Image": kernel(name), "boot/extlinux/extlinux.conf": menu}
 
 
-def write(reader, name, content):
-    os.makedirs(os.path.dirname(reader.file(name)), exist_ok=True)
-    with open(reader.file(name), "wb") as file:
-        file.write(content)
-
-
 def from_an_sd_card(reader):
     reader.compute("echo 2048,,c | sfdisk /dev/sdX\nmkfs.vfat /dev/sdX1\n")  # as bought
     reader.at_computer()
-    write(reader, "Image", kernel("linux"))
-    reader.write_file("extlinux.conf")
+    reader.write("Image", kernel("linux"))
+    reader.write("extlinux.conf", reader.next_block("text").encode())
     reader.compute("mount /dev/sdX2 /mnt\nmkdir -p /mnt/boot/extlinux\ncp /host/Image /mnt/boot\n"
                    "cp /host/extlinux.conf /mnt/boot/extlinux\numount /mnt\n")
     reader.switch_on("--sd", "card.img", left_alone=True)
@@ -41,8 +33,8 @@ def from_a_usb_stick(reader):
 
 
 def from_the_network(reader):
-    write(reader, "tftp/Image", kernel("network"))
-    write(reader, "tftp/pxelinux.cfg/default", b"label linux\n  kernel Image\n")
+    reader.write("tftp/Image", kernel("network"))
+    reader.write("tftp/pxelinux.cfg/default", b"label linux\n  kernel Image\n")
     reader.switch_on("--tftp", "tftp")
     reader.board.type(reader.next_block("").strip().replace("192.168.1.5", "10.0.2.2"))
     assert reader.started_system()[0] == "network"
@@ -77,8 +69,7 @@ def choose_between_systems(reader):
 
 
 def a_distribution_with_uefi(reader):
-    with open(f"{reader.build}/firmware/efi_applications/hello_world.efi", "rb") as file:
-        write(reader, "program.efi", file.read())
+    reader.write("program.efi", reader.read(f"{reader.build}/firmware/efi_applications/hello_world.efi"))
     reader.compute("sgdisk --new=1:0:0 --typecode=1:ef00 /dev/sdX\nmkfs.vfat /dev/sdX1\nmount /dev/sdX1 /mnt\n"
                    "mkdir -p /mnt/EFI/debian\ncp /host/program.efi /mnt/EFI/debian/shimaa64.efi\numount /mnt\n")
     reader.switch_on("--emmc", "card.img")

@@ -9,8 +9,7 @@ def make_pieces(reader):
     pieces = []
     for name in "fip.bin", "system.img":
         pieces.append(os.urandom(100000))
-        with open(reader.file(name), "wb") as file:
-            file.write(pieces[-1])
+        reader.write(name, pieces[-1])
     reader.compute("cp /host/fip.bin /host/system.img .\n")
     return pieces
 
@@ -31,8 +30,7 @@ def with_a_package(reader):
     firmware, system = make_pieces(reader)
     make = reader.next_block("sh")
     reader.compute(make + "cp update.itb /host\n")
-    with open(reader.file("update.itb"), "rb") as file, open(reader.file("damaged.itb"), "wb") as damaged:
-        damaged.write(file.read().replace(system, system[:-1] + b"?"))
+    reader.write("damaged.itb", reader.read("update.itb").replace(system, system[:-1] + b"?"))
     reader.compute("sgdisk --clear --new=1:0:+1M --typecode=1:3de21764-95bd-54bd-a5c3-4abe786f38a8 --new=2:0:+16M "
                    "--new=3:64M:+1M /dev/sdX\nmkfs.vfat /dev/sdX2\n")
     reader.switch_on("--emmc", "card.img")
