@@ -73,7 +73,7 @@ bool ShellParser::take(int c) {
       word_quoted_ = true;
       return true;
     case '\'':
-      if (in_quotes_ && !is_apostrophe()) return read_literal(c);
+      if (in_quotes_ && !(has_apostrophe_ |= is_apostrophe())) return read_literal(c);
       break;
     case '$':
       if (operators_) return read_reference();
@@ -201,7 +201,7 @@ bool ShellParser::finish_word() {
   (*last)->text = finished_text();
   (*last)->quoted = word_quoted_;
   word_.clear();
-  word_quoted_ = false;
+  word_quoted_ = has_apostrophe_ = false;
   // The loop variable stands alone, so that "in" is in command position.
   if (level_->clause->keyword == Keyword::for_) finish_command(Join::sequence);
   return true;

@@ -105,9 +105,10 @@ class ShellParser {
   Level *level_ = &top_;
   int depth_ = 0;
   Text word_;
-  bool word_quoted_ = false;  // contained quotes: exists even when empty
-  bool in_quotes_ = false;    // inside double quotes
-  bool operators_;            // ; & | $ are special
+  bool word_quoted_ = false;     // contained quotes: exists even when empty
+  bool in_quotes_ = false;       // inside double quotes
+  bool has_apostrophe_ = false;  // then the next single quote ends what it began, as in "a '"$b"'; c 'd'"
+  bool operators_;               // ; & | $ are special
   bool keywords_;
   bool newline_continues_;
   bool separators_[256]{};

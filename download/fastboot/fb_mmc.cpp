@@ -148,20 +148,19 @@ void flash_raw(storage::DiskArea &area, const char *name, const Download &image,
 
 bool is_kernel_update(const char *name) { return !strncasecmp(name, "zimage", 6); }
 
-// Erasing works on whole groups of blocks: neighbours must not lose theirs.
-void erase_partition(const storage::DiskArea &area, const char *name, char *response) {
+// Cards erase whole groups of blocks, and neighbours must not lose theirs: what is left at both ends becomes zero.
+void erase_partition(storage::DiskArea &area, const char *name, char *response) {
   mmc *card = find_mmc_device(area.device()->devnum);
   lbaint_t group = card && card->erase_grp_size ? card->erase_grp_size : 1;
   lbaint_t first = (area.start() + group - 1) / group * group, end = area.start() + area.count();
   lbaint_t count = area.count() < group || end < first ? 0 : (end - first) / group * group;
   printf("Erasing blocks %llu to %llu due to alignment\n", u64(first), u64(first + count));
-  storage::DiskArea groups{area.device(), first, count};
-  if (groups.erase()) {
+  if (area.erase()) {
     log_err(LOGC_NONE, "failed erasing from device %d\n", area.device()->devnum);
     fastboot_fail("failed erasing from device", response);
     return;
   }
-  printf("........ erased %llu bytes from '%s'\n", groups.size(), name);
+  printf("........ erased %llu bytes from '%s'\n", area.size(), name);
   fastboot_okay(nullptr, response);
 }
 

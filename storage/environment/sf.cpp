@@ -94,7 +94,7 @@ int env_sf_erase() {
   auto zeros = EnvironmentCopies::allocate();
   if (!zeros) return -ENOMEM;
   for (u32 offset : kOffset) {
-    if (int ret = spi_flash_write_dm(flash, offset, kEnvironmentSize, zeros.get())) return ret;
+    if (int ret = write_and_compare(flash, offset, kEnvironmentSize, zeros.get())) return ret;
   }
   return 0;
 }

@@ -148,6 +148,7 @@ TEST_F(Shell, Scripts) {
        "[if test x$env = x; then echo a; fi][can't open from env]['from env]\n"},
       {"words \"setenv a '\\\"$env\\\"'; setenv b '$env'\" \"it's \\\"$env\\\"\"",
        "[setenv a \"$env\"; setenv b $env][it's \"from env\"]\n"},
+      {"words \"setenv a '\"$env\"'; setenv b 'c d'\"", "[setenv a 'from env'; setenv b 'c d']\n"},
       // Values are split into words, and their quotes count, unless the reference is quoted.
       {"words $two \"$two\" '$two'", "[a][b][a  b][$two]\n"},
       {"words $quoted", "[a b][c]\n"},
