@@ -59,5 +59,20 @@ TEST_F(BootKeys, TheDeviceIsClosedOnce) {
   expect("vexakey close -y", "Error: already closed!\n");
 }
 
+TEST_F(BootKeys, AnOpenDeviceIsNotCalledClosed) {
+  session.write_memory(0x90000000, "0123456789abcdefghijklmnopqrstuv");
+  session.run_ok("vexakey fuse -y 90000000");
+  session.board().bsec.lock(18);
+  expect("vexakey close -y", "Error: can't update OTP 18\n");
+}
+
+TEST_F(BootKeys, HalfAKeyIsNotCalledAKey) {
+  session.write_memory(0x90000000, "0123456789abcdefghijklmnopqrstuv");
+  session.board().bsec.lock(150);
+  expect("vexakey fuse -y 90000000", "Fuse OEM-KEY1 OTP 150 failed\n");
+  session.board().bsec.lock(17);
+  expect("vexakey select OEM-KEY2; vexakey fuse -y 90000000", "Error: OEM-KEY2 for post process\n");
+}
+
 }  // namespace
 }  // namespace tarn

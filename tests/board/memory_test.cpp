@@ -165,15 +165,14 @@ TEST(MemoryTest, UnpackingStopsBeforeTheLoader) {
   for (int i = 0; i < 40; i++) packed += block + std::string(0xffff, '\0');
   session.write_memory(0x90000000, packed);
   std::string output = session.run_command("bdinfo");
-  size_t at = output.find("sp start    = ");
+  size_t at = output.rfind("]\t[0x");  // the last of the reserved regions
   ASSERT_NE(at, output.npos) << output;
-  uint64_t stack = std::stoull(output.substr(at + 14, 18), nullptr, 16);
+  uint64_t loader = std::stoull(output.substr(at + 3, 10), nullptr, 16);
   char place[20];
-  std::snprintf(place, sizeof place, "%llx", (stack & ~0xfffffull) - (1 << 20));
-  for (std::string size : {"", " 1000000"}) {
-    session.run_command("unzip 90000000 " + std::string(place) + size + "; setenv result $?");
-    EXPECT_EQ(session.run_command("echo $result"), "1\n");
-  }
+  std::snprintf(place, sizeof place, "%llx", (unsigned long long)(loader - (1 << 20)));
+  for (std::string size : {"", " 1000000"})
+    EXPECT_EQ(session.run_command("unzip 90000000 " + std::string(place) + size), "Error: inflate() returned -5\n")
+        << "no more room";
 }
 
 }  // namespace

@@ -946,6 +946,7 @@ TEST_F(Boot, ImagesAreListedAndTakenApart) {
   EXPECT_EQ(session.run_command("printenv fileaddr filesize"), "fileaddr=8f800060\nfilesize=11170\n");
   session.run_ok("imxtract 8f800000 2 a0000000");
   expect_memory(0xa0000000, files[2], "extracted part");
+  EXPECT_NE(session.run_command("imxtract 8f800000 2 bf800000").find("There is no free memory"), std::string::npos);
   EXPECT_NE(session.run_command("imxtract 8f800000 3").find("Bad Image Part\n"), std::string::npos);
 
   several.compression = 1;

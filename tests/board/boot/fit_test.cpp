@@ -36,6 +36,7 @@ TEST_F(SignedScript, RunsOnlyUnchanged) {
   session.write_memory(0x90000000, fit);
   output = session.run_command("source 90000000#c");
   EXPECT_NE(output.find("Bad hash value for 'hash-sha1'"), output.npos) << output;
+  EXPECT_NE(session.run_command("imxtract 90000000 s a0000000").find("Bad Data Hash\n"), output.npos);
   fit[text.find("sha256")] = std::byte{'S'};
   session.write_memory(0x90000000, fit);
   output = session.run_command("source 90000000#c");
@@ -167,6 +168,9 @@ TEST_F(OnlySigned, NothingElseStarts) {
     EXPECT_EQ(output.find(kStarts) != output.npos, expected == kStarts) << output;
     EXPECT_EQ(output.find(kScriptRuns) != output.npos, expected == kScriptRuns) << output;
   }
+  // Keys that are only required for images count, too.
+  EXPECT_NE(start(control_tree("image", kSecured), "setenv loadaddr 92000000").find(kRefuses), std::string::npos);
+
   // Nor does it help to switch the checks off.
   std::string_view text{reinterpret_cast<char *>(fit_.data()), fit_.size()};
   fit_[text.find("the script")] = std::byte{'T'};

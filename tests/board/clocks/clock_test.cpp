@@ -78,7 +78,9 @@ TEST(Supplies, StayAsTheyAreWhenLookedAt) {
                           gpios = <&{/soc@0/pinctrl@44240000/gpio@44250000} 4 0>;
                           regulator-min-microvolt = <1800000>; regulator-max-microvolt = <3300000>; };
                      core { compatible = "regulator-fixed"; regulator-name = "core"; regulator-always-on;
-                            gpio = <&{/soc@0/pinctrl@44240000/gpio@44250000} 5 0>; enable-active-high; };)"),
+                            gpio = <&{/soc@0/pinctrl@44240000/gpio@44250000} 5 0>; enable-active-high; };
+                     shared { compatible = "regulator-fixed"; regulator-name = "shared";
+                              gpio = <&{/soc@0/pinctrl@44240000/gpio@44250000} 6 0>; enable-active-high; };)"),
                    .presets = {{kBankB + kOutput, 0x30}, {kBankB + kMode, 0xfffff5ff}}});
   session.boot_to_prompt();
   std::string status = session.run_ok("regulator status");
@@ -87,6 +89,11 @@ TEST(Supplies, StayAsTheyAreWhenLookedAt) {
   EXPECT_TRUE(session.board().gpio('B').level(5));
   session.run_ok("regulator dev io; regulator value 3300000");
   EXPECT_FALSE(session.board().gpio('B').level(4));
+
+  session.run_command("regulator dev shared; regulator enable; regulator enable; regulator disable");
+  EXPECT_TRUE(session.board().gpio('B').level(6)) << "somebody still needs it";
+  session.run_ok("regulator disable");
+  EXPECT_FALSE(session.board().gpio('B').level(6));
 }
 
 TEST(Supplies, AreSwitchedWithinTheirLimits) {

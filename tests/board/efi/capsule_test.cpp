@@ -107,6 +107,7 @@ TEST_F(Capsules, FilesOnTheDiskAreAppliedAndProveThemselves) {
   // Nobody accepts the new firmware, so after three starts the old one comes back.
   for (int start = 1; start <= 3; start++) {
     has("fwu_mdata_read", "\nactive_index: 0x1\n");
+    has("echo $bootslot", "system1\n");  // by which scripts find the bank that isn't running
     restart();
   }
   has("fwu_mdata_read", "\nactive_index: 0x0\n");
@@ -126,6 +127,10 @@ TEST_F(Capsules, AllOfThemCountOrNone) {
     EXPECT_NE(output.find("Applying capsule a.cap succeeded."), std::string::npos) << output;
     EXPECT_NE(output.find("Boot idx 1 is not matching active idx 0"), std::string::npos) << output;
   }
+  // By now there is no file, and nothing to start the other bank for.
+  session->run_ok("env set -e -nv -bs -rt OsIndications =0x0000000000000004");
+  const std::string output = session->run_ok("efidebug capsule disk-update");
+  EXPECT_EQ(output.find("Reboot after firmware update"), std::string::npos) << output;
 }
 
 // A worn-out card that can only be read: the board would update and restart for ever.
@@ -155,6 +160,8 @@ TEST_F(Capsules, AcceptedFirmwareStays) {
   EXPECT_EQ(output.find("is not matching active idx"), std::string::npos) << "the old firmware's turn\n" << output;
   has("fwu_mdata_read", "\nbank_state[1]: 0xfc\n");
   EXPECT_NE(session->run_command("env print -e TrialStateCtr").find("not defined"), std::string::npos);
+  medium.card->image().write(kFirstCopy << 20, Bytes(4096));  // the other copy knows it, too
+  restart();
   has("fwu_mdata_read", "\nactive_index: 0x1\n");
 }
 

@@ -1,6 +1,7 @@
 // The environment on each flash memory that a board can start from, also when the power fails during a save.
 #include <algorithm>
 
+#include "simboard/media/flash/spi_nor.h"
 #include "simboard/soc/system/tamp.h"
 #include "tests/board/session.h"
 
@@ -103,14 +104,27 @@ TEST_P(EnvironmentOnFlash, CountdownAndSpeedAreTheUsersChoice) {
 
 // Both have a partition for it; the other one is not even formatted.
 TEST(EnvironmentOnTwoFlashes, IsOnTheOneThatTheBoardStartedFrom) {
-  BoardOptions options{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, 0x3100}}};
-  options.nand = options.spi_nand = true;
-  Session session{options};
+  for (auto [context, other] : {std::pair{0x3100u, "spi-nand0"}, {0x7100u, "nand0"}}) {
+    BoardOptions options{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, context}}};
+    options.nand = options.spi_nand = true;
+    Session session{options};
+    session.boot_to_prompt();
+    session.run_ok("ubi create qtarn_config 2000; ubi create qtarn_config_r 2000; saveenv");
+    session.run_ok(std::string{"mtd read "} + other + " 90000000 0 1000000");
+    auto content = session.memory(0x90000000, 0x1000000);
+    EXPECT_TRUE(std::ranges::all_of(content, [](std::byte byte) { return byte == std::byte(0xff); })) << other;
+  }
+}
+
+// A chip doesn't tell that it kept its old data.
+TEST(EnvironmentOnWornFlash, IsNotSaidToBeErased) {
+  auto chip = std::make_shared<simboard::SpiNor>(simboard::Image(16 << 20, std::byte(0xff)));
+  Session session{{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, 0x4100}}, .spi_nor = true},
+                  [&](Board &board) { board.spi.connect(0, chip); }};
   session.boot_to_prompt();
-  session.run_ok("ubi create qtarn_config 2000; ubi create qtarn_config_r 2000; saveenv");
-  session.run_ok("mtd read spi-nand0 90000000 0 8000000");
-  auto content = session.memory(0x90000000, 0x8000000);
-  EXPECT_TRUE(std::ranges::all_of(content, [](std::byte byte) { return byte == std::byte(0xff); }));
+  session.run_ok("saveenv");
+  chip->faults().keeps_data = true;
+  EXPECT_TRUE(session.run_command("env erase").ends_with("Failed (-5)\n"));
 }
 
 INSTANTIATE_TEST_SUITE_P(, EnvironmentOnFlash,

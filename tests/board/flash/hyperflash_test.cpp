@@ -41,7 +41,8 @@ TEST_F(HyperFlashTest, WritesAndErasesWholeSectorsOnly) {
 
   EXPECT_EQ(session.run_command("erase 60005001 60005fff"), "Error: start address not on sector boundary\n");
   EXPECT_EQ(session.run_command("erase 60005000 60005ffe"), "Error: end address not on sector boundary\n");
-  EXPECT_EQ(session.run_command("erase 1:3-2"), "Bad sector specification\n");
+  for (const char *sectors : {"3-2", "0-9999"})
+    EXPECT_EQ(session.run_command(std::string{"erase 1:"} + sectors), "Bad sector specification\n");
   EXPECT_EQ(session.run_command("erase bank 2"), "Only FLASH Banks # 1 ... # 1 supported\n");
   EXPECT_EQ(session.run_ok("erase 60005000 +1"), "\n. done\nErased 1 sectors\n");
   EXPECT_EQ(text(0x5123, 4), ones);

@@ -72,6 +72,11 @@ TEST_F(NandCommand, ErasesTheStretchOrAsMuchAsIsNeeded) {
   EXPECT_TRUE(contains(session.run_command("nand scrub -y 20000 60000"), "MTD Erase failure: -5"));
   EXPECT_EQ(used_blocks(0, 8), "0 1 4 5 6 7 ") << "what is really bad stays so";
   EXPECT_TRUE(contains(session.run_ok("nand bad"), "0x00060000")) << "the table on the flash remembers";
+  session.type("nand scrub.chip\r");
+  session.expect("Really scrub this NAND flash? <y/N>");
+  session.type("n\r");
+  session.expect("scrub aborted");
+  session.expect(Session::kPrompt);
   session.run_command("nand scrub.chip -y");
   EXPECT_TRUE(session.run_ok("nand bad").starts_with("\nDevice 0 bad blocks:\n  0x00020000\n  0x07f80000"));
 }

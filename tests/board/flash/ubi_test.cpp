@@ -23,6 +23,7 @@ TEST(UbiOnBoard, SettingsAndVolumesOutliveThePower) {
   EXPECT_EQ(session.run_command("echo $greeting"), "goodbye\n");
   session.run_ok("ubi read 90000000 kernel; crc32 90000000 $filesize 98000000");
   EXPECT_EQ(session.word(0x98000000), sum);
+  EXPECT_NE(session.run_command("ubi read bf800000 kernel").find("There is no free memory"), std::string::npos);
 }
 
 // From some read on the chip says nothing but ones, as erased memory does. UBI must neither make itself at home there

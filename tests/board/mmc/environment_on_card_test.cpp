@@ -103,6 +103,13 @@ TEST(EnvironmentOnCard, LiesWhereItIsExpected) {
   }
 }
 
+// Secured boards do without: whoever has the card could decide what they start.
+TEST(EnvironmentOnCard, IsIgnoredWhereTheTreeSaysSo) {
+  auto card = std::make_shared<SdCard>(Image(16 * kMiB));
+  CardSession{kFromSd, card}.run_ok("setenv version mine; saveenv");
+  EXPECT_EQ((CardSession{kFromSd, card, "load-environment = <0>;"}.run_command("echo $version")), "\n");
+}
+
 TEST(EnvironmentOnCard, OtherPeoplesPartitionsAreLeftAlone) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession session{kFromSd, card};
@@ -271,6 +278,10 @@ TEST(EnvironmentOnCard, TheFirstStartOnlyTakesWhatIsNobodys) {
        "of=card "
        "conv=notrunc",
        false},
+      {"ISO image with a table of a part of it",
+       "mkdir f; truncate -s 2K f/b; truncate -s 12M f/f; xorriso -as mkisofs -b b -no-emul-boot -o iso f; dd if=iso "
+       "of=card conv=notrunc; echo start=28672 | sfdisk -w never -X dos card",
+       false},
   };
   const Image blank(16 * kMiB);
   for (auto &c : cases) {
@@ -406,6 +417,12 @@ TEST(EnvironmentOnCard, ErasingKeepsTheRestOfTheGroup) {
   }
   EXPECT_EQ(after, around);
   EXPECT_NE(session.run_command("mmc info").find("Capacity: 4 MiB\n"), std::string::npos) << "still the boot area";
+
+  card->planned_faults() = {.at = 1, .faults = {.write_protected = true}, .among = simboard::kErases};
+  EXPECT_NE(session.run_command("env erase").find("Failed (1)"), std::string::npos);
+  card->image().damage((kFirst + 100) * 512, 512);  // could not be written back
+  EXPECT_NE(session.run_command("env erase").find("Failed (1)"), std::string::npos);
+  EXPECT_EQ(blocks_of(*card, 8192, kGroups), after);
 }
 
 }  // namespace

@@ -233,6 +233,16 @@ TEST_F(MmcTest, HardwarePartitionsOfAnEmmc) {
   card->faults() = {};
   session.run_ok("sleep 30; mmc write 90000000 0 2");
   EXPECT_EQ(stored(*card, 0, 1), pattern(512, 9));
+  // And when it has stayed where it was.
+  session.run_command("part list mmc 1");
+  card->faults() = {.silent = true};
+  session.run_command("mmc write 90000000 0 2");
+  card->faults() = {};
+  session.run_ok("mmc write 90000000 0 2");
+  EXPECT_EQ(stored(*card, 0, 1), pattern(512, 9));
+  card->faults() = {.silent = true};
+  EXPECT_EQ(session.run_command("mmc partconf 1 1 2 0; echo $?"), "1\n");
+  card->faults() = {};
   expect_output("mmc read 90000000 2000 1", "0 blocks read: ERROR");  // behind the end of the boot area
 
   // The access bits switch at once, and what is written goes there.
@@ -257,6 +267,7 @@ TEST_F(MmcTest, AnEmmcIsPartitionedOnce) {
   session.run_ok("mmc dev 1");
   expect_output("mmc hwpartition gp1 16384", "Usage:");
   expect_output("mmc hwpartition gp1 100 check", "GP1 partition not HC WP group size aligned");
+  EXPECT_EQ(session.run_ok("mmc hwpartition user enh 0 16384").find("successful"), std::string::npos);
   session.run_ok("mmc hwpartition gp1 16384 check; mmc hwpartition gp1 16384 set");  // neither is for ever
   expect_output("mmc hwpartition user enh 0 16384 wrrel on gp1 32768 enh complete", "Partitioning successful");
   expect_output("mmc hwpartition gp1 16384 check", "Card already partitioned");

@@ -177,6 +177,15 @@ TEST_F(OnEveryMedium, ArrivesWhatBelongsThere) {
   EXPECT_TRUE(std::ranges::equal(session.memory(0x90000000, 9), std::as_bytes(std::span(images.at(8)))));
 }
 
+TEST_F(OnEveryMedium, AMissingCopyIsAnError) {
+  send_layout("P\t0x04\tfsbl1\tBinary(2)\tnand0\t0\nPE\t0x20\tubi\tSystem\tnand0\t4194304\n");
+  leave();
+  ASSERT_TRUE(host.enumerate(60 * kSecond)) << session.transcript();
+  use(4);
+  download("nothing that the boot ROM could start");
+  EXPECT_TRUE(state_of_service().ends_with("copy of fsbl failed")) << state_of_service();
+}
+
 // More devices than these don't fit into a layout.
 TEST_F(OnEveryMedium, ArrivesOnHyperFlash) {
   send_layout("P\t0x04\tchip\tRawImage\tnor0\t0\n");

@@ -23,6 +23,8 @@ TEST(SecureOsTest, GivesTheSameFusesAsTheFirmware) {
     EXPECT_EQ(by_os.run_command(command), by_firmware.run_command(command)) << command;
   EXPECT_GT(by_os.board().secure_os->state.calls, calls + 20);
   EXPECT_EQ(by_firmware.board().secure_os->state.calls, 0u);
+  by_firmware.board().bsec.lock(70);
+  EXPECT_NE(by_firmware.run_command("fuse prog -y 0 70 1").find("ERROR\n"), std::string::npos);
 }
 
 TEST(SecureOsTest, GetsWhatItAsksFor) {
@@ -124,6 +126,7 @@ TEST(SecureOsTest, RunsTheCoprocessor) {
   EXPECT_FALSE(processor.running());
   EXPECT_EQ(session.run_ok("md 460101c8 2").substr(0, 27), "460101c8: 00000000 00000000");
   EXPECT_NE(session.run_command("rproc load 0 90000001 20").find("Failed!"), std::string::npos);
+  session.run_ok("rproc load 0 90000001 300000");  // more pages than one page can list
 }
 
 }  // namespace

@@ -20,6 +20,9 @@ struct Dfu : testing::Test, DfuHost {
     session.type("dfu 0\r");
     ASSERT_TRUE(host.enumerate()) << session.transcript();
   }
+  static void refuse_a_write(simboard::MemoryCard &card) {
+    card.planned_faults() = {.at = 1, .faults = {.write_protected = true}, .among = simboard::kWrites};
+  }
 };
 
 TEST_F(Dfu, EveryMediumTakesAndGives) {
@@ -39,6 +42,14 @@ TEST_F(Dfu, EveryMediumTakesAndGives) {
     const size_t sizes[] = {0x40000, 0, 0x30000, 0x100000, 0x100000};
     EXPECT_EQ(read.size(), sizes[alternate]);
     EXPECT_EQ(read.substr(0, image.size()), image);
+  }
+  refuse_a_write(*card);
+  session.board().fmc.chip(0)->planned_faults() = {
+      .at = 1, .faults = {.program_fails = true}, .among = simboard::kWrites};
+  for (int alternate : {0, 3}) {
+    select(alternate);
+    EXPECT_EQ(download(image), (Status{0x0e, kError})) << "a part of " << alternate << " is missing";
+    EXPECT_TRUE(tell(kClearStatus).done());
   }
   select(1);  // too small: nothing but its own blocks may change
   EXPECT_EQ(download(pattern(8192, 2)), (Status{0x0e, kError}));
@@ -60,18 +71,19 @@ TEST_F(Dfu, PartitionsAreFoundWhateverAreaIsSelected) {
   std::string list = session.run_ok("dfu 0 list");
   EXPECT_NE(list.find("name: mmc1_second "), list.npos) << list;
 
-  serve("mmc 1=plain raw 0 8;first part 1 1");
+  serve("mmc 1=plain raw 0 8;first part 1 1;loader raw 0 8 mmcpart 2");
   auto begins = [&](uint64_t offset, size_t area, const std::string &text) {
     Bytes stored(text.size());
     card->image(area).read(offset, stored);
     return std::ranges::equal(stored, std::as_bytes(std::span(text)));
   };
-  for (int alternate : {1, 0}) {
+  for (int alternate : {2, 1, 0}) {
     select(alternate);
     EXPECT_EQ(download(pattern(4096, unsigned(alternate))), (Status{0, kIdle}));
   }
   EXPECT_TRUE(begins(1 << 20, Emmc::kUser, pattern(4096, 1)));
   EXPECT_TRUE(begins(0, Emmc::kBoot1, pattern(4096, 0)));
+  EXPECT_TRUE(begins(0, Emmc::kBoot2, pattern(4096, 2)));
 }
 
 // Scripts choose the area with one command and download with a later one. What the loader reads for itself in between
@@ -123,6 +135,7 @@ TEST_F(Dfu, FilesAreCompleteWhenItSaysSo) {
             "of=card seek=2048 conv=notrunc status=none");
   auto card = std::make_shared<SdCard>(Image(folder + "/card", Image::Changes::kKeptInMemory));
   session.board().sd_slot().insert(card);
+  session.run_ok("setenv dfu_bufsiz 0x300000");  // so that a piece is cut where the gathered part is full
   serve("mmc 0=kernel fat 0 10;run script 0 1;nothing skip 0 1;empty fat 0 10;missing fat 0 10");
   const std::string kernel = pattern(9 << 20, 3);  // longer than what is gathered
   EXPECT_EQ(download(kernel), (Status{0, kIdle}));
@@ -133,6 +146,9 @@ TEST_F(Dfu, FilesAreCompleteWhenItSaysSo) {
   got.read(0, stored);
   EXPECT_TRUE(std::ranges::equal(stored, std::as_bytes(std::span(kernel))));
   EXPECT_EQ(upload(), kernel);
+  refuse_a_write(*card);
+  EXPECT_EQ(download(kernel), (Status{0x0e, kError})) << "the gathered part is missing";
+  EXPECT_TRUE(tell(kClearStatus).done());
   select(3);
   EXPECT_EQ(upload(), "");
   select(4);
@@ -144,6 +160,11 @@ TEST_F(Dfu, FilesAreCompleteWhenItSaysSo) {
   download("setenv dfu_alt_info 'ram 0=only ram 90000000 1000'");
   ASSERT_TRUE(host.enumerate());
   EXPECT_EQ(upload().size(), 4096u);
+  session.type("\x03");
+  session.expect(Session::kPrompt);
+  serve("mmc 0=kernel fat 0 10");
+  refuse_a_write(*card);
+  EXPECT_NE(download(kernel.substr(0, 5000)), (Status{0, kIdle})) << "its only part is missing";
 }
 
 // Its commands may want the port, or a list of their own.

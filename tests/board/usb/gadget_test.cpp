@@ -115,6 +115,9 @@ TEST_F(Gadget, FlashesTheBootAreasOfAnEmmc) {
   EXPECT_EQ(flash(image, "loader"), "OKAY");
   boot[1].replace(0x100 * 512, image.size() + rest_of_block.size(), image + rest_of_block);
   EXPECT_EQ(flash(pattern(boot_size + 1, 4), "mmc1boot1"), "FAILImage size too large");
+  card->faults().damaged_transfers = simboard::CardFaults::kAlways;
+  EXPECT_EQ(flash(image, "mmc1boot0"), "FAILFailed to write EMMC_BOOT part");
+  card->faults() = {};
   EXPECT_EQ(say("getvar:partition-size:loader"), "OKAY0x0000000000100000");
   for (size_t i : {0, 1}) EXPECT_TRUE(stored(Emmc::kBoot1 + i, boot_size) == boot[i]) << i;
 

@@ -366,6 +366,8 @@ TEST_F(FdtSupport, CommandGetsAndSets) {
   EXPECT_EQ(result_, 1);
   run("fdt set /a six " + std::string(600, 'x') + " " + std::string(500, 'x'));
   EXPECT_EQ(result_, 1) << "more than the command can hold";
+  fdt_setprop(working_fdt, fdt_path_offset(working_fdt, "/a"), "six", std::string(1025, 'x').data(), 1025);
+  EXPECT_EQ(run("fdt set /a six 1"), "prop (1025) doesn't fit in scratchpad!\n");
 
   run("fdt mknode / e; fdt rm /a; fdt rsvmem add 1000 200000000; fdt bootcpu 3; fdt header get v boot_cpuid_phys");
   EXPECT_EQ(variable("v"), "3");

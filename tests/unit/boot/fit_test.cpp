@@ -495,6 +495,24 @@ TEST_F(FitSignature, NamesAreNoPaths) {
   EXPECT_TRUE(has(output, "Failed to hash configuration")) << output;
 }
 
+// Anybody can add one to a signed kernel, and make it the default.
+TEST_F(FitSignature, ASignedKernelVouchesForNoScript) {
+  const Bytes kernel = text("signed kernel");
+  build("default = \"s\"; " + image("kernel-1", "kernel", kernel, hash(kernel)) + image("s", "script", text("reset")),
+        "default = \"c\"; c { kernel = \"kernel-1\"; " +
+            signature("first", "sha256,rsa2048",
+                      R"("/", "/configurations/c", "/images/kernel-1", "/images/kernel-1/hash-1")", 256) +
+            "};");
+  sign("first");
+  char *script;
+  uint size;
+  for (int result : {0, 1}) {
+    trust(result ? key("first", "sha256,rsa2048", kRequired) : "");
+    EXPECT_EQ(verify(), 0) << output;
+    EXPECT_EQ(image_locate_script(fit.data(), 0, nullptr, nullptr, &script, &size), result);
+  }
+}
+
 // What moves during a start spares them, as many as it can remember.
 TEST_F(Fit, TooManyLoadablesAreRefused) {
   u64 places[2 * 33];

@@ -32,9 +32,10 @@ int flash_sect_erase(ulong first, ulong last) {
   memset(reinterpret_cast<void *>(first), 0xff, last + 1 - first);
   return 0;
 }
+static int flash_result;
 int flash_write(const char *source, ulong address, ulong count) {
   memcpy(reinterpret_cast<void *>(address), source, count);
-  return 0;
+  return flash_result;
 }
 
 static std::map<std::string, std::string> written;
@@ -142,6 +143,9 @@ TEST_F(UpdateTest, FlashIsProtectedAgainAfterwards) {
             std::string::npos)
       << console_output;
   EXPECT_EQ(bank.protect[1], 1);
+  flash_result = 1;
+  EXPECT_EQ(update_tftp(ulong(fit.data()), nullptr, nullptr), 1) << "a worn sector is no success";
+  flash_result = 0;
 }
 
 TEST_F(UpdateTest, OnlyWholeRequestsAreTaken) {

@@ -225,6 +225,8 @@ TEST_F(FastbootTest, PlacesToFlash) {
   EXPECT_EQ(on_card(0x1f00, 5000), image);
   EXPECT_EQ(say("flash:gpt"), "FAILinvalid GPT partition");
   EXPECT_EQ(say("flash:mbr"), "FAILinvalid MBR partition");
+  EXPECT_EQ(say("download:00000010"), "DATA00000010");
+  EXPECT_EQ(say("flash:rootfs"), "FAILno image downloaded") << "half of the next image over the last one";
   load(pattern(1000 * 512 + 1));
   std::string behind = on_card(10240 + 1000, 512);
   EXPECT_EQ(say("flash:small"), "FAILtoo large for partition");
@@ -312,17 +314,16 @@ TEST_F(FastbootTest, SparseCornerCases) {
   EXPECT_EQ(on_card(12288, 4096), data);
 }
 
-// A group that the partition shares with its neighbour keeps its blocks.
-TEST_F(FastbootTest, ErasesWholeGroupsOnly) {
+// All of the partition, also where it shares a group with its neighbours or is smaller than one; and nothing of theirs.
+TEST_F(FastbootTest, ErasesThePartitionOnly) {
   without_wire();
-  card.data.assign(card.data.size(), 0xaa);
-  env_set("fastboot_raw_partition_odd", "1500 4000");
-  EXPECT_EQ(say("erase:odd"), "OKAY");
-  EXPECT_EQ(on_card(2048, 3 * kEraseGroup * 512), std::string(3 * kEraseGroup * 512, 0));
-  EXPECT_EQ(on_card(2047, 512) + on_card(5120, 512), std::string(1024, char(0xaa)));
-  env_set("fastboot_raw_partition_tiny", "1 1000");
-  EXPECT_EQ(say("erase:tiny"), "OKAY");
-  EXPECT_EQ(on_card(0, 2048 * 512), std::string(2048 * 512, char(0xaa)));
+  for (auto [place, start, count] : {std::tuple{"1500 4000", 1500, 4000}, {"1 1000", 1, 1000}}) {
+    card.data.assign(card.data.size(), 0xaa);
+    env_set("fastboot_raw_partition_odd", place);
+    EXPECT_EQ(say("erase:odd"), "OKAY");
+    EXPECT_EQ(on_card(start, count * 512), std::string(count * 512, 0)) << place;
+    EXPECT_EQ(on_card(start - 1, 512) + on_card(start + count, 512), std::string(1024, char(0xaa))) << place;
+  }
   EXPECT_EQ(say("erase:mmc1boot0"), "FAILFailed to erase EMMC_BOOT part");
   EXPECT_EQ(say("erase:none"), "FAILinvalid partition or device");
 }

@@ -171,6 +171,7 @@ TEST_F(UmsTest, HostAndCommandDisagree) {
     for (const Case &c : std::initializer_list<Case>{
              {read10(0, 4), 700, true, 2, 188},                               // less than a whole number of sectors
              {read10(0, 1), 2048, true, 0, 1536},                             // more than there is
+             {read10(0, 1), 300 * 1024, true, 0, 300 * 1024 - 512},           // and more than the buffer holds
              {write10(8, 1), 512, true, 2, 512},                              // the other way round
              {write10(8, 2), 700, false, 2, 188},                             //
              {std::string("\xa0", 1) + std::string(11, 0), 64, true, 1, 64},  // unknown

@@ -91,8 +91,8 @@ TEST_F(I2cTest, OffsetsBecomeMessages) {
   *parent_plat<dm_i2c_chip>(chip_) = {.chip_addr = 0x50, .offset_len = 0, .flags = DM_I2C_CHIP_10BIT};
   EXPECT_EQ(dm_i2c_read(chip_, 0, data, 1), 0);
   EXPECT_EQ(transfers.back(), (std::vector<Message>{{0x50, I2C_MSG_RD | I2C_MSG_10BIT, 1, {}}}));
-  EXPECT_EQ(dm_i2c_write(chip_, 0, data, 65), 0);
-  EXPECT_EQ(transfers.back()[0].len, 65u);
+  EXPECT_EQ(dm_i2c_write(chip_, 0, data, sizeof data), 0);
+  EXPECT_EQ(transfers.back()[0].len, sizeof data);
 
   *parent_plat<dm_i2c_chip>(chip_) = {.chip_addr = 0x50, .offset_len = 100};  // a mistake in the device tree
   EXPECT_EQ(dm_i2c_read(chip_, 0, data, 1), -EINVAL);

@@ -40,10 +40,10 @@ Bytes program() {
   put<u16>(file, kOptional + 68, 10);
   put<u32>(file, kOptional + 108, 6);
   put<u32>(file, kOptional + 112 + 5 * 8, kRelocations);
-  put<u32>(file, kOptional + 112 + 5 * 8 + 4, 12);
+  put<u32>(file, kOptional + 112 + 5 * 8 + 4, 20);
   struct {
     u32 memory_size, address, file_size, position;
-  } sections[] = {{0x200, kText, 0x200, 0x400}, {0x300, kData, 0x200, 0x600}, {12, kRelocations, 0x200, 0x800}};
+  } sections[] = {{0x200, kText, 0x200, 0x400}, {0x300, kData, 0x200, 0x600}, {20, kRelocations, 0x200, 0x800}};
   for (int i = 0; i < 3; ++i) put(file, kSections + size_t(i) * 40 + 8, sections[i]);
   file.resize(0xa00, 0x11);
   put<u64>(file, 0x600 + 8, 0x10000 + kText);
@@ -51,6 +51,7 @@ Bytes program() {
   put<u32>(file, 0x804, 12);
   put<u16>(file, 0x808, u16(10 << 12 | 8));
   put<u16>(file, 0x80a, 0);
+  put<u64>(file, 0x80c, 0);  // some linkers fill the table up
   return file;
 }
 
@@ -80,6 +81,20 @@ TEST_F(Programs, AreLaidOutAndAdaptedToTheirPlace) {
   memcpy(&pointer, image + kPointer, sizeof pointer);
   EXPECT_EQ(pointer, u64(image) + kText);
   unload(info);
+}
+
+TEST_F(Programs, LongHeadersStayWithinTheImage) {
+  u64 neighbour;
+  ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_LOADER_DATA, 1, &neighbour), EFI_SUCCESS);
+  Bytes file = program();
+  file.resize(0x8000, 0x11);
+  put<u32>(file, kOptional + 60, u32(file.size()));
+  efi_loaded_image info{};
+  efi_loaded_image_obj object{};
+  ASSERT_EQ(load(file, &info, &object), EFI_SUCCESS);
+  EXPECT_EQ(*reinterpret_cast<u8 *>(neighbour), kPattern);
+  unload(info);
+  EXPECT_EQ(efi_free_pages(neighbour, 1), EFI_SUCCESS);
 }
 
 TEST_F(Programs, WhatIsWrongIsNamed) {
@@ -119,6 +134,7 @@ TEST_F(Programs, WhatIsWrongIsNamed) {
 // A signature covers everything but itself and the checksum: whatever else changes, the digest's bytes change.
 TEST_F(Programs, EveryLoadedByteIsCovered) {
   Bytes file = program();
+  file.resize(file.size() + 100, 0x11);  // programs may read what lies behind their sections
   efi_image_regions *regions;
   const void *certificates;
   size_t length;

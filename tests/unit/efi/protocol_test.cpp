@@ -129,6 +129,7 @@ TEST_F(Protocols, DriversComeAndGoWithTheirControllers) {
   // Who wants the protocol for himself has the driver sent away.
   EXPECT_EQ(open(controller, agent, EFI_OPEN_PROTOCOL_EXCLUSIVE), EFI_SUCCESS);
   EXPECT_EQ(driver.stops, 1);
+  EXPECT_EQ(efi_uninstall_protocol(controller, &kFirst, &first, false), EFI_ACCESS_DENIED) << "it is in use";
   efi_close_protocol(controller, &kFirst, agent, controller);
   ASSERT_EQ(efi_connect_controller(controller, nullptr, nullptr, true), EFI_SUCCESS);
 

@@ -50,6 +50,7 @@ TEST(DramMap, LeavesOutWhatOthersOwn) {
   EXPECT_EQ(mapped_dram("a@1 { reg = <0x89000000 0x1000000>; no-map; };"),
             "80000000+9000000 89800000+201000 8a000000+6000000 ")
       << "the loaded image";
+  EXPECT_EQ(mapped_dram("a@1 { reg = <0xa0000000 0x1000>; no-map; };"), "80000000+10000000 ") << "behind the memory";
   EXPECT_EQ(mapped_dram("optee@1 { reg = <0x82000000 0x2000>; };"), "80000000+2000000 82002000+dffe000 ");
 }
 

@@ -15,7 +15,7 @@ namespace tarn {
 namespace {
 
 struct FakeDevice {
-  std::string name, output, input;
+  std::string name, output, typed_ahead, input;
   int starts = 0, stops = 0;
   int silent_polls = 0;  // how often the input seems empty at first
   bool broken = false;
@@ -30,13 +30,15 @@ struct FakeDevice {
         .puts = [](stdio_dev *dev, const char *text) { self(dev)->output += text; },
         .tstc =
             [](stdio_dev *dev) {
+              if (!self(dev)->typed_ahead.empty()) return 1;
               if (self(dev)->silent_polls) return self(dev)->silent_polls--, 0;
               return int(!self(dev)->input.empty());
             },
         .getc =
             [](stdio_dev *dev) {
-              int c = self(dev)->input.at(0);
-              self(dev)->input.erase(0, 1);
+              std::string &text = self(dev)->typed_ahead.empty() ? self(dev)->input : self(dev)->typed_ahead;
+              int c = text.at(0);
+              text.erase(0, 1);
               return c;
             },
         .priv = this,
@@ -165,8 +167,9 @@ TEST_F(Console, ConfirmationNeedsAWholeYes) {
   };
   (void)iomux_doenv(stdin_file, "port");
   for (const Case &c : cases) {
+    port.typed_ahead = "y\r";  // does not count
     port.input = c.typed;
-    port.silent_polls = 1;  // the answer comes after the question; what was typed ahead does not count
+    port.silent_polls = 1;  // the answer comes after the question
     EXPECT_EQ(confirm_yesno(), c.answer) << c.typed;
   }
 }

@@ -40,5 +40,18 @@ TEST(DfuFlash, AWindowEndsWithTheChip) {
   EXPECT_NE(dfu_write_by_name("behind", image.data(), 1, "mtd", "nand7"), 0);
 }
 
+// The numbers have 16 bits. A system that comes in blocks of 4 KiB needs more from 256 MiB on.
+TEST(DfuFlash, TheHostMayCountItsBlocksAnew) {
+  EmptyEnvironment environment;
+  FakeFlash flash{"nand7", {.block = 64 * 1024, .page = 2048, .blocks = 8}};
+  env_set("dfu_alt_info", "image raw 0 80000");
+  ASSERT_EQ(dfu_init_env_entities("mtd", "nand7"), 0);
+  dfu_entity *dfu = dfu_get_entity(0);
+  for (uint block = 0; block <= 0x10000; block++)
+    ASSERT_EQ(dfu_write(dfu, bytes_at("x", 1), block & 0xffff), 0) << block;
+  EXPECT_EQ(dfu_flush(dfu), 0);
+  dfu_free_entities();
+}
+
 }  // namespace
 }  // namespace tarn

@@ -24,7 +24,7 @@ struct BlockCache : testing::Test {
     EXPECT_EQ(buffer, std::vector<u8>(&disk.data[start * 512], &disk.data[(start + count) * 512]));
     return disk.blocks_read - before;
   }
-  FakeDisk disk{"mmc", 0, 1000}, other{"mmc", 1, 1000};
+  FakeDisk disk{"mmc", 0, 1000}, other{"mmc", 1, 1000}, stick{"usb", 0, 1000};
 };
 
 TEST_F(BlockCache, KeepsSmallReadsUntilTheDiskChanges) {
@@ -35,6 +35,7 @@ TEST_F(BlockCache, KeepsSmallReadsUntilTheDiskChanges) {
   EXPECT_EQ(cost(disk, 16, 2), 0u);
   EXPECT_EQ(cost(disk, 17, 2), 2u) << "reaches behind it";
   EXPECT_EQ(cost(other, 10, 8), 8u);
+  EXPECT_EQ(cost(stick, 10, 8), 8u) << "has the same number as a card";
   u8 block[512] = {1, 2, 3};
   EXPECT_EQ(blk_write(disk.device.bdev, 900, 1, block), 1u);
   EXPECT_EQ(cost(disk, 10, 8), 8u);

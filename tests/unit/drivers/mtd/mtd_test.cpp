@@ -205,7 +205,9 @@ TEST_F(MtdCommand, ErasesAroundBadAndWornBlocks) {
   flash.bad_blocks = {2};
   flash.worn_blocks = {3};
   EXPECT_EQ(run("mtd erase nand0 20000"), 0);
-  EXPECT_EQ(take_output(), "Erasing 0x00020000 ... 0x000fffff (7 eraseblock(s))\nSkipping bad block at 0x00040000\n");
+  EXPECT_EQ(take_output(),
+            "Erasing 0x00020000 ... 0x000fffff (7 eraseblock(s))\nSkipping bad block at 0x00040000\n"
+            "Failure while erasing at offset 0x60000\n");
   std::string erased;
   for (int block = 0; block < 8; block++) erased += flash.data[block << 17] ? 'e' : '-';
   EXPECT_EQ(erased, "-e--eeee");

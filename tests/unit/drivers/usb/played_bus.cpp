@@ -90,6 +90,8 @@ Answer PlayedHub::port_request(const devrequest &setup) {
     }
     return {};
   }
+  if (setup.value == USB_PORT_FEAT_POWER && short_circuit)
+    state.wPortChange = state.wPortChange | USB_PORT_STAT_C_OVERCURRENT;
   if (setup.value != USB_PORT_FEAT_RESET || !device) return {};
   device->reset();
   if (device->resets <= slow_resets) return {};

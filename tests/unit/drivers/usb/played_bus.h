@@ -49,7 +49,8 @@ class PlayedHub : public PlayedDevice {
   explicit PlayedHub(int ports, u8 protocol = 1);
   std::vector<std::shared_ptr<PlayedDevice>> ports;
   std::vector<usb_port_status> states;
-  int slow_resets = 0;  // resets of a port before it is enabled
+  int slow_resets = 0;         // resets of a port before it is enabled
+  bool short_circuit = false;  // in every device: there is too much current whenever a port gets power
   u8 descriptor_length = 9;
 
   void plug(int port, std::shared_ptr<PlayedDevice> device);

@@ -317,6 +317,14 @@ TEST_F(UsbHost, OvercurrentLeavesOneDeviceForEachPort) {
   EXPECT_NE(take_output().find("... 2 USB Device(s) found"), std::string::npos);
 }
 
+TEST_F(UsbHost, AShortCircuitDoesNotHoldUpTheBoard) {
+  plug_disk(1);
+  bus.root.short_circuit = true;
+  bus.root.slow_resets = 1000;
+  run({"usb", "start"});
+  EXPECT_NE(take_output().find("Port 1 over-current occurred 4 times\n"), std::string::npos);
+}
+
 TEST_F(UsbHost, ConfigurationsAreReadAsFarAsTheyArrive) {
   Bytes interface = {9, 4, 0, 0, 1, 8, 6, 0x50, 0}, endpoint = {7, 5, 0x81, 2, 0, 2, 0};
   auto join = [](std::vector<Bytes> parts) {

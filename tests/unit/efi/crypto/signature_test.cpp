@@ -169,6 +169,20 @@ TEST_F(Signatures, ChainsEndWhereTheMessageEnds) {
   ASSERT_TRUE(message);
   EXPECT_EQ(verify(message.get()), 0);
   EXPECT_FALSE(signer);  // nobody vouches
+
+  // Two certificates that vouch for each other lead to no root, and must not be followed for ever.
+  shell(
+      "printf 'subjectKeyIdentifier=hash\\nauthorityKeyIdentifier=keyid\\n' > by-key && "
+      "openssl req -new -key root.key -subj /CN=Other -out other.csr && "
+      "openssl x509 -req -in other.csr -CA leaf.crt -CAkey leaf.key -set_serial 78 -extfile by-key -out other.crt && "
+      "openssl x509 -req -in leaf.csr -CA other.crt -CAkey root.key -set_serial 79 -extfile by-key -out round.crt");
+  data = output_of(
+      "openssl cms -sign -binary -outform DER -md sha256 -in content -signer round.crt -inkey leaf.key -certfile "
+      "other.crt");
+  message = parse_message(data);
+  ASSERT_TRUE(message);
+  EXPECT_EQ(verify(message.get()), 0);
+  EXPECT_TRUE(signer && !signer->self_signed);
 }
 
 TEST_F(Signatures, SignersMustFitTheVersionOfTheMessage) {
@@ -219,6 +233,7 @@ TEST(CertificateTime, FollowsTheCalendar) {
       {ASN1_UTC_TIME, "230229000000Z", -EBADMSG},
       {ASN1_UTC_TIME, "240229006000Z", -EBADMSG},
       {ASN1_UTC_TIME, "241329000000Z", -EBADMSG},
+      {ASN1_UTC_TIME, "240029000000Z", -EBADMSG},
       {ASN1_UTC_TIME, "500101000000Z", -EBADMSG},
       {ASN1_UTC_TIME, "3001010000+0Z", -EBADMSG},
       {ASN1_UTC_TIME, "3001010000000", -EBADMSG},
@@ -252,6 +267,12 @@ TEST(Asn1, LimitsHold) {
   int depth = 0;
   while ((in = in->enter(ASN1_SEQUENCE))) depth++;
   EXPECT_EQ(depth, 10);
+
+  // Each level without a length takes some of the stack.
+  Bytes endless;
+  for (int level = 0; level < 12; level++) endless.insert(endless.end(), {0x30, 0x80});
+  endless.resize(2 * endless.size());
+  EXPECT_FALSE(Asn1Reader{bytes_at(endless.data(), endless.size())}.take());
 }
 
 TEST(ObjectIdentifiers, AreFoundAndPrinted) {

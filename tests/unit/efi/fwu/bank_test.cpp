@@ -196,6 +196,14 @@ TEST_F(Banks, TheSystemsAnswerCountsInTheLastStartToo) {
   }
 }
 
+// Whoever finds such a request on an old disk must not get the old firmware with it.
+TEST_F(Banks, NothingIsTakenBackThatIsNotOnTrial) {
+  ASSERT_TRUE(FakeBanks::restart());
+  efi_capsule_header revert{fwu_guid_os_request_fw_revert, sizeof revert, 0, sizeof revert};
+  EXPECT_NE(efi_capsule_update_firmware(&revert), EFI_SUCCESS);
+  EXPECT_EQ(fake_banks.mdata(0).active_index, 0);
+}
+
 TEST_F(Banks, NothingLeadsToABankThatCannotStart) {
   for (u32 previous : {~0u, 1u}) {
     fake_banks.fill();

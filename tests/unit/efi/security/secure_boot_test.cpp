@@ -248,7 +248,8 @@ TEST_F(SecureBoot, ARevokedCertificateBelowATrustedRootSignsNothing) {
   EXPECT_TRUE(starts());
   int second = 0;
   shell("echo damaged > damaged.esl");  // it may have named anybody
-  for (std::string revoked : {"leaf", "middle", "damaged"}) {
+  shell("cat other.esl leaf.esl > both.esl");
+  for (std::string revoked : {"leaf", "middle", "both", "damaged"}) {
     ASSERT_EQ(set(u"dbx", sign("dbx", revoked, "KEK", ++second)), EFI_SUCCESS);
     EXPECT_FALSE(starts()) << revoked;
   }

@@ -218,6 +218,12 @@ TEST(Ext4, AFileThatNeedsItsOwnPlaceIsReplacedToo) {
   ASSERT_EQ(card.write("/image", most), 0) << console_output;
   EXPECT_EQ(card.complaints(), "");
   EXPECT_TRUE(card.read("/image") == most);
+
+  Ext4Card second{"-t ext2 -b 1024", {}};
+  for (char name : {'a', 'b', 'c'}) ASSERT_EQ(second.write("/" + std::string(250, name), kSmall), 0);
+  const std::string begins_a_block = "/" + std::string(250, 'd');
+  for (int i : {0, 1}) ASSERT_EQ(second.write(begins_a_block, most), 0) << i << console_output;
+  EXPECT_EQ(second.complaints(), "");
 }
 
 // Directories as long as files can make them here, in each of the ways they are mapped.

@@ -345,6 +345,17 @@ TEST(FatSpace, FullVolumesRefuseAndKeepWhatTheyHold) {
   EXPECT_EQ(card.write("filler0", sample(1'500'000, 4), -1), 0);
 }
 
+// The allocation table is changed in pieces, and most cards have many of them.
+TEST(FatSpace, FilesReachAcrossPiecesOfTheTable) {
+  FatCard card{"-F 32 -s 1", 20'000};
+  const std::string old = sample(5'000'000, 1), changed = sample(4'000'000, 2);
+  for (const std::string &contents : {old, changed}) {
+    ASSERT_EQ(card.write("file", contents), 0);
+    EXPECT_TRUE(card.read("file") == contents);
+    EXPECT_EQ(card.complaints(), "");
+  }
+}
+
 TEST(FatSpace, NothingIsAppendedToAFileWithoutItsClusters) {
   FatCard card{"-F 12 -s 1", 1000};
   ASSERT_EQ(card.write("SHORT.TXT", sample(600, 1)), 0);

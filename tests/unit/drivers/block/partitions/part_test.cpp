@@ -5,6 +5,7 @@
 
 #include "common/events/event.h"
 #include "disk_fixture.h"
+#include "drivers/block/partitions/part_dos.h"
 #include "drivers/core/device.h"
 #include "lib/bytes.h"
 #include "lib/error_codes.h"
@@ -304,6 +305,11 @@ TEST_F(Part, PartitionsAreDevicesOfTheirOwn) {
   EXPECT_EQ(device_remove(disk.device.bdev, DM_REMOVE_NORMAL), 0);
   EXPECT_EQ(device_probe(disk.device.bdev), 0);
   EXPECT_EQ(device_get_decendent_count(disk.device.bdev), 2);
+
+  FakeDisk source{"mmc", 1, kBlocks};
+  host("printf '64,128\n192,128\n' | sfdisk -q $disk", source);
+  EXPECT_EQ(write_mbr_sector(&disk.device, source.data.data()), 0);
+  EXPECT_EQ(device_get_decendent_count(disk.device.bdev), 3);
 }
 
 }  // namespace

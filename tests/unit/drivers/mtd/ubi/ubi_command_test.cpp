@@ -92,6 +92,13 @@ TEST_F(UbiCommand, AVolumeIsWrittenInPieces) {
   }
 }
 
+// Linux writes to what looks erased in a file system's image, and no NAND memory takes a page twice.
+TEST_F(UbiCommand, WhatIsErasedInAnImageStaysErased) {
+  run("ubi create v 60000 d");
+  EXPECT_EQ(write("v", std::vector<u8>(0x50000, 0xff)), 0);
+  EXPECT_EQ(ubi_find_volume("v")->eba_tbl[0], -1);
+}
+
 // On NOR nothing but the volume's own checksum tells.
 TEST_F(UbiCommand, ChangedBitsOfAStaticVolumeAreNoticed) {
   run("ubi create v 60000 s");
