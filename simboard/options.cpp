@@ -10,49 +10,49 @@
 namespace tarn::simboard {
 
 const char kUsage[] =
-    R"(simboard [options]     the board's console is standard input and output; Ctrl-] leaves
+    R"(simboard [options]     the board's console is standard input and output; Ctrl-] quits
   --image FILE         loader image (default: the one just built)
-  --dtb FILE           device tree handed over in x0; "appended" puts it at the image's end instead and hands over 0
+  --dtb FILE           device tree passed in x0; "appended" puts it at the end of the image instead and passes 0
   --ram SIZE           512M to 4G (default 1G)
   --el N               exception level at entry: 1, 2 (default) or 3
   --reg ADDR=VALUE     preset a 32-bit register or backup register (repeatable)
   --load FILE@ADDR     put a file into memory before the start (repeatable)
-  --sd FILE            put an SD card with the contents of an image file into the slot (mmc 0); it is written to
-  --emmc FILE          the same for the eMMC (mmc 1), whose boot areas and settings lie beside the file
-  --nor FILE           the same for the SPI NOR flash (16, 32 or 64 MiB; a missing file becomes 16 MiB, erased)
-  --hyperflash FILE    fit a HyperFlash of 64 MiB; a new file is a blank one
-  --spi-nand FILE      fit a SPI NAND of 128 MiB (W25N01GV), each page of 2048 bytes followed by its 64 spare ones
-  --nand FILE          fit a raw NAND chip; the file's size tells which, a new one has 128 MiB with pages of 2048 + 64
-  --usb-stick FILE     plug in a USB stick with the contents of an image file, which is written to (repeatable; from the
-                       second on they are behind a hub)
-  --usb3-stick FILE    the same at the other port, which is a host of super speed then
+  --sd FILE            insert an SD card with the contents of an image file (mmc 0); the board writes to the file
+  --emmc FILE          the same for the eMMC (mmc 1); its boot areas and settings are kept beside the file
+  --nor FILE           the same for the SPI NOR flash (16, 32 or 64 MiB; a missing file is created with 16 MiB, erased)
+  --hyperflash FILE    fit a 64 MiB HyperFlash; a new file is blank
+  --spi-nand FILE      fit a 128 MiB SPI NAND (W25N01GV); each page of 2048 bytes is followed by its 64 spare bytes
+  --nand FILE          fit a raw NAND chip, chosen by the file's size; a new file has 128 MiB with pages of 2048 + 64
+  --usb-stick FILE     plug in a USB stick with the contents of an image file, which the board writes to (repeatable;
+                       all but the first are behind a hub)
+  --usb3-stick FILE    the same at the other port, which is then a SuperSpeed host
   --usb-host SOCKET[,MONITOR]
-                       plug the USB device port into a virtual machine: SOCKET is the one of its "usb-redir" device, at
-                       which qemu listens; with its QMP socket its clock stands still while the board works on a request
+                       plug the USB device port into a virtual machine: qemu listens at SOCKET for its "usb-redir"
+                       device; with its QMP socket as MONITOR, its clock stops while the board works on a request
   --panel NAME         the display's panel: lvds (800x480, default), otm8009a (480x800), rm68200 or hx8394 (720x1280),
                        or none
   --screenshot FILE    write what the display shows at the end, as PNG or (FILE.ppm) PPM
   --boot-from MEDIUM   where the earlier boot stage says it came from: sd, emmc, nor, hyperflash, spi-nand, nand, usb or
-                       none (default: the first of them that is there)
-  --power-cut N        cut the power behind the N-th block written to a card, and end with 5
-  --tftp DIR           let the network's TFTP server, 10.0.2.2, serve the files of a folder
+                       none (default: the first of these that is present)
+  --power-cut N        cut the power after the N-th block written to a card, and exit with 5
+  --tftp DIR           serve the files in a folder from the network's TFTP server, 10.0.2.2
   --boot-file NAME     the file that the network's DHCP server offers
   --tap NAME           plug the Ethernet port into this TAP device instead; the wall clock then drives the board
   --pcap FILE          record the frames on the Ethernet cable
   --dump ADDR,LEN,FILE write memory to a file at the end (repeatable)
-  --handover DIR       at the entry into an operating system write DIR/ram.bin and DIR/regs.json
+  --handover DIR       on entry into an operating system, write DIR/ram.bin and DIR/regs.json
   --real-time          follow the wall clock instead of the virtual one
-  --limit SECONDS      give up after so much virtual time (exit 3)
-  --no-reboot          end with 2 at a reset instead of starting again
-  --stats FILE         instructions executed and virtual time at named points
-  --trace FILE         write the addresses of the last basic blocks executed at the end
+  --limit SECONDS      give up after this much virtual time, and exit with 3
+  --no-reboot          exit with 2 at a reset instead of starting again
+  --stats FILE         write the instructions executed and the virtual time at named points
+  --trace FILE         at the end, write the addresses of the last basic blocks executed
   --profile FILE       write how many instructions each basic block executed (see scripts/profile)
 
-Ends with 3 when the firmware has given up in an endless loop and no watchdog resets the board.
-Ends with 4 and a report when the firmware breaks a rule of the hardware.
-Ends with 0 after a power-off by the firmware, at the entry into an operating system, when the leave key is pressed, or
-when standard input is at its end and the firmware has waited for input for 5 virtual seconds. Waiting takes no real
-time, unless somebody may still type.
+Exits with 3 when the firmware has given up in an endless loop and no watchdog resets the board.
+Exits with 4 and a report when the firmware breaks a rule of the hardware.
+Exits with 0 after a power-off by the firmware, on entry into an operating system, when Ctrl-] is pressed, or when
+standard input has ended and the firmware has waited for input for 5 virtual seconds. Waiting takes no real time, unless
+somebody may still type.
 Numbers are decimal, or hexadecimal with 0x. Commands can be piped in, after a key that stops the countdown:
   printf '\nversion\npoweroff\n' | simboard
 )";
