@@ -1,10 +1,10 @@
 # The boot loader: q-tarn.elf with symbols and q-tarn.bin as it is loaded.
 enable_language(ASM)
 
-include(${CMAKE_SOURCE_DIR}/cmake/floors.cmake)
+include(${CMAKE_SOURCE_DIR}/cmake/layers.cmake)
 set(sources)
 set(included)
-foreach(folder ${floors})
+foreach(folder ${layers})
   file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp ${CMAKE_SOURCE_DIR}/${folder}/*.S)
   list(APPEND sources ${found})
   file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.h ${CMAKE_SOURCE_DIR}/${folder}/*.lds)
