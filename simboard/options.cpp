@@ -33,11 +33,11 @@ const char kUsage[] =
                        or none
   --screenshot FILE    write what the display shows at the end, as PNG or (FILE.ppm) PPM
   --boot-from MEDIUM   where the earlier boot stage says it came from: sd, emmc, nor, hyperflash, spi-nand, nand, usb or
-                       none (default: the first of these that is present)
-  --power-cut N        cut the power after the N-th block written to a card, and exit with 5
+                       none (default: the first card or flash chip of these that is present)
+  --power-cut N        cut the power after the N-th block, page or word written to any medium, and exit with 5
   --tftp DIR           serve the files in a folder from the network's TFTP server, 10.0.2.2
   --boot-file NAME     the file that the network's DHCP server offers
-  --tap NAME           plug the Ethernet port into this TAP device instead; the wall clock then drives the board
+  --tap NAME           plug the Ethernet port into this TAP device instead; the board then follows the wall clock
   --pcap FILE          record the frames on the Ethernet cable
   --dump ADDR,LEN,FILE write memory to a file at the end (repeatable)
   --handover DIR       on entry into an operating system, write DIR/ram.bin and DIR/regs.json
@@ -52,7 +52,7 @@ Exits with 3 when the firmware has given up in an endless loop and no watchdog r
 Exits with 4 and a report when the firmware breaks a rule of the hardware.
 Exits with 0 after a power-off by the firmware, on entry into an operating system, when Ctrl-] is pressed, or when
 standard input has ended and the firmware has waited for input for 5 virtual seconds. Waiting takes no real time, unless
-somebody may still type.
+more input may still arrive.
 Numbers are decimal, or hexadecimal with 0x. Commands can be piped in, after a key that stops the countdown:
   printf '\nversion\npoweroff\n' | simboard
 )";
@@ -72,7 +72,7 @@ constexpr struct {
 uint32_t boot_context(std::string_view name) {
   for (auto &[medium, context] : kBootMedia)
     if (medium == name) return context;
-  refuse("there is no booting from \"" + std::string(name) + "\"");
+  refuse("the board cannot boot from \"" + std::string(name) + "\"");
 }
 
 std::string_view first_medium(const Options &options) {
@@ -138,7 +138,7 @@ void add_load(BoardOptions &board, std::string_view text) {
   board.loads.emplace_back(parse_number(text.substr(at + 1), "address"), read_file(text.substr(0, at)));
 }
 
-// Options that just name a file, and the chip that is fitted with it.
+// Options whose value is just a file name, and the flash memory that they fit, if any.
 constexpr struct FileOption {
   std::string_view name;
   std::optional<std::filesystem::path> Options::*file;
@@ -238,12 +238,12 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
     }
   }
   if (boot_medium.empty()) boot_medium = first_medium(options);
-  // First, so that a register that the user presets wins.
+  // Inserted first, so that --reg can override it.
   options.board.presets.emplace(options.board.presets.begin(), kBootContext, boot_context(boot_medium));
   if (!options.usb_host.empty() && !options.usb3_sticks.empty())
-    refuse("with --usb3-stick the port of --usb-host is a host itself");
+    refuse("--usb3-stick and --usb-host cannot be used together: they are the same port");
   if (!options.tap.empty() && (options.tftp || !options.boot_file.empty()))
-    refuse("with --tap the servers are whatever is on that network");
+    refuse("--tftp and --boot-file cannot be used with --tap: that network has its own servers");
   for (auto &dump : options.dumps)
     if (dump.address < kRamBase || dump.address - kRamBase > options.board.ram ||
         dump.length > options.board.ram - (dump.address - kRamBase))
@@ -251,7 +251,7 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
   options.board.image = read_file(image);
   options.board.tree = read_file(tree);
   if (!is_device_tree(options.board.tree))
-    refuse(tree.string() + " is no translated device tree; this makes one: dtc -q -O dtb -o board.dtb board.dts");
+    refuse(tree.string() + " is not a compiled device tree; compile one with: dtc -q -O dtb -o board.dtb board.dts");
   return options;
 }
 

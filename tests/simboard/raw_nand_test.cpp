@@ -162,7 +162,7 @@ TEST(RawNand, ReportsWhoeverBreaksItsRules) {
        [](Driver &nand) {
          nand.command(0x00, {0, 0, 0, 0, 0});
        }},
-      {"does not belong behind 0x80 with 3 address bytes",
+      {"does not belong after 0x80 with 3 address bytes",
        [](Driver &nand) {
          nand.command(0x80, {0, 0, 0});
          nand.command(0x10);
