@@ -1,4 +1,4 @@
-// The watchdog that the secure firmware owns and offers by calls.
+// The secure firmware's watchdog, which is controlled by firmware calls.
 #pragma once
 
 #include "simboard/clock.h"

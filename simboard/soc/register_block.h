@@ -1,4 +1,4 @@
-// Registers that simply keep what is written: stands for blocks of which the firmware only needs that they are there.
+// Registers that simply keep what is written, for blocks that only need to be there for the firmware.
 #pragma once
 
 #include <unordered_map>

@@ -74,7 +74,7 @@ void I2c::addressed() {
   refused();
 }
 
-// What follows an address or a byte: the next one, or what the control register wants at the end of the count.
+// Continues after the address or a byte: with the next byte or, at the end of the count, as the control register says.
 void I2c::next_byte() {
   if (state.cr2 & kStop) return stop();
   if (state.bytes_left) {

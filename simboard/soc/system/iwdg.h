@@ -12,8 +12,8 @@ namespace tarn::simboard {
 struct IwdgState {
   uint32_t prescaler = 0, reload = 0xfff, window = 0xfff;
   bool unlocked = false, running = false;
-  bool prescaler_written = false, reload_written = false;  // while it stood still
-  Nanoseconds prescaler_busy = 0, reload_busy = 0;         // until then
+  bool prescaler_written = false, reload_written = false;  // while the watchdog was off
+  Nanoseconds prescaler_busy = 0, reload_busy = 0;         // until when a new value is being taken over
   Nanoseconds bites_at = 0;
 };
 

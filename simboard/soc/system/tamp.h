@@ -21,7 +21,7 @@ class Tamp : public RegisterBlock {
   }
   void preset(uint32_t offset, uint32_t value) override { state[offset & ~3u] = value; }
 
-  // The backup domain has its own supply: only a new module starts from these values.
+  // The backup registers have their own supply and survive a reset; only after a power-on do they have these values.
   void reset(Reset kind) override {
     if (kind != Reset::kPowerOn) return;
     state = {
