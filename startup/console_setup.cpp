@@ -1,4 +1,4 @@
-// Which devices the console uses: the variables "stdin", "stdout", "stderr" and "silent" say it, at start-up and
+// Selects the console's devices. The variables "stdin", "stdout", "stderr" and "silent" determine them, at start-up and
 // whenever they change.
 #include <cstdarg>
 #include <cstring>

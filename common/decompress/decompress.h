@@ -1,4 +1,5 @@
-// Decompression into memory. Each function gets the room at the destination and returns what it has produced.
+// Decompression into memory. The functions are given the size of the destination, and store the size of their output
+// through a pointer. `lenp` first points to the size of the input, then to that of the output.
 #pragma once
 
 #include "lib/types.h"

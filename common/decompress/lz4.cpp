@@ -47,8 +47,8 @@ int unpack(ByteView packed, char *to, size_t room) {
                       int(std::min(room, kLargestInt)));
 }
 
-// The decoder scribbles some bytes behind what it unpacks, where somebody else's data may lie. Negative also when the
-// result doesn't fit.
+// Decompresses by way of another buffer: the decoder may also overwrite some bytes after its output, where other data
+// may be. Returns a negative number on errors, including output that doesn't fit.
 int unpack_aside(ByteView packed, char *to, size_t room) {
   HeapPtr<char> aside{static_cast<char *>(malloc(room))};
   const int size = aside ? unpack(packed, aside.get(), room) : -1;
@@ -87,7 +87,7 @@ int ulz4fn(const void *src, size_t srcn, void *dst, size_t *dstn) {
       if (copied < size) return -ENOBUFS;
     } else {
       int ret = is_near_end(in, checksum) ? unpack_aside(*data, to, std::min(left, largest_block(*header))) : -1;
-      if (ret < 0) ret = unpack(*data, to, left);  // as much as there is room for
+      if (ret < 0) ret = unpack(*data, to, left);  // as much as fits
       if (ret < 0) return -EPROTO;
       produced += ret;
     }

@@ -15,7 +15,7 @@
     return {q_tarn_list_##list##_start, q_tarn_list_##list##_end};                                    \
   }
 
-// The explicit alignment keeps the compiler from padding the records apart.
+// Without the explicit alignment, the compiler could add padding between the records.
 #define LINKER_LIST_ENTRY(Type, list, entry)                                                          \
   extern const Type list##_entry_##entry;                                                             \
   [[gnu::used, gnu::aligned(alignof(Type)), gnu::section(".q_tarn_list." #list "." #entry)]]          \
