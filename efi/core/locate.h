@@ -1,4 +1,4 @@
-// What only the table of boot services needs of the search for protocols.
+// Searches for protocols that only the table of boot services uses. The others are declared in object.h.
 #pragma once
 
 #include "efi/core/object.h"

@@ -1,4 +1,5 @@
-// Reads a signer's part of a message: which certificate, which algorithms, what else was signed, and the signature.
+// Parses a signer's part of a message: its certificate, the algorithms, the attributes that were signed, too, and the
+// signature.
 #include "common/text/format.h"
 #include "efi/crypto/pkcs7_parser.h"
 #include "lib/error_codes.h"
