@@ -64,7 +64,7 @@ int do_remoteproc_load(const cmd_tbl *, int, int argc, char *const argv[]) {
   return error ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
-// What 0 and 1 mean for the operations that ask a question.
+// The messages of operations that answer a question: 0 means yes, 1 means no.
 struct Answers {
   const char *yes, *no;
 };

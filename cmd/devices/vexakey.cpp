@@ -1,5 +1,5 @@
-// The "vexakey" command: shows, burns and locks the keys of the boot chain, and closes the device. What is burnt stays,
-// so everything is checked and copied before the first word is.
+// The "vexakey" command: shows, burns and locks the keys of the boot chain, and closes the device. Burning can't be
+// undone, so everything is checked and copied before the first word is burnt.
 #include <algorithm>
 #include <cstring>
 
@@ -60,7 +60,7 @@ struct KeyValue {
   u32 words[kLongestKey];
   ulong address;
 
-  // False when memory ends before the key does.
+  // Returns false if the key extends past the end of memory.
   bool copy(const vexakey &key, ulong from) {
     address = from;
     if (key.size * sizeof(u32) > memory_at(from)) return false;

@@ -1,4 +1,4 @@
-// What the command "usb" tells about devices.
+// What the "usb" command prints about devices.
 #pragma once
 
 namespace tarn {
