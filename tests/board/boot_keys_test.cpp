@@ -1,4 +1,4 @@
-// The keys of the boot chain: burnt once, whole, and only after everything was checked.
+// The keys of the boot chain are burnt into fuses once, completely, and only after all checks.
 #include "tests/board/session.h"
 
 namespace tarn {

@@ -5,7 +5,7 @@ namespace tarn {
 
 namespace {
 
-// Trees inside images are aligned to words only.
+// Trees inside images may be aligned to only 4 bytes.
 TEST(DeviceTree, MovesFromAnyWord) {
   Session session = Session::booted();
   session.run_ok("cp.b $fdtcontroladdr 90000004 20000");

@@ -24,7 +24,8 @@ TEST(Fuses, AreReadProgrammedAndOverridden) {
   EXPECT_EQ(session.run_command("fuse sense 0 60"), "Sensing bank 0:\n\nWord 0x0000003c: 00000007\n");
 }
 
-// The secure firmware may leave a copy of them in memory, also in some that the loader can't read from the start.
+// The secure firmware may leave a copy of the fuses in memory. In a "no-map" region, the loader only finds it if the
+// region is above the loader's image, where all memory is mapped until relocation.
 TEST(Fuses, HaveAMirrorInMemory) {
   Bytes mirror(2056);
   const uint32_t magic = 0x42534543, value = 0x5a;
@@ -45,7 +46,7 @@ TEST(Fuses, HaveAMirrorInMemory) {
     EXPECT_EQ(session.run_command("fuse read 0 60"),
               std::string("Reading bank 0:\n\nWord 0x0000003c: ") + (found ? "0000005a\n" : "00000000\n"));
     session.run_command("fuse prog -y 0 60 5");
-    EXPECT_EQ(session.board().bsec.read_fuse(60), found ? 0u : 5u) << "a copy is for reading only";
+    EXPECT_EQ(session.board().bsec.read_fuse(60), found ? 0u : 5u) << "the copy must only be used for reading";
   }
 }
 

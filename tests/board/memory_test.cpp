@@ -61,7 +61,7 @@ TEST(MemoryTest, LongPropertiesCanBeInterrupted) {
   session.expect(Session::kPrompt, kSecond);
 }
 
-// Only the commands for single accesses follow any address, as they are for looking at registers, too.
+// Only the commands for single accesses accept any address, because they are also used for registers.
 TEST(MemoryTest, MistypedAddressesAreRefused) {
   Session session = Session::booted();
   session.run_ok("fdt move $fdtcontroladdr 90000000 8000");
@@ -105,7 +105,7 @@ TEST(MemoryTest, MistypedAddressesAreRefused) {
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
 }
 
-// Who looks at hardware learns from the crash that nothing answers there.
+// Users who examine hardware learn from the crash that there is nothing at the address.
 TEST(MemoryTest, SingleAccessesGoAnywhere) {
   for (const char *command :
        {"md 0 1", "mm 0", "mw 0 1", "cp.b 0 90000000 10", "cp.b 90000000 0 10", "cmp 90000000 0 10", "loop 0 1",
@@ -117,7 +117,7 @@ TEST(MemoryTest, SingleAccessesGoAnywhere) {
   }
 }
 
-// Data that tell their end themselves can lack it.
+// Data may lack its end mark: commands must stop at the end of memory.
 TEST(MemoryTest, TextsEndWithTheMemory) {
   Session session = Session::booted();
   session.run_ok("mw.b bfffff00 55 100");
@@ -128,7 +128,7 @@ TEST(MemoryTest, TextsEndWithTheMemory) {
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
 }
 
-// Whatever a command fetches or makes, it must not put it into the running loader or into peripherals.
+// Commands must not write data to the running loader or to peripherals.
 TEST(MemoryTest, DataStaysWhereMemoryIsFree) {
   Session session = Session::booted({.spi_nor = true});
   session.run_ok("i2c dev 0");
@@ -150,7 +150,7 @@ TEST(MemoryTest, DataStaysWhereMemoryIsFree) {
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
 }
 
-// Who reserves memory, or shows a picture, wants something to be put there.
+// Reserved regions and the frame buffer are there to be written to.
 TEST(MemoryTest, DataMayGoToReservedMemory) {
   Session session{{.tree = board_tree_with("reserved-memory { a@98000000 { reg = <0 0x98000000 0 0x10000>; }; };")}};
   session.boot_to_prompt();
@@ -160,7 +160,7 @@ TEST(MemoryTest, DataMayGoToReservedMemory) {
 
 TEST(MemoryTest, UnpackingStopsBeforeTheLoader) {
   Session session = Session::booted();
-  // A stored block of 64 KiB less one, again and again: a packed file that grows into whatever follows.
+  // A compressed file without an end: stored blocks of 65535 bytes, which would overwrite whatever follows.
   std::string packed("\x1f\x8b\x08\0\0\0\0\0\0\3", 10), block("\0\xff\xff\0\0", 5);
   for (int i = 0; i < 40; i++) packed += block + std::string(0xffff, '\0');
   session.write_memory(0x90000000, packed);
@@ -172,7 +172,7 @@ TEST(MemoryTest, UnpackingStopsBeforeTheLoader) {
   std::snprintf(place, sizeof place, "%llx", (unsigned long long)(loader - (1 << 20)));
   for (std::string size : {"", " 1000000"})
     EXPECT_EQ(session.run_command("unzip 90000000 " + std::string(place) + size), "Error: inflate() returned -5\n")
-        << "no more room";
+        << "there is no more space";
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Operating systems start from images in memory. A small program stands in for the kernel: it tells how it was entered.
+// Starts operating systems from images in memory. The kernel is a small program that prints how it was entered.
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -20,7 +20,7 @@ constexpr uint32_t kMiB = 1 << 20;
 
 std::string text_of(const Bytes &bytes) { return {reinterpret_cast<const char *>(bytes.data()), bytes.size()}; }
 
-// What a host program makes of some bytes.
+// Runs a host command on some bytes, and returns its output.
 std::string through(const std::string &command, const std::string &input) {
   const std::string name = testing::TempDir() + "boot_test_" + std::to_string(getpid());
   std::ofstream(name + ".in", std::ios::binary) << input;
@@ -60,7 +60,7 @@ const std::string &ramdisk() {
   return archive;
 }
 
-// What the kernel found.
+// The state in which the kernel was entered, as printed by itself.
 struct Entry {
   uint64_t address = 0, level = 0, x0 = 0, x1 = 1, x2 = 1, x3 = 1, system_control = ~0ull, first_word = 0, masked = 0;
 };
@@ -72,7 +72,7 @@ class Boot : public testing::Test {
     session.write_memory(kRamdisk, ramdisk());
   }
 
-  // Everything printed up to the kernel's own line, which fills `entry`.
+  // Runs a command that starts the kernel, and returns everything printed. Fills `entry` from the kernel's own line.
   std::string start(const std::string &command) {
     size_t before = session.transcript().size();
     session.type(command + "\r");
@@ -89,7 +89,7 @@ class Boot : public testing::Test {
     return output;
   }
 
-  // As the boot protocol of the kernel wants it.
+  // Checks what the kernel's boot protocol requires.
   void expect_proper_entry(uint64_t address) {
     constexpr uint64_t kMmuAndCaches = 1 << 0 | 1 << 2 | 1 << 12;
     EXPECT_EQ(entry.address, address);
@@ -143,7 +143,7 @@ std::string several_file_kernel() {
       several_files({kernel(), ramdisk(), tree()}));
 }
 
-// A ramdisk in an image of its own, 1 MiB behind the kernel's.
+// Appends a ramdisk in an image of its own, 1 MiB after the start of the kernel's.
 std::string with_ramdisk_image(std::string image, uint8_t arch) {
   image.resize(kMiB);
   return image + LegacyImage{.type = 3, .arch = arch}.with(ramdisk());
@@ -155,14 +155,14 @@ std::string kernel_with_offset() {
   put_little_endian(image, 8, kOffset);
   return image;
 }
-// With the kernel's address that tools put in when they are not told another.
+// Has the kernel address that packaging tools use by default.
 std::string android_image(const std::string &payload) {
   return AndroidImage{.kernel = payload, .ramdisk = ramdisk(), .trees = tree_table({tree()})}.bytes();
 }
 
 struct Way {
   const char *name;
-  std::string (*image)();  // at the kernel's address
+  std::string (*image)();  // written to kKernel
   const char *command;
   uint64_t entered_at;
   bool with_ramdisk = true;
@@ -232,21 +232,22 @@ TEST_F(Boot, TheTreeTellsTheKernelAboutTheBoard) {
   EXPECT_NE(source.find(reservation), std::string::npos) << reservation << " in\n" << source;
 }
 
-// Those of distributions don't all fit below the limit for the smallest kernels.
+// A ramdisk that is too large to move below the default limit stays in place, unless a user has set a lower limit.
 TEST_F(Boot, ALargeRamdiskStaysWhereItWasLoaded) {
   session.write_memory(kKernel, kernel());
   session.run_command("setenv bootm_mapsize 8000000");
   EXPECT_TRUE(
       session.run_command("booti 8f800000 95c00000:10000000 95800000").ends_with("ramdisk - allocation error\n"));
-  session.run_command("setenv bootm_mapsize 10000000; setenv bootm_size 10000000");  // as many boards have it
-  session.run_ok("fdt addr 95800000; fdt resize; fdt chosen 95c00000 10000000");     // which reserves its memory
+  session.run_command("setenv bootm_mapsize 10000000; setenv bootm_size 10000000");  // as on many boards
+  session.run_ok("fdt addr 95800000; fdt resize; fdt chosen 95c00000 10000000");  // also reserves the ramdisk's memory
   start("booti 8f800000 95c00000:10000000 95800000");
   std::string source = handed_over_tree();
   EXPECT_EQ(tree_number(source, "linux,initrd-start"), kRamdisk);
   EXPECT_EQ(tree_number(source, "linux,initrd-end"), kRamdisk + 0x10000000);
 }
 
-// The tree goes to the highest place that the kernel can reach early on, and here the ramdisk lies right there.
+// The device tree goes to the highest free block that the kernel can access early on. Here, the ramdisk covers the end
+// of that memory.
 TEST_F(Boot, TheTreeSparesALargeRamdisk) {
   session.write_memory(kElsewhere, kernel());
   start("booti a0000000 88000000:d000000 95800000");
@@ -254,7 +255,7 @@ TEST_F(Boot, TheTreeSparesALargeRamdisk) {
   EXPECT_LT(entry.x0, tree_number(handed_over_tree(), "linux,initrd-start"));
 }
 
-// It may neither stay nor go to where it usually goes.
+// The ramdisk can't stay, since it overlaps a reservation, and doesn't fit into the memory where it usually goes.
 TEST_F(Boot, ALargeRamdiskLeavesWhatTheTreeReserves) {
   session.write_memory(kKernel, kernel());
   session.run_ok("setenv bootm_size 10000000; fdt addr 95800000; fdt resize; fdt rsvmem add 98000000 1000");
@@ -275,7 +276,7 @@ TEST_F(Boot, StepByStep) {
   session.run_ok("bootm fdt");
   EXPECT_EQ(session.run_command("bootm cmdline"), "subcommand failed (err=-1)\n");
   session.run_ok("bootm prep");
-  session.run_ok("usb start");  // whose controllers write to memory
+  session.run_ok("usb start");  // its controllers write to memory until "bootm go" stops them
   start("bootm go");
   expect_proper_entry(kElsewhere);
   expect_ramdisk(handed_over_tree(), ramdisk());
@@ -286,7 +287,7 @@ TEST_F(Boot, NoStepFollowsAFailedOne) {
   EXPECT_NE(session.run_command("bootm loados").find("Trying to execute a command out of order\n"), std::string::npos);
 }
 
-// Trees in images follow each other without gaps, whatever their sizes.
+// Device trees in an image are stored back to back, so they may start at any address.
 TEST_F(Boot, AnyOfSeveralAndroidTreesIsTaken) {
   std::string first = tree();
   first += std::string(first.size() % 4 ? 0 : 1, '\0');
@@ -309,7 +310,7 @@ TEST_F(Boot, AnyOfSeveralAndroidTreesIsTaken) {
   EXPECT_NE(session.run_command("adtimg dump").find("Error: dt_table_entry["), std::string::npos) << "endless table";
 }
 
-// The steps of a start that change the tree, each by hand.
+// Runs the steps of a boot that change the device tree one by one.
 TEST_F(Boot, ATreeIsFittedToTheBoard) {
   session.run_ok("fdt addr 95800000 4000; fdt boardsetup; fdt systemsetup; fdt memory 80000000 20000000");
   EXPECT_EQ(session.run_ok("fdt print /memory@0 reg"), "reg = <0x00000000 0x80000000 0x00000000 0x20000000>\n");
@@ -328,7 +329,7 @@ TEST_F(Boot, BytesOfAPropertyAreTakenWhole) {
     EXPECT_EQ(session.run_command(std::string("fdt set / x ") + value + "; fdt print / x"), stored);
 }
 
-// A length from outside must not lead out of the tree.
+// An invalid length must not cause reads past the end of the tree.
 TEST_F(Boot, DamagedTreesAreNotPrinted) {
   session.run_ok("fdt addr 95800000");
   std::string damaged_tree = tree();
@@ -376,7 +377,8 @@ TEST_F(Boot, SilencesTheKernelOnDemand) {
   }
 }
 
-// The ramdisk moves to the highest place that the kernel can reach, and by default the kernel lies right there.
+// The ramdisk goes to the highest free block that the kernel can access early on, and by default the kernel is at the
+// end of that memory.
 TEST_F(Boot, TheRamdiskSparesAKernelThatOverwroteItsImage) {
   std::string large = kernel() + std::string(9 * kMiB, '\x5a');
   session.write_memory(kKernel, legacy_kernel(large, 0, kKernel));
@@ -386,7 +388,7 @@ TEST_F(Boot, TheRamdiskSparesAKernelThatOverwroteItsImage) {
   expect_ramdisk(handed_over_tree(), ramdisk());
 }
 
-// Settings and addresses that suit other boards, and are copied from there.
+// Settings and addresses made for other boards, which users copy.
 struct Setting {
   const char *name;
   std::string (*image)();
@@ -452,7 +454,7 @@ TEST(SavedSettings, StillStartTheBoard) {
 
 struct KernelThatClearsMemory : Boot {
   KernelThatClearsMemory() {
-    put_little_endian(image, 16, 8 * kMiB);  // ends where ramdisk and tree would end
+    put_little_endian(image, 16, 8 * kMiB);  // overlaps the addresses to which ramdisk and tree usually move
   }
   void expect_sparing(const std::string &container, const std::string &command) {
     session.write_memory(kTree + 2 * kMiB, container);
@@ -473,7 +475,7 @@ TEST_F(KernelThatClearsMemory, IsSparedInAnAndroidImage) {
   expect_sparing(android.bytes(), "bootm 95a00000");
 }
 
-// Below the secure firmware there is less.
+// The kernel needs 40 MiB, but only 32 MiB are free between the start of RAM and the secure firmware.
 TEST_F(KernelThatClearsMemory, GoesToWhereThereIsEnough) {
   put_little_endian(image, 16, 40 * kMiB);
   std::string whole = image;
@@ -495,7 +497,8 @@ TEST_F(KernelThatClearsMemory, GoesToWhereThereIsEnough) {
   }
 }
 
-// Others write there while the system runs. The file, which lies there as well, arrives whole.
+// The kernel has to move, since others write to the reserved memory while the system runs. Its file overlaps that
+// memory too, and must still be copied intact.
 struct KernelOnReservedMemory : KernelThatClearsMemory {
   void expect_leaving(const std::string &command, uint32_t size = 40 * kMiB) {
     put_little_endian(image, 16, size);
@@ -513,7 +516,7 @@ TEST_F(KernelOnReservedMemory, LeavesWhenItCameInAnImage) { expect_leaving("boot
 TEST_F(KernelOnReservedMemory, LeavesAWindowWithoutRoom) {
   expect_leaving("setenv bootm_size 10000000; fdt move 95800000 b0000000 4000; booti 8f800000 - b0000000", 200 * kMiB);
 }
-// Old kernels run at the beginning of the memory only.
+// Old kernels only run at the start of RAM, even if that is reserved.
 TEST_F(KernelOnReservedMemory, StaysWhenItMust) {
   put_little_endian(image, 24, 0);
   session.run_ok("fdt addr 95800000; fdt resize; fdt rsvmem add 80008000 1000");
@@ -522,7 +525,8 @@ TEST_F(KernelOnReservedMemory, StaysWhenItMust) {
   expect_proper_entry(kRam);
 }
 
-// A packed one may stay where it was unpacked, which is here left to the loader.
+// A compressed kernel may run where it was unpacked. Here, the loader chooses that address, because kernel_comp_addr_r
+// isn't in RAM.
 TEST_F(KernelThatClearsMemory, SparesWhatTheTreeReserves) {
   put_little_endian(image, 16, 40 * kMiB);
   const struct {
@@ -567,7 +571,7 @@ TEST_F(Boot, TreesReserveUpToAHundredSeparateRegions) {
   other.expect("Too many separate regions are reserved: there are 128\r\n");
 }
 
-// The kernel's memory reaches into what others own. If it can't go elsewhere, what is left of it is its own.
+// The kernel's memory overlaps a reserved region. A kernel that can't run elsewhere gets the rest of that memory.
 struct KernelBesideOthers : Boot {
   KernelBesideOthers()
       : Boot{{.tree =
@@ -602,7 +606,8 @@ struct BootFromFlash : Boot {
   }
 };
 
-// It is read like RAM, but a kernel can't use what lies there, even when it is told not to move it.
+// Flash memory is read like RAM, but files for the kernel are copied to RAM, even if the settings say to leave them in
+// place.
 TEST_F(BootFromFlash, ImagesAreUsedWhereTheyLie) {
   put(0x800000, several_file_kernel());
   session.run_ok("setenv fdt_high ffffffffffffffff; setenv initrd_high ffffffffffffffff; iminfo 60800000");
@@ -612,8 +617,8 @@ TEST_F(BootFromFlash, ImagesAreUsedWhereTheyLie) {
   EXPECT_GE(entry.x0, 0x80000000u);
 }
 
-// The last bytes of the memory: what the kernel clears behind its file isn't there. Most unpackers read words at any
-// address.
+// The file ends at the end of the flash memory, so there is nothing after it that the kernel could clear. Most
+// decompressors make unaligned accesses.
 struct KernelInFlash : BootFromFlash, testing::WithParamInterface<const char *> {
   void start_at_end(const std::string &file) {
     const uint64_t offset = 64 * kMiB - file.size();
@@ -633,7 +638,7 @@ TEST_P(KernelInFlash, RunsInRam) {
   expect_proper_entry(is_packed() ? kUnpacked : kRam);
 }
 
-// Below the secure firmware there are 32 MiB.
+// Only 32 MiB are free below the secure firmware.
 TEST_P(KernelInFlash, MayBeLarge) {
   std::string large = kernel();
   put_little_endian(large, 16, 40 * kMiB);
@@ -657,7 +662,7 @@ TEST_F(BootFromFlash, TreesMayLieAtEachMultipleOfFour) {
     EXPECT_NE(output.find("0000000090000000"), std::string::npos) << output;
     EXPECT_NE(output.find("\nfrom a FIT\n"), std::string::npos) << output;
   }
-  // Between two looks it takes commands.
+  // The flash memory still accepts commands between reads.
   session.run_ok("erase 60800000 +40000; cp.b 95800001 60800003 100; cmp.b 95800001 60800003 100");
 }
 
@@ -692,14 +697,14 @@ TEST_F(Boot, KernelsMayBeOfAnySize) {
   expect_proper_entry(kElsewhere);
 }
 
-// Scripts give a ramdisk more room than it has, and use the rest for something else.
+// Scripts often give a size larger than the ramdisk, and load something else into the rest.
 struct Roomy {
   const char *name, *preparation, *command;
   std::string (*image)() = kernel;
 };
 std::string kernel_that_moves() {
   std::string image = kernel();
-  put_little_endian(image, 24, 0);  // to the beginning of the memory
+  put_little_endian(image, 24, 0);  // must run at the start of RAM
   return image;
 }
 const Roomy roomy[] = {
@@ -736,7 +741,7 @@ TEST_F(Boot, TheRamdiskSparesWhatTheTreeReserves) {
   EXPECT_LT(tree_number(source, "linux,initrd-start"), 0x8f000000u);
 }
 
-// An Image may ask for the start of RAM, of which the secure firmware has a part.
+// An Image may require the start of RAM, where only the memory below the secure firmware is free.
 TEST_F(Boot, AnImageMayMoveToTheStartOfMemory) {
   std::string image = kernel();
   put_little_endian(image, 24, 0);
@@ -754,7 +759,7 @@ TEST_F(Boot, AnImageMayMoveToTheStartOfMemory) {
 
 struct Refusal {
   const char *name;
-  std::string (*image)();  // at the kernel's address
+  std::string (*image)();  // written to kKernel
   const char *command, *message;
 };
 
@@ -821,7 +826,7 @@ const Refusal refusals[] = {
     {"TreeInPeripherals", [] { return kernel(); }, "booti 8f800000 - 12345678",
      "ERROR: Did not find a cmdline Flattened Device Tree\nCould not find a valid device tree\n"},
     {"TreeWithEndlessReservations", [] { return kernel(); },
-     // What follows the place that the map moves to goes on to the end of the tree.
+     // Moves the memory reservation map, and fills everything from there on, so that the map has no end.
      "mw.b 95800013 80; mw.b 95800080 ff 1000; booti 8f800000 - 95800000",
      "ERROR: image is not a fdt - must RESET the board to recover.\nCould not find a valid device tree\n"},
     {"PackedImageWithoutRoom", [] { return through("gzip -c", kernel()); },
@@ -865,7 +870,7 @@ TEST_P(BootRefuses, WithAMessage) {
   EXPECT_EQ(session.resets(), 0u);
 }
 
-// What was overwritten can't be called again: the board starts anew.
+// Loading an OS may overwrite anything. If it fails, the board resets instead of returning to the prompt.
 TEST_F(Boot, ResetsWhenTheKernelCannotBeLoaded) {
   std::string packed = through("gzip -c", kernel() + std::string(300000, 'x'));
   const struct {
@@ -892,9 +897,9 @@ TEST_F(Boot, ResetsWhenTheKernelCannotBeLoaded) {
   }
 }
 
-// The tree as it came tells neither how much memory there is nor what the system shall do.
+// Without the loader's changes, the tree lacks the size of the memory and the kernel's command line.
 TEST_F(Boot, ResetsWhenTheTreeCannotBeCompleted) {
-  session.write_memory(kRam, image_with(16, kMiB));  // which fills the memory where the tree may go
+  session.write_memory(kRam, image_with(16, kMiB));  // fills the memory where the tree may go
   session.type("setenv bootm_mapsize 100000; booti 80000000 - 95800000\r");
   EXPECT_EQ(session.run_to_end(), Session::End::kReset);
   EXPECT_NE(session.transcript().find("FDT creation failed!"), std::string::npos) << session.transcript();
@@ -956,7 +961,7 @@ TEST_F(Boot, ImagesAreListedAndTakenApart) {
             std::string::npos);
   EXPECT_NE(session.run_ok("imxtract 8f800000 0 a1000000").find("   Uncompressing part 0 ... OK\n"), std::string::npos);
   expect_memory(0xa1000000, files[2], "unpacked part");
-  // Also to where it comes from.
+  // The target may overlap the image.
   session.run_ok("imxtract 8f800000 0 8f800040");
   expect_memory(0x8f800040, files[2], "unpacked part");
 }

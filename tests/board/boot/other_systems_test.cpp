@@ -16,7 +16,7 @@ std::string_view text_at(Session &session, uint64_t address) {
 
 class OtherSystems : public testing::Test {
  protected:
-  // Starts the program that tells how it was entered.
+  // Starts a program that prints how it was entered, and reads its registers into `x`.
   void start(uint8_t os, const std::string &command, const char *announcement) {
     Bytes program = simboard::read_file(GUEST_PROGRAMS "/kernel.bin");
     std::string payload{reinterpret_cast<char *>(program.data()), program.size()};
@@ -36,7 +36,7 @@ class OtherSystems : public testing::Test {
   uint64_t x[4];
 };
 
-// Once, although a boot has several steps.
+// A boot has several steps, but only the last one runs the program.
 TEST_F(OtherSystems, AProgramRunsOnceAndReturns) {
   const uint32_t count_up[] = {0xd2b22001, 0xb9400022, 0x11000442, 0xb9000022, 0xd2800000, 0xd65f03c0};
   std::string payload{reinterpret_cast<const char *>(count_up), sizeof count_up};
@@ -67,7 +67,7 @@ TEST_F(OtherSystems, RtemsGetsTheBoardsFacts) {
   EXPECT_NE(x[0], 0u);
 }
 
-// It takes no arguments. That it comes back means that the board has to start anew.
+// Plan 9 reads its arguments from memory. It must not return: the board resets then.
 TEST_F(OtherSystems, Plan9FindsItsConfiguration) {
   session.write_memory(kImage, LegacyImage{.os = kPlan9, .load = kLoad, .entry = kLoad}.with("\xc0\x03\x5f\xd6"));
   session.type("setenv confaddr 98000000; bootm 8f800000 console=0 user=glenda\r");

@@ -14,7 +14,7 @@ TEST(Clocks, TheConsolesClockComesFromTheSecureFirmware) {
   std::string tree = session.run_ok("clk dump");
   std::regex chain(R"( 64000000 +\w+ +1 +\|-- generator_15\n 64000000 +\w+ +1 +\|   \|-- ck_ker_usart2\n)");
   EXPECT_TRUE(std::regex_search(tree, chain)) << tree;
-  EXPECT_EQ(tree.find("ck_ker_usart2"), tree.rfind("ck_ker_usart2")) << "shown once";
+  EXPECT_EQ(tree.find("ck_ker_usart2"), tree.rfind("ck_ker_usart2")) << "must be listed only once";
 }
 
 TEST(Clocks, RatesAreSetByTheSecureFirmware) {
@@ -35,7 +35,7 @@ TEST(Clocks, ADeviceDoesWithARateThatTheSecureFirmwareKeeps) {
 
 TEST(Clocks, WhatTheFirewallKeepsIsNotRegistered) {
   constexpr uint64_t kFirewall = 0x42080000;
-  // The secure world has i2c1; i2c2 is shared and free, which must not take it.
+  // i2c1 belongs to the secure world. i2c2 is shared by means of a semaphore, which is free and must stay so.
   Session session = Session::booted(
       {.presets = {{kFirewall + 0x10 + 4, 1 << (41 - 32)}, {kFirewall + 0x100 + 8 * 42, 1 << 17 | 1 << 1 | 1}}});
   std::string tree = session.run_ok("clk dump");
@@ -70,7 +70,7 @@ TEST(Resets, LinesMayBelongToTheSecureFirmware) {
   EXPECT_FALSE(held);
 }
 
-// An earlier boot stage has switched them on and chosen 1.8 V. A mere look must not change that.
+// An earlier boot stage has switched these supplies on and selected 1.8 V. Showing their status must not change that.
 TEST(Supplies, StayAsTheyAreWhenLookedAt) {
   constexpr uint32_t kBankB = 0x44250000, kMode = 0x00, kOutput = 0x14;
   Session session({.tree = board_tree_with(R"(
@@ -91,7 +91,7 @@ TEST(Supplies, StayAsTheyAreWhenLookedAt) {
   EXPECT_FALSE(session.board().gpio('B').level(4));
 
   session.run_command("regulator dev shared; regulator enable; regulator enable; regulator disable");
-  EXPECT_TRUE(session.board().gpio('B').level(6)) << "somebody still needs it";
+  EXPECT_TRUE(session.board().gpio('B').level(6)) << "it was enabled twice";
   session.run_ok("regulator disable");
   EXPECT_FALSE(session.board().gpio('B').level(6));
 }
@@ -111,8 +111,8 @@ TEST(Supplies, AreSwitchedWithinTheirLimits) {
   EXPECT_TRUE(contains(session.run_ok("regulator status -a"), "sdcard-io            disabled      1800000"));
 }
 
-// One supply behind each way to the server: a secure OS that is handed the message, one that finds it in shared memory,
-// and a processor with a doorbell.
+// One supply for each transport to the server: messages that are passed to the secure OS, messages in memory shared
+// with it, and a mailbox with a doorbell to another processor.
 constexpr char kOtherWays[] = R"(
   firmware {
     optee { compatible = "linaro,optee-tz"; method = "smc"; };

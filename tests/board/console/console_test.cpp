@@ -25,7 +25,7 @@ TEST(Console, IsFoundHoweverTheDeviceTreeNamesIt) {
   const std::string alias = std::string("-t s /aliases console ") + port;
   const std::vector<std::string> cases[] = {
       {unmark},                    // not bound before relocation unless it is the console
-      {"-d /chosen stdout-path"},  // the first port then
+      {"-d /chosen stdout-path"},  // the first port is used then
       {"-d /chosen stdout-path", "-d /aliases serial0", alias, unmark},
   };
   for (auto &changes : cases) {
@@ -38,7 +38,7 @@ TEST(Console, IsFoundHoweverTheDeviceTreeNamesIt) {
 TEST(Console, APastedLineArrivesComplete) {
   Session session = Session::booted();
   std::string text;
-  for (int i = 0; text.size() < 900; i++) text += std::to_string(i) + '.';  // more than the loader holds back
+  for (int i = 0; text.size() < 900; i++) text += std::to_string(i) + '.';  // more than the receive buffer holds
   EXPECT_EQ(session.run_command("echo " + text), text + "\n");
 }
 

@@ -1,4 +1,4 @@
-// Commands that only show something: one telling line of each.
+// Commands that only show something: checks one characteristic line of each.
 #include <filesystem>
 
 #include "simboard/media/cards/sd_card.h"

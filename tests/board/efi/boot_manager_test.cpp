@@ -6,7 +6,7 @@
 namespace tarn {
 namespace {
 
-// Programs that end with their own number.
+// A card with programs that return a number of their own, and a board that starts them.
 class BootManager : public testing::Test {
  protected:
   void put(int number, const std::string &path) {
@@ -49,7 +49,7 @@ TEST_F(BootManager, FollowsNextThenOrder) {
             "Loading from BootNext failed, falling back to BootOrder\n"
             "Loading Boot0003 'Gone' failed\nBooting: First\n" +
                 ended_with(2));
-  // The choice outlasts the power.
+  // The boot order is kept without power.
   session.run_ok("efidebug boot order 2");
   session.cycle_power();
   session.boot_to_prompt();
@@ -57,7 +57,8 @@ TEST_F(BootManager, FollowsNextThenOrder) {
   EXPECT_NE(session.run_command("env print -e BootCurrent").find("00000000: 02 00"), std::string::npos);
 }
 
-// Nobody touches the board: it starts what BootOrder says, else the program with the name that every medium may have.
+// Without any key, the board starts the system that BootOrder names or, if there is none, the program with the default
+// path for removable media.
 TEST_F(BootManager, StartsByItself) {
   put(4, "/EFI/BOOT/BOOTAA64.EFI");
   put(5, "/EFI/system.efi");
@@ -90,7 +91,7 @@ TEST_F(BootManager, RamDisksBelongToTheirOption) {
             "EFI boot manager: Cannot load any image\n");
 }
 
-// The menus keep an option for each medium that is there.
+// The menus keep one boot option for each medium that is present.
 TEST_F(BootManager, MediaHaveOptionsOfTheirOwn) {
   put(6, "/EFI/BOOT/BOOTAA64.EFI");
   medium.insert_into(session);
@@ -106,7 +107,7 @@ TEST_F(BootManager, MediaHaveOptionsOfTheirOwn) {
   EXPECT_EQ(session.run_command("efidebug boot order"), " 1: Boot0000: mmc 0:1\n");
   EXPECT_EQ(boot(), "Booting: mmc 0:1\n" + ended_with(6));
 
-  // The variables come along to another card, where the old one's option is of no use.
+  // If the variables are copied to another card, the menus replace the old card's option.
   const std::string old = session.run_command("efidebug boot dump");
   SystemPartition other;
   medium.tool("mcopy {} ::/qtarnefi.var " + other.folder + "/variables");

@@ -35,7 +35,7 @@ TEST_F(EfiConsole, VariablesAreSetShownAndKept) {
   EXPECT_EQ(session.run_command("env print -e Hello Other"), "");
 }
 
-// Neither card may lose its variables to the other.
+// When cards are exchanged, each one must keep its own variables.
 TEST_F(EfiConsole, ACardBringsItsOwnVariables) {
   SystemPartition other;
   auto second = std::make_shared<simboard::SdCard>(
@@ -59,7 +59,8 @@ TEST_F(EfiConsole, ACardBringsItsOwnVariables) {
     has(std::string{"env print -e "} + name, value);
 }
 
-// Whichever operation of the card fails while a variable changes, all others and the files beside them stay.
+// Whichever operation of the card fails while a variable is being changed, the other variables and files must not be
+// affected.
 TEST_F(EfiConsole, VariablesOutliveTheFaultsOfTheirCard) {
   const std::string text(20'000, 'f');
   session.write_memory(0x90000000, text);
@@ -91,7 +92,7 @@ TEST_F(EfiConsole, VariablesOutliveTheFaultsOfTheirCard) {
 
 TEST(FullVariableStore, RoomIsMadeByTheUsualCommands) {
   SystemPartition medium;
-  // As large as such a file can be, with one variable: "a" of the global GUID.
+  // A file of the maximum size with a single variable: "a" with the global GUID.
   medium.run(
       "python3 -c 'import struct, sys, zlib; size = 65536 - 60; "
       "body = struct.pack(\"<IIQ\", size, 7, 0) + bytes.fromhex(\"61dfe48bca93d211aa0d00e098032b8c61000000\") + "

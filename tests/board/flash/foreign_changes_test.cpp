@@ -1,4 +1,5 @@
-// UBI is attached, and somebody else erases and writes its flash: a new image must arrive whole, and stay so.
+// While UBI is attached, other commands erase and write its flash memory. A new image must be written intact, and UBI
+// must not damage it afterwards.
 #include "simboard/soc/system/tamp.h"
 #include "tests/board/flash/ubi_image.h"
 #include "tests/board/usb/dfu_host.h"
@@ -23,7 +24,7 @@ struct Way {
   uint32_t context;
   const char *partitions;  // "UBI" is among them; null: the board's own
   unsigned block, page;
-  const char *erase, *write;  // the image lies at 90000000 and has $size bytes
+  const char *erase, *write;  // the image is at 90000000 and has $size bytes
 };
 
 class ForeignChanges : public testing::TestWithParam<Way> {
@@ -55,7 +56,7 @@ TEST_P(ForeignChanges, LeaveAWholeImage) {
 
   session.run_ok("ubi part UBI");
   expect_kernel();
-  // What UBI does from now on harms nobody either.
+  // UBI's own changes must not damage the image, either.
   session.run_ok("ubi create new 10000; ubi write 90000000 new 10000; ubi remove new");
   session.cycle_power();
   session.boot_to_prompt();
@@ -101,7 +102,8 @@ TEST_F(SettingsInUbi, GoIntoTheNewImageOrSayThatTheyCannot) {
   session.run_ok("ubi read 98000000 kernel");
 }
 
-// The table of bad blocks lies within the last partition, which is UBI's.
+// Changes outside UBI's partition must not detach UBI, although the table of bad blocks is at the end of that
+// partition.
 TEST_F(SettingsInUbi, ChangesBesideThemDisturbNobody) {
   std::string output = session.run_ok(
       "ubi create data 20000; nand erase 0 400000; nand write 90000000 3e0000 20000; nand markbad 20000; "
@@ -128,7 +130,7 @@ TEST_F(SettingsInUbi, ThePowerFailsBetweenErasingAndWriting) {
   EXPECT_EQ(session.run_command("echo $greeting"), "again\n");
 }
 
-// Between two pieces a volume is half written.
+// The volume is only partly written when its flash memory is erased.
 TEST_F(SettingsInUbi, AnUpdateOfAVolumeEndsWithAnError) {
   session.run_ok("ubi create data 200000; ubi write.part 90000000 data 30000 80000");
   EXPECT_TRUE(contains(session.run_ok("mtd erase UBI 0 20000"), kDetached));
@@ -154,7 +156,8 @@ TEST(DfuOverUbi, TheImageArrivesWhole) {
   EXPECT_TRUE(std::ranges::equal(read, std::as_bytes(std::span(kernel))));
 }
 
-// Behind the image old blocks are still being erased when the host goes on with something else, or goes.
+// After the image is written, the loader still erases old blocks. Meanwhile, the host starts another download or is
+// unplugged.
 TEST(DfuOverUbi, TheLastStepsAreNotDisturbed) {
   const std::string kernel = pattern(150'000, 3), image = ubi_image(kernel, 64 << 10, 1);
   for (bool stays : {true, false}) {
@@ -191,7 +194,7 @@ TEST(DfuOverUbi, TheLastStepsAreNotDisturbed) {
   }
 }
 
-// Memories without pages, which take seconds to erase a few blocks. The host waits five seconds for each answer.
+// NOR flash, which takes seconds to erase a few blocks. The host waits only five seconds for each answer.
 TEST(DfuOverUbi, SlowMemoriesKeepTheHost) {
   constexpr struct {
     bool BoardOptions::*fitted;

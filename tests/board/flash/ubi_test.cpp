@@ -26,8 +26,8 @@ TEST(UbiOnBoard, SettingsAndVolumesOutliveThePower) {
   EXPECT_NE(session.run_command("ubi read bf800000 kernel").find("There is no free memory"), std::string::npos);
 }
 
-// From some read on the chip says nothing but ones, as erased memory does. UBI must neither make itself at home there
-// nor go on with a part of its blocks, also when the chip answers again.
+// After some reads, the chip stops working and returns only ones, like erased memory. UBI must neither format it nor
+// continue with only some of its blocks, and must find all data once the chip works again.
 template <class Faults>
 void attach_to_hanging_chip(const char *flash, Faults hangs, auto connect) {
   Session session = Session::booted({.spi_nor = true, .nand = true});

@@ -36,7 +36,7 @@ TEST_F(UbifsCommands, MountListLoad) {
   auto loaded = session.memory(0x91000000, numbers.size());
   EXPECT_TRUE(std::ranges::equal(loaded, std::as_bytes(std::span(numbers))));
 
-  // Exactly so many bytes, and nothing behind them.
+  // Exactly this many bytes are written.
   session.run_ok("mw.b 92000000 ee 2000; ubifsload 92000000 numbers 1001; cmp.b 91000000 92000000 1001");
   EXPECT_EQ(session.memory(0x92001001, 1)[0], std::byte(0xee));
   EXPECT_TRUE(session.run_ok("load ubi ubi0:boot 91000000 numbers").starts_with("108894 bytes read in "));
@@ -62,7 +62,7 @@ TEST_F(UbifsCommands, MountListLoad) {
   EXPECT_EQ(session.run_command("ubifsls"), "UBIFS not mounted, use ubifsmount to mount volume first!\n");
 }
 
-// Scripts may load as much of a file as there is room for, and name the room as the ramdisk's size.
+// Scripts may load a file up to a limit, and give that limit as the ramdisk's size.
 TEST_F(UbifsCommands, OnlyAWholeFileIsARamdiskOfExactSize) {
   session.write_memory(0x90000000, LegacyImage{}.with("kernel"));
   session.run_ok("ubifsmount ubi0:boot");

@@ -1,5 +1,6 @@
-// Devices and the processor see each other's data only after the right cache maintenance, and a firmware that forgets
-// it is told so. The maintenance is done by small programs at the loader's prompt, with its own caches and tables.
+// Devices and the processor see each other's data only after the right cache maintenance, and the simulated board
+// reports missing maintenance. The tests run small programs from the loader's prompt, with the loader's caches and page
+// tables.
 #include <algorithm>
 
 #include "tests/board/session.h"
@@ -31,7 +32,7 @@ class CachesTest : public testing::Test {
     prepare(operation, address);
     session.run_command(kRun);
   }
-  // Leaves a program that does so.
+  // Writes a program to memory that does this.
   void prepare(Operation operation, uint64_t address = kBuffer) {
     constexpr uint32_t kLoadAddress = 0x58000082, kReturnZero[] = {0x52800000, 0xd65f03c0};  // ldr x2, .+16
     uint32_t program[] = {kLoadAddress,   operation,         kReturnZero[0],
@@ -105,7 +106,7 @@ TEST_F(CachesTest, NeighboursOfABufferAreNotInvalidated) {
   EXPECT_NE(report_of(kInvalidate, kBuffer + 20).find("only a part belongs to the buffer"), std::string::npos);
 }
 
-// A device that writes where its register says.
+// A device that writes to the address written to its register.
 struct Writer : simboard::StatefulPeripheral<int> {
   explicit Writer(simboard::Bus &bus) : StatefulPeripheral("writer", 0x42f00000, 0x1000), bus(bus) {}
   uint32_t read(uint32_t, unsigned) override { return 0; }
@@ -138,7 +139,7 @@ TEST(ForgottenMaintenance, IsReportedWhereCodeIsChangedOrLeft) {
   }
 }
 
-// Memory that the processor uses past its cache needs no maintenance.
+// Uncached memory needs no maintenance.
 TEST_F(CachesTest, DoNotMatterWhileOff) {
   session.run_ok("dcache off");
   store(7);
@@ -146,13 +147,14 @@ TEST_F(CachesTest, DoNotMatterWhileOff) {
   device_writes(8);
   EXPECT_EQ(load(), 8u);
   constexpr uint64_t kMmuOn = 1;
-  EXPECT_EQ(session.board().cpu.sctlr() & kMmuOn, kMmuOn) << "libraries read words at any address";
+  EXPECT_EQ(session.board().cpu.sctlr() & kMmuOn, kMmuOn) << "libraries make unaligned accesses";
   constexpr uint32_t kReturnsControl[] = {0xd53c1000, 0xd65f03c0};  // SCTLR_EL2
   session.write_memory(0x98000000, std::as_bytes(std::span(kReturnsControl)));
   const std::string called = session.run_command("go 98000000");
   const size_t result = called.find("rc = 0x");
   ASSERT_NE(result, std::string::npos) << called;
-  EXPECT_EQ(std::stoull(called.substr(result + 7), nullptr, 16) & kMmuOn, 0u) << "programs rely on it";
+  EXPECT_EQ(std::stoull(called.substr(result + 7), nullptr, 16) & kMmuOn, 0u)
+      << "programs expect the MMU to be off, too";
   session.run_ok("dcache on");
   EXPECT_EQ(load(), 8u);
   store(9);
@@ -161,7 +163,7 @@ TEST_F(CachesTest, DoNotMatterWhileOff) {
   EXPECT_EQ(report(), "");
 }
 
-// The loader goes on with the MMU, whatever a program that returns has switched off.
+// The loader continues with the MMU on, even if a program has switched it off.
 TEST_F(CachesTest, AreOffWhenAProgramSwitchedThemOff) {
   const uint64_t linked =
       std::stoull(output_of("nm " BUILD_DIRECTORY "/q-tarn.elf | grep ' __asm_dcache_disable$'"), nullptr, 16);

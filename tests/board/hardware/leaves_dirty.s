@@ -1,5 +1,5 @@
-// Switches MMU and caches off and enters the system at 0x98000000, without writing back what the data cache holds.
-	mov	x0, #0x91000000 // exceptions come here: this is firmware, no system that has taken over
+// Switches MMU and caches off and enters the system at 0x98000000, without writing back the data cache.
+	mov	x0, #0x91000000 // with vectors this near, the board takes this code for firmware, not for a system
 	msr	vbar_el2, x0
 	mrs	x0, sctlr_el2
 	mov	x1, #0x1005

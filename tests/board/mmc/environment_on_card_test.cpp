@@ -1,5 +1,5 @@
-// The environment on cards: where its copies lie, what a power cut leaves of them, and that nobody else's data are
-// hurt.
+// The environment on cards: where its copies are, what is left after a power cut, and that no other data is
+// overwritten.
 #include <algorithm>
 #include <filesystem>
 #include <unistd.h>
@@ -103,7 +103,7 @@ TEST(EnvironmentOnCard, LiesWhereItIsExpected) {
   }
 }
 
-// Secured boards do without: whoever has the card could decide what they start.
+// Secured boards ignore it, because anyone with access to the card could choose what they start.
 TEST(EnvironmentOnCard, IsIgnoredWhereTheTreeSaysSo) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession{kFromSd, card}.run_ok("setenv version mine; saveenv");
@@ -120,7 +120,8 @@ TEST(EnvironmentOnCard, OtherPeoplesPartitionsAreLeftAlone) {
   EXPECT_EQ(blocks_of(*card, 0, 32768), before);
 }
 
-// Every start saves the variables when they are the built-in ones.
+// When the built-in variables are in use, each start saves them. That must not replace variables that just can't be
+// read.
 TEST(EnvironmentOnCard, WhatCantBeReadIsNotReplaced) {
   constexpr uint64_t kCopies[] = {4114, 4098}, kBlocks = 32768;
   auto original = std::make_shared<SdCard>(Image(kBlocks * 512));
@@ -183,7 +184,7 @@ TEST(EnvironmentOnCard, NoSingleReadErrorCostsSettings) {
   EXPECT_GT(refused, 0);
 }
 
-// An image written onto the card brings its own table, which counts from then on.
+// An image written to the card has its own partition table, which applies from then on.
 TEST(EnvironmentOnCard, ANewImageOnTheCardIsLeftAlone) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession session{kFromSd, card};
@@ -211,13 +212,14 @@ TEST(EnvironmentOnCard, FileSystemsWithoutAPartitionAreLeftAlone) {
     EXPECT_EQ(blocks_of(*card, 0, 32768), before);
   };
   refuses();
-  // Nobody knows this one, but there is something.
+  // The area has no known format, but isn't blank.
   card->image().write(0, Bytes(512));
   card->image().write(9728 * 512 + 5000, Bytes(1, std::byte{1}));
   refuses();
 }
 
-// The card was used without partitions, and later got some, and a file where the older copy was.
+// The card was first used without partitions, and partitioned later. Then, a file was written over a copy of the
+// settings.
 TEST(EnvironmentOnCard, OldSettingsDontOpenTheWayToFiles) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession session{kFromSd, card};
@@ -234,7 +236,7 @@ TEST(EnvironmentOnCard, OldSettingsDontOpenTheWayToFiles) {
   }
 }
 
-// A card after the host's tools have worked on it, which find it as "card".
+// Returns a card after host commands have changed it, which find it as the file "card".
 std::shared_ptr<SdCard> changed_card(const Image &image, const std::string &commands) {
   const std::filesystem::path folder = testing::TempDir() + "changed-card-" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
@@ -245,7 +247,8 @@ std::shared_ptr<SdCard> changed_card(const Image &image, const std::string &comm
   return card;
 }
 
-// The first start saves the variables. Nobody may lose anything by that where the usual places are blank or not.
+// The first start saves the variables. Even if their usual location is blank, it may belong to a partition or file
+// system.
 TEST(EnvironmentOnCard, TheFirstStartOnlyTakesWhatIsNobodys) {
   const std::string image = "truncate -s 32M card; sgdisk -n 1:2048:0 card; truncate -s 16M card",
                     covering = "sgdisk -n 1:2048:0 card", behind = "sgdisk -n 1:20480:0 card",
@@ -257,8 +260,8 @@ TEST(EnvironmentOnCard, TheFirstStartOnlyTakesWhatIsNobodys) {
     std::string commands;
     bool saves;
   } cases[] = {
-      {"free room", behind, true},
-      {"free room, first copy lost", behind + without_first, true},
+      {"free space", behind, true},
+      {"free space, first copy lost", behind + without_first, true},
       {"first block lost", covering + without_mbr, false},
       {"first copy lost", covering + without_first, false},
       {"both copies lost", covering + without_first + without_last, false},
@@ -295,7 +298,7 @@ TEST(EnvironmentOnCard, TheFirstStartOnlyTakesWhatIsNobodys) {
   }
 }
 
-// Older loaders saved there without asking.
+// Older loaders saved settings there without any check.
 TEST(EnvironmentOnCard, SettingsThatLieThereGoOnBeingSaved) {
   auto saved_once = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession{kFromSd, saved_once}.run_ok("setenv version old; saveenv");
@@ -314,7 +317,7 @@ TEST(EnvironmentOnCard, SettingsThatLieThereGoOnBeingSaved) {
   }
 }
 
-// The place of the other copy is blank, but a file may want it.
+// The location of the other copy is blank, but the file system may use it for a file.
 TEST(EnvironmentOnCard, OneOldCopyDoesNotOpenAFileSystem) {
   auto saved_once = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession{kFromSd, saved_once}.run_ok("saveenv");
@@ -334,7 +337,7 @@ std::string settings(const std::string &variables, char counter = 1) {
   return block;
 }
 
-// Whose checksum and counter look like text too.
+// Returns settings whose checksum and counter look like text, too.
 std::string settings_like_text(const std::string &variable) {
   for (int i = 0;; i++) {
     std::string block = settings(variable + std::to_string(i), 'a');
@@ -342,7 +345,7 @@ std::string settings_like_text(const std::string &variable) {
   }
 }
 
-// A card with settings in its one partition, which older loaders have saved there, at the prompt.
+// A board at its prompt. Its card has settings inside its only partition, where older loaders have saved them.
 struct UsedCard {
   UsedCard() { session.run_ok("saveenv; saveenv; gpt write mmc 0 \"name=files,size=-\""); }
   bool saves_over(const std::string &first_copy) {
@@ -416,7 +419,8 @@ TEST(EnvironmentOnCard, ErasingKeepsTheRestOfTheGroup) {
     std::copy_n(&after[place], 8192, &around[place]);
   }
   EXPECT_EQ(after, around);
-  EXPECT_NE(session.run_command("mmc info").find("Capacity: 4 MiB\n"), std::string::npos) << "still the boot area";
+  EXPECT_NE(session.run_command("mmc info").find("Capacity: 4 MiB\n"), std::string::npos)
+      << "the boot area must stay selected";
 
   card->planned_faults() = {.at = 1, .faults = {.write_protected = true}, .among = simboard::kErases};
   EXPECT_NE(session.run_command("env erase").find("Failed (1)"), std::string::npos);

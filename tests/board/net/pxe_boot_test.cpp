@@ -1,4 +1,4 @@
-// Starting a system whose menu and files a server on the network keeps for the board.
+// Starts systems whose menu and files come from a server on the network.
 #include "served_folder.h"
 #include "tests/board/session.h"
 
@@ -90,7 +90,7 @@ TEST_F(PxeBoot, AfterTheSearchForUefiProgramsTheBoardIsItselfAgain) {
   EXPECT_NE(session.run_command("printenv bootp_arch").find("not defined"), std::string::npos);
 }
 
-// Neither the menu, which lies where the network put it, nor what a script has loaded.
+// The menu's picture must overwrite neither the menu itself nor a file that a script has loaded.
 TEST_F(PxeBoot, ThePictureOfAMenuCostsNobodyAFile) {
   folder_.put("picture.bmp", "BM" + random_bytes(10'000));
   folder_.put("pxelinux.cfg/default", "menu background picture.bmp\ntimeout 10\ndefault a\nlabel a\n  linux missing\n");
@@ -105,7 +105,7 @@ TEST_F(PxeBoot, ThePictureOfAMenuCostsNobodyAFile) {
   session.run_ok("cmp.b $loadaddr 90000000 3000");
 }
 
-// Boot loaders look for their own files at the server that they came from.
+// Boot loaders look for their other files on the server that they were loaded from.
 TEST_F(PxeBoot, AUefiProgramKnowsWhereItCameFrom) {
   create_directories(folder_.path() / "boot");
   std::filesystem::copy_file(std::filesystem::path{BUILD_DIRECTORY "/firmware/efi_applications/hello_world.efi"},

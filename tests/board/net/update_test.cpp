@@ -1,4 +1,4 @@
-// Firmware updates that a server keeps for the board.
+// Firmware updates that the board fetches from a server.
 #include "served_folder.h"
 #include "simboard/media/cards/sd_card.h"
 #include "tests/board/session.h"

@@ -1,4 +1,4 @@
-// The programming service at the USB port, in the hands of a host tool.
+// The programming service on the USB port, used by a host tool.
 #include "simboard/media/cards/sd_card.h"
 #include "simboard/soc/system/tamp.h"
 #include "tests/board/flash/ubi_image.h"
@@ -48,7 +48,7 @@ struct UsbProgramming : testing::Test, DfuHost {
   }
   int phase() { return uint8_t(state_of_service().at(0)); }
 
-  // The board prepares its media between the first visit and the second.
+  // After this, the host detaches, the board prepares its media, and the host connects for the second time.
   void send_layout(const std::string &layout) {
     ASSERT_TRUE(host.enumerate()) << session.transcript();
     EXPECT_EQ(state_of_service(), std::string("\0\0\0\x80\x89\0\0\0\0\0", 10));
@@ -57,7 +57,8 @@ struct UsbProgramming : testing::Test, DfuHost {
   }
   void leave() {
     EXPECT_TRUE(tell(kDetach).done());
-    // After a number of rounds that is nothing to a real board, but here each may take as long as a wait.
+    // The board leaves after a fixed number of loop iterations. They take a real board no time, but the simulated clock
+    // may skip several milliseconds in each one.
     for (int i = 0; i < 6000 && host.has_device(); i++) session.run_for(100 * simboard::kMillisecond);
   }
 
@@ -76,7 +77,7 @@ TEST_F(UsbProgramming, FillsAnEmptyBoard) {
     ASSERT_EQ(phase(), number);
     use(number);
     if (number == 6) {
-      // The cable is pulled in the midst of it.
+      // The cable is unplugged during the download.
       ASSERT_TRUE(tell(kDownload, 0, image.substr(0, kBlock)).done());
       EXPECT_EQ(status(), (Status{0, kDownloadIdle}));
       host.unplug();
@@ -96,7 +97,7 @@ TEST_F(UsbProgramming, FillsAnEmptyBoard) {
   expect_programmed(emmc);
 }
 
-// A phase has no medium before the second visit.
+// Phases have no medium before the host connects for the second time.
 TEST_F(UsbProgramming, NothingCanBeChosenTooEarly) {
   send_layout(product().layout);
   use(kCommands);
@@ -126,7 +127,7 @@ TEST_F(UsbProgramming, StartsAKernelFromMemory) {
 struct OnEveryMedium : UsbProgramming {
   OnEveryMedium() : UsbProgramming({.hyperflash = true, .spi_nand = true, .spi_nor = true, .nand = true}) {}
 
-  // An image for the boot ROM, which looks for copies of it.
+  // Returns an image for the boot ROM, which looks for several copies of it.
   static std::string boot_image() {
     std::string header = "VXA2", payload = pattern(200'000, 7);
     header.resize(256);
@@ -167,7 +168,7 @@ TEST_F(OnEveryMedium, ArrivesWhatBelongsThere) {
   session.expect("Download done");
   session.expect(Session::kPrompt);
 
-  constexpr uint32_t kCopy = 0x40000;  // whole blocks
+  constexpr uint32_t kCopy = 0x40000;  // copies start at block boundaries
   for (uint32_t offset : {0u, kCopy}) EXPECT_TRUE(on_flash("nand0", offset, images.at(4).size()) == images.at(4));
   EXPECT_TRUE(on_flash("nor1", 0, images.at(6).size()) == images.at(6));
   EXPECT_TRUE(on_flash("spi-nand0", 0, images.at(7).size()) == images.at(7));
@@ -186,7 +187,7 @@ TEST_F(OnEveryMedium, AMissingCopyIsAnError) {
   EXPECT_TRUE(state_of_service().ends_with("copy of fsbl failed")) << state_of_service();
 }
 
-// More devices than these don't fit into a layout.
+// A separate test, because a layout can't have more devices than the one above.
 TEST_F(OnEveryMedium, ArrivesOnHyperFlash) {
   send_layout("P\t0x04\tchip\tRawImage\tnor0\t0\n");
   leave();
@@ -200,7 +201,7 @@ TEST_F(OnEveryMedium, ArrivesOnHyperFlash) {
   EXPECT_TRUE(on_flash("nor0", 0, image.size()) == image);
 }
 
-// Its settings lie in UBI, which is attached from the start.
+// The board's settings are in UBI, which is therefore attached from the start.
 struct OfABoardThatStartedFromNand : UsbProgramming {
   OfABoardThatStartedFromNand()
       : UsbProgramming({.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, 0x3100}}, .nand = true}) {}

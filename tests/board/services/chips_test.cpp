@@ -1,4 +1,4 @@
-// Small chips and blocks of the board: EEPROMs on I2C, random numbers, the clock on the wall, LEDs and buttons.
+// Small chips and blocks of the board: EEPROMs on I2C, random numbers, the real-time clock, LEDs and buttons.
 #include "tests/board/session.h"
 
 namespace tarn {
@@ -44,7 +44,7 @@ TEST(I2cBusTest, DisturbancesAreReported) {
   EXPECT_EQ(session.run_command("i2c md 57 0 1"), "0000: ff    .\n");
 }
 
-// A chip that was interrupted in a read lets go of the data line when it has been clocked through.
+// A chip that was interrupted while it was read holds the data line until it has got enough clock pulses.
 TEST(I2cBusTest, AStuckChipIsClockedThrough) {
   const std::string lines = "&{/soc@0/pinctrl@44240000/gpio@44250000}";
   Session session({.tree = board_tree_with("soc@0 { pinctrl@44240000 { bus_lines: i2c2-gpio {};"
@@ -96,7 +96,7 @@ TEST(ClockTest, RunsOnThroughTheWeekend) {
 TEST(LedsAndButtonsTest, HangOnTheirLines) {
   Session session = Session::booted();
   Board &board = session.board();
-  EXPECT_TRUE(board.gpio('J').level(7));  // the loader runs
+  EXPECT_TRUE(board.gpio('J').level(7));  // the boot LED is on
   session.run_ok("led led-blue t");
   EXPECT_FALSE(board.gpio('J').level(7));
   session.run_ok("led led-blue blink");

@@ -119,7 +119,7 @@ TEST(SecureOsTest, RunsTheCoprocessor) {
   EXPECT_FALSE(processor.running());
   session.run_ok("rproc start 0");
   EXPECT_TRUE(processor.running());
-  // For the operating system.
+  // These registers tell the operating system about the coprocessor.
   EXPECT_EQ(session.run_ok("md 460101c8 2").substr(0, 27), "460101c8: 84000400 00000010");
   EXPECT_EQ(session.run_command("rproc is_running 0"), "Operation Failed with error (-95)\n");
   session.run_ok("rproc stop 0");

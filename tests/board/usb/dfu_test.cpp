@@ -1,4 +1,4 @@
-// Firmware download, spoken by a computer that knows the protocol's rules and breaks them.
+// Firmware download by DFU, with a computer that knows the protocol's rules and breaks some of them.
 #include <filesystem>
 
 #include "simboard/media/cards/emmc.h"
@@ -63,7 +63,7 @@ TEST_F(Dfu, EveryMediumTakesAndGives) {
   EXPECT_EQ(download("burn"), (Status{0x0e, kError}));
 }
 
-// Somebody looked at a boot area of the eMMC last. Plain blocks are there, partitions are not.
+// A boot area of the eMMC was selected last. Plain blocks are in that area, partitions in the user area.
 TEST_F(Dfu, PartitionsAreFoundWhateverAreaIsSelected) {
   auto card = std::make_shared<Emmc>(Image(64 << 20));
   session.board().emmc_slot().insert(card);
@@ -86,8 +86,8 @@ TEST_F(Dfu, PartitionsAreFoundWhateverAreaIsSelected) {
   EXPECT_TRUE(begins(0, Emmc::kBoot2, pattern(4096, 2)));
 }
 
-// Scripts choose the area with one command and download with a later one. What the loader reads for itself in between
-// must not lead the data elsewhere.
+// Scripts select the area with one command and download with a later one. If the loader itself reads from the card in
+// between, the data must still go to the selected area.
 TEST_F(Dfu, PlainBlocksGoToTheAreaThatWasNamedLast) {
   struct {
     const char *commands;
@@ -135,11 +135,11 @@ TEST_F(Dfu, FilesAreCompleteWhenItSaysSo) {
             "of=card seek=2048 conv=notrunc status=none");
   auto card = std::make_shared<SdCard>(Image(folder + "/card", Image::Changes::kKeptInMemory));
   session.board().sd_slot().insert(card);
-  session.run_ok("setenv dfu_bufsiz 0x300000");  // so that a piece is cut where the gathered part is full
+  session.run_ok("setenv dfu_bufsiz 0x300000");  // one piece is split where the file's buffer of 8 MiB is full
   serve("mmc 0=kernel fat 0 10;run script 0 1;nothing skip 0 1;empty fat 0 10;missing fat 0 10");
-  const std::string kernel = pattern(9 << 20, 3);  // longer than what is gathered
+  const std::string kernel = pattern(9 << 20, 3);  // longer than that buffer
   EXPECT_EQ(download(kernel), (Status{0, kIdle}));
-  card->image().save_as(folder + "/now");  // at this very moment
+  card->image().save_as(folder + "/now");  // without waiting
   output_of("cd " + folder + " && mcopy -n -i now@@1M ::/kernel got");
   Image got(folder + "/got", Image::Changes::kKeptInMemory);
   Bytes stored(kernel.size());
@@ -147,7 +147,7 @@ TEST_F(Dfu, FilesAreCompleteWhenItSaysSo) {
   EXPECT_TRUE(std::ranges::equal(stored, std::as_bytes(std::span(kernel))));
   EXPECT_EQ(upload(), kernel);
   refuse_a_write(*card);
-  EXPECT_EQ(download(kernel), (Status{0x0e, kError})) << "the gathered part is missing";
+  EXPECT_EQ(download(kernel), (Status{0x0e, kError})) << "the buffered part is missing";
   EXPECT_TRUE(tell(kClearStatus).done());
   select(3);
   EXPECT_EQ(upload(), "");
@@ -167,7 +167,7 @@ TEST_F(Dfu, FilesAreCompleteWhenItSaysSo) {
   EXPECT_NE(download(kernel.substr(0, 5000)), (Status{0, kIdle})) << "its only part is missing";
 }
 
-// Its commands may want the port, or a list of their own.
+// The script's commands may use the port themselves, or set a list of their own.
 TEST_F(Dfu, AScriptMayRunAnyCommand) {
   session.board().sd_slot().insert(std::make_shared<SdCard>(Image(32 << 20)));
   serve("mmc 0=run script 0 1;area raw 0x100 0x8");
@@ -188,7 +188,7 @@ TEST_F(Dfu, AScriptMayRunAnyCommand) {
   session.expect(Session::kPrompt);
   EXPECT_EQ(session.run_command("echo $whole $size"), std::string(5000, 'x') + " 1234\n");
 
-  // The host learns that a system doesn't start; one that does gets a controller at rest.
+  // If a system doesn't start, the host gets an error. If it starts, the controller must have been stopped.
   session.write_memory(0x90000000, simboard::read_file(GUEST_PROGRAMS "/kernel.bin"));
   serve("mmc 0=run script 0 1");
   EXPECT_EQ(
@@ -212,7 +212,7 @@ TEST_F(Dfu, WhatIsBrokenOffBeginsAnew) {
   EXPECT_TRUE(tell(kAbort).done());
   EXPECT_EQ(upload().substr(0, image.size()), image);
 
-  // Half of a download for the one must not get into the other.
+  // An incomplete download must not get into the alternate that is selected next.
   ASSERT_TRUE(tell(kDownload, 0, image.substr(0, kBlock)).done());
   select(1);
   EXPECT_EQ(download(pattern(5000, 5)), (Status{0, kIdle}));
