@@ -1,4 +1,4 @@
-// The card slots and what can be in them, driven as plainly as their data sheets tell.
+// The card slots with their cards, used directly as the data sheets describe.
 #include <cstring>
 #include <filesystem>
 #include <unistd.h>
@@ -42,7 +42,7 @@ class CardTest : public testing::Test {
     return status;
   }
 
-  // The flags that the command ended with.
+  // Returns the flags at the end of the command.
   uint32_t command(unsigned index, uint32_t argument, uint32_t response = kShort, uint32_t extra = 0) {
     slot.write(0x0c, 4, 0);
     slot.write(0x38, 4, ~0u);
@@ -54,7 +54,7 @@ class CardTest : public testing::Test {
     return status & (kFailures | kResponded | kSent);
   }
 
-  // The flags that the data phase ended with.
+  // Returns the flags at the end of the data phase.
   uint32_t move(unsigned index, uint32_t argument, size_t length, bool from_card, uint32_t block_log2 = 9) {
     slot.write(0x28, 4, uint32_t(length));
     slot.write(0x2c, 4, block_log2 << 4 | (from_card ? 2 : 0));
@@ -93,7 +93,7 @@ class CardTest : public testing::Test {
     set_bus(25'000'000, 1, false);
   }
 
-  // Whether the card took it.
+  // Returns whether the card has accepted the value.
   bool set(uint32_t index, uint32_t value) {
     EXPECT_EQ(command(6, 3 << 24 | index << 16 | value << 8), kResponded);
     settle();
@@ -173,7 +173,7 @@ TEST_F(CardTest, TheEmmcArrangesItselfByItsSettings) {
   EXPECT_EQ(move(8, 0, 512, true), kDataEnd);
   EXPECT_EQ(memory(512)[192], std::byte(8));
   EXPECT_FALSE(set(192, 7)) << "read-only";
-  EXPECT_FALSE(set(183, 6)) << "both edges need the fast timing";
+  EXPECT_FALSE(set(183, 6)) << "double data rate needs high-speed timing";
   EXPECT_TRUE(set(185, 1));
   EXPECT_TRUE(set(183, 6));
   set_bus(50'000'000, 8, true);
@@ -195,13 +195,13 @@ TEST_F(CardTest, TheEmmcArrangesItselfByItsSettings) {
   EXPECT_EQ(user, Bytes(512));
   EXPECT_FALSE(set(179, 4)) << "there is no such area yet";
 
-  EXPECT_TRUE(set(143, 2));  // twice 8 MiB
+  EXPECT_TRUE(set(143, 2));  // 2 units of 8 MiB
   EXPECT_TRUE(set(155, 1));
   put_in(card);
   identify_emmc();
   EXPECT_TRUE(set(179, 4));
   EXPECT_EQ(card->image(Emmc::kGeneral1).size(), 16u << 20);
-  EXPECT_FALSE(set(143, 1)) << "once and for all";
+  EXPECT_FALSE(set(143, 1)) << "can be set only once";
 }
 
 TEST(Image, CopiesShareWhatNobodyChanged) {

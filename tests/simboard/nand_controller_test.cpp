@@ -1,4 +1,4 @@
-// The memory controller with a NAND chip, driven as plainly as its data sheet tells.
+// The memory controller with a NAND chip, used directly as its data sheet describes.
 #include <numeric>
 
 #include <gtest/gtest.h>
@@ -27,8 +27,8 @@ TEST(BchCode, FindsAsManyErrorsAsItShould) {
       sector[place / 8] ^= uint8_t(1 << place % 8);
     }
     parity[1] ^= 4;
-    EXPECT_EQ(code.errors(sector, parity), std::nullopt) << "one too many";
-    sector[0] ^= 8;  // the first one again
+    EXPECT_EQ(code.errors(sector, parity), std::nullopt) << "one error too many";
+    sector[0] ^= 8;  // corrects the first error
     flipped.erase(flipped.begin());
     flipped.push_back(4096 + 10);
     EXPECT_EQ(code.errors(sector, parity), flipped);
@@ -51,7 +51,7 @@ struct NandControllerTest : testing::Test {
   ~NandControllerTest() override { EXPECT_EQ(rules.report().value_or(""), ""); }
   void set_up(uint32_t engine) { controller.write(kControl, 4, 6 | 1 << 17 | engine); }
   void command(uint8_t opcode) {
-    // The board would let time pass; here it passes while the bus waits.
+    // Gives the chip time to finish the previous command: without a running board, time doesn't pass by itself.
     clock.state.skipped += kMillisecond;
     window.write(NandWindow::kCommand, 1, opcode);
   }

@@ -1,4 +1,4 @@
-// The parallel NAND chip, driven as plainly as its data sheet tells.
+// The parallel NAND chip, used directly as its data sheet describes.
 #include "simboard/media/flash/raw_nand.h"
 
 #include <initializer_list>
@@ -63,13 +63,13 @@ TEST(RawNand, KeepsTheRulesOfItsCells) {
   Driver nand;
   EXPECT_EQ(nand.program(0, 0, {0x5a, 0xa5}), kDone);
   EXPECT_EQ(nand.program(0, 0, {0x0f}), kDone);
-  EXPECT_EQ(nand.read_page(0, 0, 3), (Data{0x0a, 0xa5, 0xff})) << "bits are only cleared";
+  EXPECT_EQ(nand.read_page(0, 0, 3), (Data{0x0a, 0xa5, 0xff})) << "programming only clears bits";
   EXPECT_EQ(nand.program(0, 2110, {1, 2}), kDone);
   EXPECT_EQ(nand.program(0, 2, {1}), kDone);
   EXPECT_EQ(nand.program(0, 3, {1}), kFailed) << "programmed too often";
   EXPECT_EQ(nand.program(3, 0, {1}), kDone);
   EXPECT_EQ(nand.program(2, 0, {1}), kFailed) << "out of order";
-  EXPECT_EQ(nand.program(2, 2048, {0, 0}), kDone) << "a mark";
+  EXPECT_EQ(nand.program(2, 2048, {0, 0}), kDone) << "a bad block marker";
   nand.chip.flip_bit(0, 3, 0, 7);
   EXPECT_EQ(nand.read_page(3, 0, 1), Data{0x81});
   EXPECT_EQ(nand.erase(5), kDone);

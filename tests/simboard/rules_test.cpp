@@ -1,4 +1,4 @@
-// What the board refuses to forgive, and its watchdogs. The processor's accesses come from programs of a few
+// Violations of the hardware's rules, and the board's watchdogs. The accesses are made by programs of a few
 // instructions.
 #include <cstring>
 
@@ -12,10 +12,10 @@ namespace {
 
 constexpr uint32_t kHang = 0x14000000;
 
-// At the start x0 is the device tree's address; the program loads its operands from behind its code.
 class RulesTest : public testing::Test {
  protected:
-  // Stores 32-bit values, then hangs.
+  // Runs a program that stores 32-bit values at addresses, then loops forever. Stops it after 200 seconds of the
+  // board's time.
   Board &run(std::initializer_list<std::pair<uint64_t, uint32_t>> writes, std::function<void(Board &)> prepare = {}) {
     std::vector<uint32_t> code;
     auto constant = [&](uint32_t reg, uint32_t value) {

@@ -1,4 +1,4 @@
-// The serial NAND chip, driven as plainly as its data sheet tells.
+// The serial NAND chip, used directly as its data sheet describes.
 #include "simboard/media/flash/spi_nand.h"
 
 #include <initializer_list>
@@ -88,7 +88,7 @@ TEST_F(SpiNandTest, CorrectsWhatItCan) {
   chip.flip_bits(0, 0, 2);
   EXPECT_NE(read(0, 0, 2048, &status), Data(2048, std::byte(0x11)));
   EXPECT_EQ(status, 2);
-  // Data that was programmed without its parity cannot be read with it.
+  // Data that was programmed without ECC can't be read with ECC.
   command(bytes({0x1f, 0xb0, 0x08}));
   program(64, bytes({1, 2, 3}));
   set_up();
