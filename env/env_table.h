@@ -1,5 +1,5 @@
 // The hash table behind the environment: named text values, each with attribute flags and a callback that hears of, and
-// may refuse, every change. It is also written to and read from one buffer of "name=value" texts.
+// may refuse, every change. It can be exported to and imported from a buffer of "name=value" strings.
 #pragma once
 
 #include <sys/types.h>
@@ -61,7 +61,8 @@ void hdestroy_r(hsearch_data *htab);
 [[nodiscard]] int hdelete_r(const char *key, hsearch_data *htab, int flag);
 int hwalk_r(hsearch_data *htab, int (*callback)(env_entry *entry));
 
-// Returns the length used, or -1. A null *resp is replaced by a buffer that the caller frees.
+// Returns `size` or, if that is 0, the length of the exported data; -1 on failure. A null *resp is replaced by a buffer
+// that the caller frees.
 [[nodiscard]] ssize_t hexport_r(hsearch_data *htab, char sep, int flag, char **resp, size_t size, int argc,
                                 char *const argv[]);
 // Returns 1, or 0 on failure.

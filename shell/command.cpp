@@ -69,7 +69,7 @@ void list_candidates(char *const candidates[]) {
   puts("\n");
 }
 
-// How the last word can go on: as a variable when it begins with "$", else as the command wants.
+// The completions of the last word: variables if it begins with "$", otherwise what the command offers.
 int find_candidates(int argc, char *words[], char last_char, char (&text)[kCandidateText],
                     char *candidates[kMaxCandidates + 1]) {
   if (argc && words[argc - 1][0] == '$' && !is_blank_or_end(last_char)) {
@@ -80,8 +80,8 @@ int find_candidates(int argc, char *words[], char last_char, char (&text)[kCandi
                           candidates);
 }
 
-// Puts the rest of a word behind the line, and a space when the word is whole. Returns how much longer the line is, 0
-// when it would become too long.
+// Appends the rest of a word to the line, and a space if the word is complete. Returns the number of characters added,
+// 0 if the line would become too long.
 size_t extend_line(char *line, const char *rest, size_t size, bool whole) {
   size_t length = strlen(line), added = size + whole;
   if (length + added > kLongestCompletedLine) return 0;

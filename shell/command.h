@@ -58,7 +58,7 @@ int cmd_discard_repeatable(const cmd_tbl *cmdtp, int flag, int argc, char *const
 int var_complete(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]);
 int complete_subcmdv(const cmd_tbl *table, int count, int argc, char *const argv[], char last_char, int maxv,
                      char *cmdv[]);
-// "static" because g++ 14 gives those for equally named tables of two files one name.
+// "static" because g++ 14 gives the instances for equally named tables in two files the same symbol.
 template <const auto &table>
 static int complete_subcommand(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]) {
   return complete_subcmdv(table, int(std::size(table)), argc - 1, argv + 1, last_char, maxv, cmdv);

@@ -111,7 +111,7 @@ bool ShellParser::take_unquoted(int c) {
   return true;
 }
 
-// Without another one in the same double quotes, which go on behind \".
+// A single quote without a counterpart in the same double quotes. An escaped \" doesn't end those.
 bool ShellParser::is_apostrophe() const {
   const char *c = input_.next;
   while (*c && *c != '"' && *c != '\'') c += c[0] == '\\' && c[1] && c[1] != '\'' ? 2 : 1;
@@ -186,7 +186,7 @@ char *ShellParser::finished_text() {
 bool ShellParser::finish_word() {
   if (word_.empty() && !word_quoted_) return true;
   Command &command = *level_->command;
-  if (command.block) return false;  // something behind "fi" or "done"
+  if (command.block) return false;  // a word after "fi" or "done"
   if (!command.words && keywords_) {
     for (const Reserved &reserved : kReserved) {
       if (word_.view() != reserved.text) continue;
@@ -202,7 +202,7 @@ bool ShellParser::finish_word() {
   (*last)->quoted = word_quoted_;
   word_.clear();
   word_quoted_ = has_apostrophe_ = false;
-  // The loop variable stands alone, so that "in" is in command position.
+  // The loop variable is a command of its own, so that "in" is recognised as a keyword.
   if (level_->clause->keyword == Keyword::for_) finish_command(Join::sequence);
   return true;
 }

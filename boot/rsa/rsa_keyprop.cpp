@@ -1,5 +1,4 @@
-// Prepares an RSA public key that comes in its standard encoding. Nothing about such keys is certain: they come from
-// files.
+// Prepares an RSA public key that comes in its standard encoding. Such keys come from files and are untrusted.
 #include <cstring>
 
 #include "boot/rsa/rsa.h"
@@ -25,9 +24,9 @@ ByteView without_leading_zeros(ByteView number) {
   return number;
 }
 
-// Newton's method: every step doubles the number of right bits.
+// Newton's method: every step doubles the number of correct bits.
 u32 negative_inverse(u32 odd) {
-  u32 inverse = odd;  // right in three bits
+  u32 inverse = odd;  // correct in the lowest three bits
   for (int i = 0; i < 4; i++) inverse *= 2 - odd * inverse;
   return -inverse;
 }
