@@ -1,4 +1,4 @@
-// Boot images natively: what they hold is found, and whatever a damaged one claims, nothing outside of it is touched.
+// Boot images: their parts are found, and damaged images never cause an access outside the image.
 #include "boot/image.h"
 
 #include <cstring>
@@ -20,7 +20,7 @@
 namespace tarn {
 namespace {
 
-// An image that ends where memory ends: the sanitizer sees every step too far.
+// An image in a heap block of its exact size, which is all of the memory: the sanitizer detects accesses past its end.
 class Memory {
  public:
   explicit Memory(const std::string &image) : size_{image.size()}, data_{static_cast<char *>(::malloc(size_))} {
@@ -52,7 +52,7 @@ std::string part(const Memory &memory, ulong index) {
   return length ? memory.at(data, length) : "";
 }
 
-// Calls `use` with images of which a few numbers in the first `header` bytes are wrong.
+// Calls `use` with many copies of `good` that have a few wrong numbers in the first `header` bytes.
 void with_damage(const std::string &good, size_t header, const std::function<void(std::string &)> &use) {
   std::mt19937 random{11};
   const uint32_t values[] = {0, 1, 3, 4, 0x40, 0x7fffffff, 0x80000000, 0xfffffffc, 0xffffffff, uint32_t(good.size())};
@@ -90,7 +90,7 @@ TEST(LegacyImage, PartsStartAtFourByteBoundaries) {
   EXPECT_EQ(part(memory, 3), "");
 }
 
-// Behind the image lies what somebody else has put into memory.
+// The memory after the image contains unrelated data.
 TEST(LegacyImage, APartThatEndsBehindTheImageIsNone) {
   std::string image = LegacyImage{.type = 4}.with(several_files({"first", "second"}));
   for (uint32_t size : {6, 7, 8, 9}) {
@@ -208,7 +208,7 @@ TEST_F(AndroidImages, AreasFollowEachOtherOnPages) {
 
 TEST_F(AndroidImages, ExtendsTheCommandLine) {
   AndroidImage image{.version = 0, .kernel = "kernel"};
-  image.command_line = std::string(512, 'c');  // without an end
+  image.command_line = std::string(512, 'c');  // not null-terminated
   image.name = "sixteen letters.";
   Memory memory{image.bytes()};
   ulong address, length;
@@ -218,7 +218,7 @@ TEST_F(AndroidImages, ExtendsTheCommandLine) {
   }
 }
 
-// It may have a legacy header of its own, which can't claim what lies behind it.
+// The kernel may have a legacy header of its own, whose size must not exceed the kernel's area.
 TEST_F(AndroidImages, AKernelEndsWithItsArea) {
   std::string kernel = LegacyImage{}.with("kernel");
   for (auto [size, result] : {std::pair{6, 0}, {7, -EINVAL}}) {

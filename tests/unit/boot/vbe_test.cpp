@@ -32,7 +32,7 @@ DRIVER(test_vbe_rng) = {.name = "test_vbe_rng", .id = UCLASS_RNG, .of_match = kR
 
 class VbeTest : public DriverModelTest {
  protected:
-  // Fixes up a new tree for the system.
+  // Fixes up a new device tree, for a kernel with these `requests` if there are any.
   int fix_up(const std::string &requests = "") {
     fit_ = compile_tree("images { kernel { " + requests + " }; };");
     tree_ = compile_tree("chosen { };", 4096);
@@ -40,7 +40,7 @@ class VbeTest : public DriverModelTest {
       images_.fit_hdr_os = fit_.data();
       images_.fit_noffset_os = fdt_path_offset(fit_.data(), "/images/kernel");
     }
-    blkcache_invalidate(-1, 0);  // tests write behind its back
+    blkcache_invalidate(-1, 0);  // tests change the disk's contents directly
     oftree_reset();
     oftree tree = oftree_from_fdt(tree_.data());
     event_ft_fixup fixup = {.tree = tree.fdt, .images = &images_};

@@ -1,4 +1,4 @@
-// The firewall in front of the peripherals, over registers in ordinary memory.
+// The firewall that protects the peripherals, with its registers in ordinary memory.
 #include "driver_model.h"
 #include "lib/error_codes.h"
 
@@ -85,12 +85,12 @@ TEST_F(Firewall, ASharedPeripheralIsHeldOnlyWhileInUse) {
   EXPECT_EQ(device_remove(dev, DM_REMOVE_NORMAL), 0);
   EXPECT_EQ(semaphore(), 0x10u);
 
-  // Another processor was faster.
+  // Another processor has taken the semaphore meanwhile.
   semaphore() = kSemaphoreOfOther;
   EXPECT_EQ(device_probe(dev), -EACCES);
   EXPECT_EQ(semaphore(), kSemaphoreOfOther);
 
-  // What has changed hands is not ours to give back.
+  // A semaphore that now belongs to another processor must not be released.
   semaphore() = 0x10;
   EXPECT_EQ(device_probe(dev), 0);
   semaphore() = kSemaphoreOfOther;

@@ -1,4 +1,5 @@
-// The external bus of the memory controller, over registers in ordinary memory: what each bank's node makes of them.
+// The external bus of the memory controller, with its registers in ordinary memory: what the driver writes for each
+// bank's node.
 #include <algorithm>
 
 #include "driver_model.h"
@@ -33,7 +34,7 @@ class ExternalBus : public DriverModelTest {
   void SetUp() override { std::ranges::fill(registers_, 0); }
 };
 
-// Properties go without their common beginning.
+// `properties` lack their common prefix.
 std::string bank(int number, int type, std::initializer_list<const char *> properties = {}) {
   std::string text = "memory@" + std::to_string(number) + " { reg = <" + std::to_string(number) +
                      " 0 0x100>; zq,fmc2-ebi-cs-transaction-type = <" + std::to_string(type) + ">; ";
@@ -47,7 +48,7 @@ TEST_F(ExternalBus, PropertiesBecomeRegisters) {
     std::string node;
     u32 control, timings, write_timings, vexor25_control;
   } cases[] = {
-      {"NOR, nothing said", bank(0, 7), 0x5059, 0x300fffff, 0x300fffff, 0x5059},
+      {"NOR, without properties", bank(0, 7), 0x5059, 0x300fffff, 0x300fffff, 0x5059},
       {"synchronous PSRAM", bank(0, 8, {"cpsize = <128>", "address-setup-ns = <1>"}), 0x91115, 0x00ff0000, 0x000f0000,
        0x91115},
       {"20 ns are 6 cycles",
@@ -60,7 +61,7 @@ TEST_F(ExternalBus, PropertiesBecomeRegisters) {
             {"mux-enable", "address-setup-ns = <0>", "address-hold-ns = <0>", "waitpol-high", "wait-enable",
              "asyncwait-enable", "byte-lane-setup-ns = <100>"}),
        0xc09217, 0x000fff11, 0x000fffff, 0xc09217},
-      // 8 cycles make a divider of 7; 60 ns are 16 cycles or 2 periods, which need no latency.
+      // 8 cycles are a divider of 7. 60 ns are 16 cycles, or 2 clock periods, which are stored as a latency of 0.
       {"continuous clock",
        bank(0, 10, {"cclk-enable", "clk-period-ns = <30>", "data-latency-ns = <60>", "waitcfg-enable"}), 0x181959,
        0x007f0000, 0x000f0000, 0x81959},
@@ -145,7 +146,7 @@ TEST_F(ExternalBus, TouchesOnlyWhatBelongsToUs) {
     EXPECT_EQ(reg(16) != 0, !c.message);
   }
 
-  // The common configuration is somebody else's: he has enabled the controller, or not yet.
+  // The common configuration belongs to the secure world, which may not have enabled the controller yet.
   for (u32 not_ready : {0, 1}) {
     SetUp();
     reg(0x300) = 1;

@@ -1,4 +1,4 @@
-// GPIO lines: requests through the device tree, logical levels over drivers of either kind, and names.
+// GPIO lines: requests through the device tree, logical levels with both kinds of drivers, and names.
 #include "drivers/gpio/gpio.h"
 
 #include "common/text/format.h"

@@ -29,7 +29,7 @@ void PrintTo(const Message &message, std::ostream *out) {
 std::vector<std::vector<Message>> transfers;
 int transfer_result;
 
-// A chip at every address from 0x50 to 0x57: 256 bytes whose value is their number.
+// A chip at every address from 0x50 to 0x57, each with 256 bytes whose value is their offset.
 int fake_xfer(udevice *, i2c_msg *msg, int nmsgs) {
   auto &transfer = transfers.emplace_back();
   for (int i = 0; i < nmsgs; i++) {
@@ -80,7 +80,7 @@ TEST_F(I2cTest, OffsetsBecomeMessages) {
   EXPECT_EQ(transfers.back(), (std::vector<Message>{{0x50, 0, 2, {0x12, 0x34}}, {0x50, I2C_MSG_RD, 2, {}}}));
   EXPECT_EQ(data[1], 0x35);
 
-  // Offset bits beyond the offset bytes travel in the address.
+  // Bits of the offset that don't fit into the offset bytes are sent in the chip's address.
   *parent_plat<dm_i2c_chip>(chip_) = {.chip_addr = 0x50, .offset_len = 1, .chip_addr_offset_mask = 7};
   EXPECT_EQ(dm_i2c_write(chip_, 0x2ab, data, 1), 0);
   EXPECT_EQ(transfers.back(), (std::vector<Message>{{0x52, 0, 2, {0xab, data[0]}}}));

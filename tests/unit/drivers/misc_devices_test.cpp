@@ -1,4 +1,4 @@
-// Small non-volatile stores: OTP words, backup registers, and the cells that the device tree cuts out of them.
+// Small non-volatile memories: OTP words, backup registers, and the cells that the device tree defines in them.
 #include <cstring>
 #include <map>
 
@@ -60,7 +60,7 @@ TEST_F(MiscDevices, OtpWordsComeFromTheFirmware) {
 
   last_operation = 0;
   words[0] = 1;
-  EXPECT_EQ(misc_write(otp, int(0xc0000000), words, 4), 4);  // asks for no lock
+  EXPECT_EQ(misc_write(otp, int(0xc0000000), words, 4), 4);  // without the lock bit
   EXPECT_EQ(last_operation, 0u);
   words[0] = 0x40000000;
   EXPECT_EQ(misc_write(otp, int(0xc0000000), words, 4), 4);
@@ -70,7 +70,7 @@ TEST_F(MiscDevices, OtpWordsComeFromTheFirmware) {
   EXPECT_EQ(misc_read(otp, 368 * 4, words, 8), 0);
   EXPECT_EQ(misc_read(otp, int(0x80000002), words, 4), -EINVAL);
   EXPECT_EQ(misc_read(otp, 0, words, 0), -EINVAL);
-  EXPECT_EQ(misc_read(otp, 13 * 4, words, 4), -EINVAL);  // refused by the firmware
+  EXPECT_EQ(misc_read(otp, 13 * 4, words, 4), -EINVAL);  // rejected by the firmware
 }
 
 TEST_F(MiscDevices, AMirrorInMemoryServesForReading) {
@@ -82,7 +82,7 @@ TEST_F(MiscDevices, AMirrorInMemoryServesForReading) {
   EXPECT_EQ(misc_read(otp, 4, &word, 4), 4);
   EXPECT_EQ(word, 0xbbu);
   EXPECT_EQ(misc_read(otp, int(0xc0000004), &word, 4), 4);
-  EXPECT_EQ(word, 0x04000000u);  // cannot tell
+  EXPECT_EQ(word, 0x04000000u);  // the lock can't be read
   EXPECT_EQ(misc_read(otp, 256 * 4, &word, 4), -1);
   EXPECT_EQ(misc_write(otp, 4, &word, 4), -1);
 }

@@ -1,4 +1,4 @@
-// The search for the delays with which an octal memory interface reads right.
+// The search for the delays with which an octal memory interface reads correctly.
 #include <array>
 #include <functional>
 
@@ -34,7 +34,7 @@ class OctalDelayTest : public testing::Test {
   }
   ~OctalDelayTest() { free(map); }
 
-  // Pairs of taps for sending and receiving.
+  // The selected taps for sending and for receiving.
   std::pair<u32, u32> taps() const { return {registers[2] >> 7 & 0x3f, registers[2] >> 1 & 0x3f}; }
 
   static inline OctalDelayTest *current;

@@ -1,4 +1,4 @@
-// PHYs with several users, and those of the SoC's USB ports on registers in memory.
+// PHYs with several users, and those of the SoC's USB ports, with their registers in ordinary memory.
 #include "common/heap/heap.h"
 #include "devicetree/ofnode.h"
 #include "driver_model.h"
@@ -66,7 +66,7 @@ class Phys : public DriverModelTest {
     memset(registers, 0, sizeof registers);
   }
   ~Phys() override {
-    // Maps outlive their controllers.
+    // Register maps are not freed with their controllers.
     if (uclass *controllers = uclass_find(UCLASS_SYSCON))
       for (udevice &controller : devices(controllers)) free(uclass_priv<syscon_uc_info>(&controller)->regmap);
   }
@@ -82,7 +82,7 @@ TEST_F(Phys, WorkFromTheFirstUserToTheLast) {
              inner: port@5 { reg = <5>; #phy-cells = <0>; }; };
            one { phys = <&shared 3>, <&inner>; }; other { phys = <&shared 3>; }; none { };)");
   phy one = get("/one"), other = get("/other"), inner = get("/one", 1);
-  EXPECT_EQ(inner.id, 5u) << "the port's own node names it";
+  EXPECT_EQ(inner.id, 5u) << "the number is in the port's own node";
   for (phy *each : {&one, &other}) EXPECT_EQ(generic_phy_init(each) | generic_phy_power_on(each), 0);
   EXPECT_EQ(steps, "i3p3");
   EXPECT_EQ(generic_shutdown_phy(&one), 0);
@@ -127,7 +127,7 @@ TEST_F(Phys, OfTheUsbPortsStayOnUntilTheLastUserHasGone) {
   EXPECT_EQ(reset_line, 0);
   EXPECT_EQ(generic_phy_exit(&same), 0);
   EXPECT_EQ(reset_line, 1);
-  EXPECT_TRUE(supply_on) << "it feeds both";
+  EXPECT_TRUE(supply_on) << "both PHYs use it";
   EXPECT_EQ(generic_phy_exit(&neighbour), 0);
   EXPECT_FALSE(supply_on);
 }

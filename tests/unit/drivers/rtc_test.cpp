@@ -1,4 +1,4 @@
-// The "date" command, on a clock that keeps what it is told.
+// The "date" command, with a clock that only stores the time.
 #include "drivers/rtc/rtc.h"
 
 #include "driver_model.h"

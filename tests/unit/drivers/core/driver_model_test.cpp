@@ -15,9 +15,9 @@
 namespace tarn {
 namespace {
 
-// What the hooks of the test drivers did, and what they shall answer.
+// The calls of the test drivers' hooks, and what the hooks return.
 std::vector<std::string> calls;
-std::map<std::string, int> answers;  // by "hook device"
+std::map<std::string, int> answers;  // by call: "hook device"; 0 if missing
 bool probe_after_bind;
 
 int answer(const char *hook, udevice *dev) {
@@ -54,7 +54,7 @@ constexpr udevice_id firmware_ids[] = {{"test,firmware"}, {}};
 
 }  // namespace
 
-// The class names of aliases: "mmc1" belongs to class mmc.
+// A class's name is the first part of its aliases: "mmc1" belongs to the class "mmc".
 UCLASS_DRIVER(test_aliased) = {.name = "widget", .id = UCLASS_TEST, .per_device_auto = 24, .flags = UCF_SEQ_ALIAS};
 UCLASS_DRIVER(test_bus) = {.name = "testbus", .id = UCLASS_TEST_BUS, .per_child_auto = 16};
 
@@ -178,10 +178,10 @@ TEST_F(DriverModel, ADeviceThatRefusesKeepsNoOtherAliveBeforeASystemStarts) {
   ASSERT_EQ(device_probe(first) | device_probe(second), 0);
   answers["remove first"] = -EIO;
   EXPECT_EQ(device_remove(a, DM_REMOVE_NORMAL), -EIO);
-  EXPECT_TRUE(device_active(second)) << "somebody may want to go on with the rest";
+  EXPECT_TRUE(device_active(second)) << "the other devices may still be needed";
   EXPECT_EQ(device_remove(dm_root(), DM_REMOVE_ACTIVE_ALL), -EIO);
   EXPECT_FALSE(device_active(second));
-  answers.clear();  // the tree is taken down after the test
+  answers.clear();  // so that the devices can be removed after the test
 }
 
 TEST_F(DriverModel, ChoosesTheDriverOfTheFirstUsableCompatible) {

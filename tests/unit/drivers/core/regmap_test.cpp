@@ -1,4 +1,4 @@
-// Register maps over ordinary memory, and the system controllers that own them.
+// Register maps of ordinary memory, and the system controllers that own them.
 #include "devicetree/ofnode.h"
 #include "driver_model.h"
 #include "drivers/core/syscon.h"
@@ -86,7 +86,7 @@ TEST_F(RegisterMap, ControllersAreSharedThroughPhandles) {
     EXPECT_EQ(pointer_error(syscon_regmap_lookup_by_phandle(user, "c")), -ENODEV);
     EXPECT_EQ(pointer_error(syscon_regmap_lookup_by_phandle(user, "d")), -EINVAL);
     EXPECT_EQ(pointer_error(syscon_get_regmap(user)), -ENOEXEC);
-    // Maps outlive their controllers.
+    // Register maps are not freed with their controllers.
     for (udevice &controller : devices(uclass_find(UCLASS_SYSCON)))
       free(uclass_priv<syscon_uc_info>(&controller)->regmap);
   }

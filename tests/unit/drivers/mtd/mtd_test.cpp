@@ -126,7 +126,7 @@ TEST_F(Mtd, APartitionStaysWhileSomebodyHoldsAPartOfIt) {
   EXPECT_TRUE(list_empty(&flash.mtd.partitions));
 }
 
-// As the label of somebody's device tree may be another memory's name.
+// A partition's label in the device tree may also be the name of another flash memory.
 TEST_F(Mtd, WhatANameMeansThatSeveralHave) {
   FakeFlash first("nand0", {}), second("nor0", {});
   describe("nor0:1m(a),1m(b);nand0:1m(a),1m(nor0),1m(b)");
@@ -136,8 +136,8 @@ TEST_F(Mtd, WhatANameMeansThatSeveralHave) {
     put_mtd_device(mtd);
     return std::string{mtd_place_of(mtd).flash->name};
   };
-  EXPECT_EQ(memory_of("nor0"), "nor0") << "the memory, and no partition";
-  EXPECT_EQ(memory_of("a"), "nand0") << "the later one";
+  EXPECT_EQ(memory_of("nor0"), "nor0") << "memories take precedence over partitions";
+  EXPECT_EQ(memory_of("a"), "nand0") << "the last partition with this name";
   EXPECT_NE(take_output().find("\nWarning: MTD name \"a\" is not unique!\n\n"), std::string::npos);
 }
 
@@ -183,7 +183,7 @@ TEST_F(Mtd, APartitionReachesItsWindowOnly) {
   put_mtd_device(b);
 }
 
-// The "mtd" command. Commands that need memory of the board are tried there.
+// The "mtd" command. Subcommands that need the board's memory are tested on the simulated board.
 class MtdCommand : public Mtd {
  protected:
   static int run(const std::string &line) {
@@ -239,7 +239,7 @@ TEST_F(MtdCommand, DumpsPagesAndLists) {
   EXPECT_STREQ(offered[0], "nor1");
 }
 
-// The table of "mtdparts" and the partitions of the "mtd" command come from one text and must agree.
+// The table of "mtdparts" and the partitions of the "mtd" command are made from the same string and must agree.
 class MtdParts : public MtdCommand {
  protected:
   ~MtdParts() override {
@@ -277,7 +277,7 @@ TEST_F(MtdParts, EditingKeepsEveryOtherPartitionWhereItIs) {
 }
 
 TEST_F(MtdParts, WhatTheDeviceTreeSaysIsNotChangedByLooking) {
-  // A gap, a partition that must not be written, and one that only its node names.
+  // A gap, a read-only partition, and one without a label, which is named after its node.
   start(
       "#address-cells = <1>; #size-cells = <1>; flash { partitions { compatible = \"fixed-partitions\";"
       " #address-cells = <1>; #size-cells = <1>;"

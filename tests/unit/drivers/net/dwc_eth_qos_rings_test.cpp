@@ -1,4 +1,4 @@
-// The rings that the Ethernet controller and the processor share, with the test in the controller's place.
+// The descriptor rings that the Ethernet controller and the processor share. The test does the controller's part.
 #include "drivers/net/dwc_eth_qos_rings.h"
 
 #include <gtest/gtest.h>

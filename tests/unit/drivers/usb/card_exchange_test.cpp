@@ -47,7 +47,7 @@ class CardExchange : public DriverModelTest {
     clock_step_us = 1;
   }
 
-  // Each of these stands for a command.
+  // Like separate commands, these look up the device each time.
   static std::string read(const std::string &file) {
     std::string text(10'000, 0);
     auto volume = fs::open("usb", "0:1");
@@ -86,7 +86,7 @@ TEST_F(CardExchange, NothingOfTheOldCardReachesTheNewOne) {
     bool written = write("name", text);
     if (bus.transfers == begin + moment) reader->exchange(second);
     bus.fault = nullptr;
-    // It may have been there from the beginning; otherwise it must be as it was.
+    // The new card must be unchanged, unless it was there before the write began.
     if (!written || reader->data == second) {
       refused += !written;
       EXPECT_TRUE(reader->data == second);
@@ -102,7 +102,7 @@ TEST_F(CardExchange, NothingOfTheOldCardReachesTheNewOne) {
   EXPECT_GT(refused, transfers / 2);
 }
 
-// Whoever keeps a descriptor or a partition's device gets no block of another card, and can write none to it.
+// Code that keeps a descriptor or a partition's device can't read or write another card with it.
 TEST_F(CardExchange, WhoLooksNothingUpIsRefused) {
   blk_desc *desc = blk_get_devnum_by_uclass_id(UCLASS_USB, 0);
   ASSERT_TRUE(desc);
@@ -126,7 +126,7 @@ TEST_F(CardExchange, WhoLooksNothingUpIsRefused) {
   EXPECT_EQ(plat<disk_part>(partition)->gpt_part_info.start, 4096u);
 }
 
-// The device tells only once that the card is another, and that answer may be lost.
+// The device reports only once that the card was exchanged, and this answer may be lost.
 TEST_F(CardExchange, AFailureThatNobodyExplainsIsNotRepeatedOnTheNextCard) {
   const Bytes blocks(1024, 0xee);
   for (u8 protocol : {US_PR_BULK, US_PR_CBI, US_PR_CB}) {
@@ -146,7 +146,7 @@ TEST_F(CardExchange, AFailureThatNobodyExplainsIsNotRepeatedOnTheNextCard) {
         ASSERT_TRUE(reader->data == second);
         EXPECT_EQ(read("name"), "second card");
 
-        // Now it is lost while the medium is looked up.
+        // Now the answer is lost while the medium is looked up.
         reader->exchange(first);
         const int lookup = bus.transfers;
         bus.fault = [=](int transfer) { return transfer == lookup + bad ? fault : Fault::kNone; };
@@ -166,7 +166,7 @@ TEST_F(CardExchange, AnEmptyReaderWaitsForTheNextCard) {
   EXPECT_EQ(read("name"), "") << "though all of it is in the cache";
   EXPECT_FALSE(write("name", "new"));
   reader->medium = true;
-  reader->data = second;  // it tells only once that something has happened, and has done so
+  reader->data = second;  // a change is reported only once, and already has been
   reader->last_block = second.size() / 512 - 1;
   EXPECT_EQ(read("name"), "second card");
 }

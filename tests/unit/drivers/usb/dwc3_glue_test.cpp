@@ -1,4 +1,4 @@
-// The wrapper of the dual-role USB controller, whose clocks have other users.
+// The wrapper of the dual-role USB controller. Its clocks have other users, so it may only disable what it has enabled.
 #include "driver_model.h"
 #include "drivers/clk/clk.h"
 #include "lib/error_codes.h"

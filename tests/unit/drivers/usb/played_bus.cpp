@@ -1,4 +1,3 @@
-// See played_bus.h.
 #include "played_bus.h"
 
 #include <algorithm>
@@ -147,7 +146,7 @@ void PlayedDisk::exchange(const Bytes &card) {
   data = card;
   last_block = card.size() / block_size - 1;
   exchanged_ = true;
-  // What was under way to the old card ends nowhere.
+  // Data that is still being written to the old card is lost.
   if (expected_ && write_into_ == &data) {
     write_into_ = nullptr;
     status_.bCSWStatus = CSWSTATUS_FAILED;

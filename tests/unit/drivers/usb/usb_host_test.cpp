@@ -1,4 +1,4 @@
-// The USB host stack with devices that are played, good and bad ones.
+// The USB host stack, with simulated devices that work or misbehave.
 #include "drivers/usb/host/usb_host.h"
 
 #include <algorithm>
@@ -65,7 +65,7 @@ TEST_F(UsbHost, FindsDisksOnPortsAndBehindHubs) {
                                "       scanning usb for storage devices... 2 Storage Device(s) found\n"),
             std::string::npos);
   EXPECT_EQ(run({"usb", "start"}), 0);
-  EXPECT_EQ(take_output(), "") << "it runs already";
+  EXPECT_EQ(take_output(), "") << "already started";
 
   EXPECT_EQ(run({"usb", "tree"}), 0);
   EXPECT_EQ(take_output(),
@@ -80,7 +80,7 @@ TEST_F(UsbHost, FindsDisksOnPortsAndBehindHubs) {
             "  |\b+-3  Mass Storage (480 Mb/s, 100mA)\n"
             "       Maker Stick 0815\n"
             "     \n");
-  // Transfers to the slower one are translated by its hub.
+  // Transfers to the slower disk are translated by its hub.
   u8 hub_address, hub_port;
   usb_find_usb2_hub_address_port(usb_device_of(blk_get_devnum_by_uclass_id(UCLASS_USB, 1)->bdev->parent), &hub_address,
                                  &hub_port);
@@ -105,7 +105,7 @@ TEST_F(UsbHost, ShowsAndTestsASingleDevice) {
                         "     - Endpoint 1 In Interrupt MaxPacket 8 Interval 10ms\n"),
             std::string::npos)
       << output;
-  EXPECT_EQ(std::ranges::count(output, '9'), 31) << "a serial number has no more room\n" << output;
+  EXPECT_EQ(std::ranges::count(output, '9'), 31) << "longer serial numbers are cut\n" << output;
   run({"usb", "info", "7"});
   EXPECT_EQ(take_output(), "config for device 7\n*** No device available ***\n");
 
@@ -118,7 +118,7 @@ TEST_F(UsbHost, ShowsAndTestsASingleDevice) {
   EXPECT_EQ(take_output(), "Device is no hub or does not have 1 ports.\n");
 }
 
-// The device decides what its blocks are; what it may not decide is how much of our stack they take.
+// The reported block size is untrusted, and the loader allocates buffers of that size.
 TEST_F(UsbHost, BelievesOnlyUsableBlockSizes) {
   for (u32 size : {0u, 256u, 1000u, 0x40000000u}) {
     auto disk = plug_disk(1);
@@ -157,7 +157,7 @@ TEST_F(UsbHost, CommandsFitTheController) {
   EXPECT_EQ(disk->commands, (std::vector<std::string>{"28 0+19", "28 19+19", "28 38+2"}));
 }
 
-// A common bridge offers a second way of transport behind an alternate setting, with endpoints of its own.
+// A common bridge has an alternate setting with a second kind of transport, which has its own endpoints.
 TEST_F(UsbHost, UsesTheEndpointsOfTheSettingInForce) {
   auto disk = plug_disk(1);
   disk->configuration = {9, 2, 62,   0, 1, 1, 0, 0x80, 50, 9, 4, 0,    0, 2, 8, 6, 0x50, 0,  //
@@ -168,7 +168,7 @@ TEST_F(UsbHost, UsesTheEndpointsOfTheSettingInForce) {
   EXPECT_EQ(read(0, 3, 9), part_of(*disk, 3, 9));
 }
 
-// Floppy drives and other old devices take their commands as control requests.
+// Floppy drives and other old devices receive their commands as control requests.
 TEST_F(UsbHost, SpeaksTheOlderTransports) {
   for (u8 protocol : {US_PR_CBI, US_PR_CB}) {
     SCOPED_TRACE(int{protocol});
@@ -181,7 +181,7 @@ TEST_F(UsbHost, SpeaksTheOlderTransports) {
     Bytes blocks(1024, 0xee);
     EXPECT_EQ(blk_dwrite(desc, 7, 2, blocks.data()), 2u);
     EXPECT_EQ(part_of(*disk, 7, 2), blocks);
-    // Where the device then knows of no fault, there was one all the same.
+    // These transfers fail although the device itself reports no error afterwards.
     for (Fault fault : {Fault::kShort, Fault::kStall}) {
       bool first = true;
       bus.fault = [&](int) { return !disk->commands.empty() && std::exchange(first, false) ? fault : Fault::kNone; };
@@ -220,9 +220,9 @@ TEST_F(UsbHost, HardDisksAreGivenTimeToStart) {
   disk->turns_at_us = clock_us + 15 * kSecond;
   EXPECT_GE(seconds_to_start(), 13u);
   EXPECT_EQ(read(0, 5, 5), part_of(*disk, 5, 5));
-  disk->turns_at_us = clock_us + 7 * kSecond;  // after a sleep
+  disk->turns_at_us = clock_us + 7 * kSecond;  // after standby
   EXPECT_EQ(read(0, 50, 5), part_of(*disk, 50, 5));
-  // One that doesn't wake up is waited for once, not for each file that might lie there.
+  // A disk that doesn't wake up is waited for only once, not at each access.
   disk->turns_at_us = kNever;
   const u64 start = clock_us;
   for (int i = 0; i < 5; i++) EXPECT_TRUE(read(0, 500 * (i + 1), 5).empty());
@@ -250,7 +250,7 @@ TEST_F(UsbHost, TheAnswerToAnotherCommandIsNone) {
   }
 }
 
-// A stick that is busy with itself misses what it is told meanwhile.
+// A stick that is busy internally misses some transfers.
 TEST_F(UsbHost, MissedTransfersCostNothingButTime) {
   constexpr int kMissed = 3, kBlocks = 300;
   auto disk = plug_disk(1);
@@ -269,7 +269,7 @@ TEST_F(UsbHost, MissedTransfersCostNothingButTime) {
   }
 }
 
-// A bay starts its disks one after another, to spare its power supply.
+// A drive bay starts its disks one after another, to spare its power supply.
 TEST_F(UsbHost, ADeadDiskTakesNoTimeFromItsNeighbour) {
   constexpr u64 kSecond = 1'000'000;
   auto bay = plug_disk(1);
@@ -309,7 +309,7 @@ TEST_F(UsbHost, PortsAreGivenTheTimeTheyNeed) {
   EXPECT_NE(output.find(" 0 Storage Device(s) found"), std::string::npos);
 }
 
-// After a spike of current the port goes on; its device must not be found a second time.
+// After a short over-current, the port works again. Its device must not be found a second time.
 TEST_F(UsbHost, OvercurrentLeavesOneDeviceForEachPort) {
   plug_disk(1);
   bus.root.states[0].wPortChange = USB_PORT_STAT_C_CONNECTION | USB_PORT_STAT_C_OVERCURRENT;
@@ -385,9 +385,10 @@ TEST_F(UsbHost, RefusesDevicesThatSayTooLittle) {
   }
 }
 
-// Whatever goes wrong at whichever transfer: nothing but the disk is lost, and no block is called good that isn't.
+// A fault at any transfer can at most make the disk unavailable. Blocks that weren't read must never be reported as
+// good.
 TEST_F(UsbHost, SurvivesAFaultAtEveryTransfer) {
-  bus.root.ports.resize(1);  // nobody waits for an empty one
+  bus.root.ports.resize(1);  // so that the scan doesn't wait for an empty port
   auto disk = std::make_shared<PlayedDisk>(300);
   const Bytes contents = part_of(*disk, 2, 250);
   auto session = [&] {

@@ -1,4 +1,4 @@
-// Pictures, made and judged by an ordinary picture tool.
+// BMP pictures, created and decoded by an ordinary picture tool for comparison.
 #include <cstring>
 #include <random>
 
@@ -85,7 +85,7 @@ TEST_F(Bmp, IsPlacedAndCutToTheDisplay) {
   }
 }
 
-// The same rows in the other order, which a negative height tells.
+// If the height is negative, the rows are stored from top to bottom.
 TEST_F(Bmp, MayBeginAtTheTop) {
   std::vector<u8> upwards = through_tool(kRose + "-type TrueColor BMP3:-"),
                   downwards = through_tool(kRose + "-flip -type TrueColor BMP3:-");
@@ -115,13 +115,13 @@ TEST_F(Bmp, TellsWhatItCantShow) {
   EXPECT_EQ(bmp_info(0), 1);
 }
 
-// The sanitizers see what is read beyond the memory, the fixture what is drawn beyond the display.
+// The sanitizers detect reads outside the file's memory, the fixture detects drawing outside the display.
 TEST_F(Bmp, SurvivesDamagedFiles) {
   std::mt19937 random{20};
   for (const char *options :
        {"-compress none -type Palette BMP3:-", "-compress RLE -type Palette BMP3:-", "-type TrueColor BMP3:-"}) {
     std::vector<u8> good = through_tool(kRose + options);
-    good.resize(2 * good.size());  // a packed picture could be longer
+    good.resize(2 * good.size());  // a damaged compressed picture may extend past the file's end
     light(100, 50);
     for (int round = 0; round < 1500; round++) {
       std::vector<u8> file = good;

@@ -1,4 +1,4 @@
-// Which raw NAND chip is there, and what is made of its own description.
+// Identifies raw NAND chips by their ID and by the description that they contain.
 #include <cstring>
 
 #include <gtest/gtest.h>
@@ -61,7 +61,7 @@ TEST(NandDetection, GoesOnToTheNextSourceWhenADescriptionIsDamaged) {
 
 TEST(NandDetection, TakesJedecPagesAndOddNumbersOfBlocks) {
   Shape shape = simboard::raw_nand_shape("ONFI-1G-X8");
-  shape.id = {0x2c, 0x99, 0x80, 0x95};  // in no table
+  shape.id = {0x2c, 0x99, 0x80, 0x95};  // not in the table of known chips
   shape.parameters = Shape::ParameterPage::kJedec;
   RawNandFlash jedec{shape};
   EXPECT_EQ(nand_scan_ident(jedec.mtd(), 1, nullptr), 0);
@@ -79,7 +79,7 @@ TEST(NandDetection, TakesJedecPagesAndOddNumbersOfBlocks) {
   EXPECT_EQ(nand_scan_ident(silent.mtd(), 1, nullptr), -ENODEV);
 }
 
-// A chip could describe itself in a way that no address or buffer can follow.
+// A chip's description is untrusted: its geometry may exceed what addresses and buffers can hold.
 TEST(NandDetection, RefusesImpossibleGeometry) {
   const struct {
     u32 page, spare, pages_per_block, blocks;
@@ -87,7 +87,7 @@ TEST(NandDetection, RefusesImpossibleGeometry) {
   } kCases[] = {
       {0, 64, 64, 1024, true},   {3000, 64, 64, 1024, true}, {2048, 80, 64, 1024},
       {2048, 100, 64, 1024},     {2048, 64, 1, 8192},  // the table of bad blocks is larger than a block
-      {2048, 64, 1 << 10, 2},                          // and has too few to lie in
+      {2048, 64, 1 << 10, 2},                          // too few blocks for the table
       {2048, 64, 64, 1u << 31},                        // more pages than an address can name
       {2048, 64, 1 << 20, 1024},
   };
@@ -121,7 +121,7 @@ TEST(NandDetection, PresetBusWidthHasToFitUnlessTheChipMayChoose) {
   EXPECT_EQ(nand_scan_ident(flash.mtd(), 1, nullptr), -EINVAL);
 }
 
-// What the maker's own ID bytes tell.
+// Some makers encode the geometry and the required ECC in further bytes of the ID.
 TEST(NandDetection, DecodesLongIds) {
   struct {
     u8 id[8];
@@ -173,7 +173,7 @@ TEST(NandTimings, OfAModeAndOfTheChip) {
   EXPECT_EQ(timings.sdr.tBERS_max, 3'000'000'000u);
 }
 
-// The fastest mode of the chip that the controller can do as well; the chip has to be told.
+// The loader chooses the fastest mode that both support, and sets it in the chip.
 TEST(NandTimings, ControllerAndChipAgree) {
   static std::vector<std::pair<int, u32>> calls;
   calls.clear();

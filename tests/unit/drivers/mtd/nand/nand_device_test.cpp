@@ -1,4 +1,4 @@
-// NAND chips of any bus: places, the table of block states, and what becomes of bad blocks.
+// NAND chips on any bus: positions, the table of block states, and how bad blocks are handled.
 #include "drivers/mtd/nand/nand_device.h"
 
 #include <set>
@@ -89,7 +89,7 @@ TEST_F(NandDeviceTest, AMarkCountsOnlyWhenItLasts) {
   EXPECT_EQ(nanddev_markbad(&nand, &pos), 0) << "already bad";
   EXPECT_EQ(mtd.ecc_stats.badblocks, 1u);
 
-  nand.marker_result = -EIO;  // as nand.worn blocks report although the bytes took
+  nand.marker_result = -EIO;  // as from worn blocks, although the mark was written
   pos = block(9);
   EXPECT_EQ(nanddev_markbad(&nand, &pos), 0);
   nand.marker_takes = false;
@@ -122,7 +122,7 @@ TEST_F(NandDeviceTest, EraseStopsWhereItFails) {
   EXPECT_EQ(nanddev_mtd_erase(&mtd, &request), 0);
   EXPECT_EQ(nand.erased, (std::vector<u32>{3, 4, 5}));
   nand.marked.clear();
-  EXPECT_FALSE(nanddev_isbad(&nand, &pos)) << "looked at again";
+  EXPECT_FALSE(nanddev_isbad(&nand, &pos)) << "its mark is read again after an erase";
 
   nand.worn.insert(4);
   EXPECT_EQ(nanddev_mtd_erase(&mtd, &request), -EIO);

@@ -1,6 +1,6 @@
-// What serial NAND chips tell about their failures, and how each maker tells that bits had flipped: whoever misses it
-// keeps data on a dying block. The chip is one on paper, which is empty and always has the same status; real commands
-// are tried on the running board.
+// How serial NAND chips report failures, and how each maker reports corrected bits: if the driver misses them, data
+// stays on a dying block. `PaperChip` is an empty chip that always returns the same status. Real commands are tested on
+// the simulated board.
 #include <functional>
 #include <map>
 #include <utility>
@@ -17,8 +17,8 @@ namespace {
 struct PaperChip {
   u8 maker, device, status;
   std::map<u8, u8> registers;  // others can't be read
-  u8 ecc_status;               // that a command of its own reads
-  int fails_at;                // the command that won't reach it, 1 being the next
+  u8 ecc_status;               // read with a separate command
+  int fails_at;                // the command that fails: 1 is the next one, 0 none
 } chip;
 
 int execute(spi_slave *, const spi_mem_op *op) {
@@ -70,7 +70,7 @@ TEST_F(SpiNand, EachMakerTellsFlippedBitsInHisOwnWay) {
   constexpr u8 kGigaDevice = 0xc8, kMacronix = 0xc2, kMicron = 0x2c, kToshiba = 0x98, kWinbond = 0xef;
   const struct {
     PaperChip chip;
-    int flips;  // or the error
+    int flips;  // or a negative error
   } kCases[] = {
       {{kGigaDevice, 0xd1, 0x00}, 0},
       {{kGigaDevice, 0xd1, 0x10, {{0xf0, 0x00}}}, 4},
@@ -88,7 +88,7 @@ TEST_F(SpiNand, EachMakerTellsFlippedBitsInHisOwnWay) {
       {{kMacronix, 0x12, 0x10, {}, 5}, 4},
       {{kMacronix, 0x12, 0x20}, kLost},
       {{kMacronix, 0x12, 0x30}, kUnknown},
-      {{kMacronix, 0x22, 0x10, {}, 1}, 4},  // it has no such command
+      {{kMacronix, 0x22, 0x10, {}, 1}, 4},  // has no command for the number of flips
       {{kMicron, 0x24, 0x10}, 3},
       {{kMicron, 0x24, 0x20}, kLost},
       {{kMicron, 0x24, 0x30}, 6},
@@ -132,7 +132,7 @@ TEST_F(SpiNand, NoFailureCountsAsSuccess) {
   auto mark_bad = [&](u64 at) { return mtd->_block_markbad(mtd, loff_t(at)); };
 
   const std::function<int(u64)> operations[] = {read, write, erase, mark_bad};
-  u64 block = 0;  // another one each time: nothing is known about it yet
+  u64 block = 0;  // another one each time, because the states of blocks are cached
   for (const auto &operation : operations) {
     for (int at = 1;; at++, block += mtd->erasesize) {
       SCOPED_TRACE(testing::Message() << "operation " << &operation - operations << ", command " << at);

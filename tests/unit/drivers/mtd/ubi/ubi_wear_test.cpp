@@ -94,7 +94,7 @@ TEST_F(UbiWearOnNor, WithoutAWayToMarkThemTheDeviceCanOnlyBeReadAnyMore) {
   EXPECT_NE(write("dynamic", content), 0);
   EXPECT_TRUE(intact("static"));
   EXPECT_EQ(write("static", content), EROFS);
-  EXPECT_TRUE(intact("static"));  // a refused update damages nothing
+  EXPECT_TRUE(intact("static"));  // a rejected update damages nothing
   EXPECT_EQ(try_run("ubi create more 1"), 1);
   flash.worn_blocks.clear();
   EXPECT_TRUE(attach());
