@@ -1,4 +1,4 @@
-// The numbered calls of standalone programs, over fake block devices.
+// Tests the services for standalone programs, with fake block devices.
 #include <cstring>
 #include <map>
 
@@ -97,7 +97,7 @@ TEST_F(Api, EnumeratesStorageAndReportsWhatWasTransferred) {
   EXPECT_EQ(done, 0u);
   EXPECT_EQ(call(API_DEV_CLOSE, &info), 0);
 
-  // A handle of the program's own making is compared, never followed.
+  // The program's handle is only compared with those of the devices, and never dereferenced.
   device_info forged{.type = 0x82, .cookie = buffer};
   EXPECT_EQ(call(API_DEV_OPEN, &forged), API_ENODEV);
   EXPECT_EQ(call(API_DEV_WRITE, &forged, buffer, &count, &start), API_EIO);

@@ -34,7 +34,7 @@ TEST_F(Cyclic, NewestFirstAndEachInItsOwnPeriod) {
   schedule();
   schedule();
   EXPECT_EQ(ran, "baa");
-  clock_us += 5000;  // a late pass is not made up for
+  clock_us += 5000;  // missed periods are not made up for
   schedule();
   schedule();
   EXPECT_EQ(ran, "baabaa");
@@ -47,7 +47,7 @@ TEST_F(Cyclic, FunctionMayWaitOverrunAndRemoveItself) {
   schedule();
   schedule();
   EXPECT_EQ(ran, "ss");
-  // One warning for the whole life of the function.
+  // The warning is printed only once for each cyclic function.
   EXPECT_TRUE(console_output.starts_with("cyclic function slow took too long: 200")) << console_output;
   EXPECT_TRUE(console_output.ends_with("us vs 1000us max\n"));
   EXPECT_EQ(std::ranges::count(console_output, '\n'), 1);

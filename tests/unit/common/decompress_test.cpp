@@ -1,4 +1,5 @@
-// Streams come from the ordinary host tools; damaged ones must be refused without a byte written elsewhere.
+// Decompresses the output of the usual host tools. Damaged streams must be rejected without writing outside the output
+// buffer.
 #include "common/decompress/decompress.h"
 
 #include <algorithm>
@@ -83,17 +84,17 @@ TEST_P(Decompress, GivesBackWhatTheHostPacked) {
     EXPECT_EQ(length, size);
     EXPECT_EQ(out, data);
 
-    small.reserve(size);  // an address even without room
+    small.reserve(size);  // so that data() isn't null even if it is empty
     small.resize(size - 1);
     length = small.size();
-    EXPECT_NE(GetParam().decode(packed, small.data(), &length), 0) << "one byte too little room";
+    EXPECT_NE(GetParam().decode(packed, small.data(), &length), 0) << "output buffer one byte too small";
     EXPECT_LE(length, small.size());
   }
 }
 
-// As a download leaves it that broke off.
+// An interrupted download leaves such a file.
 TEST_P(Decompress, APartOfAFileIsRefused) {
-  constexpr size_t kTrailer = 8;  // which isn't looked at
+  constexpr size_t kTrailer = 8;  // ignored by the decoders
   const Bytes data = sample(100000), packed = through(GetParam().command, data);
   for (size_t size = 1; size < packed.size() - kTrailer; size += packed.size() / 20) {
     const Bytes part(packed.begin(), packed.begin() + ptrdiff_t(size));
@@ -103,7 +104,7 @@ TEST_P(Decompress, APartOfAFileIsRefused) {
   }
 }
 
-// Somebody else's data may lie there.
+// The memory after the result may contain other data.
 TEST_P(Decompress, NothingChangesBehindTheResult) {
   for (size_t blocks : {0, 1, 3}) {
     for (size_t rest = 1; rest < 60; rest += 7) {
@@ -116,7 +117,7 @@ TEST_P(Decompress, NothingChangesBehindTheResult) {
       ASSERT_EQ(length, data.size());
       EXPECT_EQ(std::count(out.begin() + length, out.end(), 0xee), 200) << data.size();
 
-      length--;  // a part is no result
+      length--;  // a truncated result is an error
       EXPECT_NE(GetParam().decode(packed, out.data(), &length), 0) << data.size();
     }
   }
@@ -130,7 +131,7 @@ TEST_P(Decompress, DamagedStreamsStayInBounds) {
     if (round % 2) damaged.resize(random() % damaged.size());
     for (int i = random() % 4; i >= 0 && !damaged.empty(); i--)
       damaged[random() % (random() % 2 ? damaged.size() : std::min<size_t>(damaged.size(), 40))] = u8(random());
-    damaged.shrink_to_fit();  // reading behind it gets noticed
+    damaged.shrink_to_fit();  // so that the sanitizer detects reads beyond its end
     Bytes out(data.size());
     size_t length = out.size();
     GetParam().decode(damaged, out.data(), &length);
@@ -138,7 +139,7 @@ TEST_P(Decompress, DamagedStreamsStayInBounds) {
   }
 }
 
-// A size in the header takes the place of the mark at the end.
+// If the header states the size, the data needs no end mark.
 TEST(Lzma, EndsAtItsSize) {
   Bytes ten_zeros{0x5d, 0, 0, 1, 0, 10};
   ten_zeros.resize(30);
@@ -160,7 +161,7 @@ TEST(Gunzip, TellsWhyAHeaderIsRefused) {
   EXPECT_EQ(gzip_parse_header(reserved_flag, 3), -1);
 }
 
-// Some tools put more into a header than others.
+// Some tools add optional fields to the header.
 TEST(Gunzip, SkipsWhatAHeaderMayHold) {
   const Bytes data = sample(1000);
   Bytes packed = through("gzip -c", data), out(data.size());
@@ -192,8 +193,10 @@ TEST_F(GzWrite, ReportsWhatWentWrong) {
   disk.good_blocks = 20;
   EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 8 * kBlock, 0, 0), -1) << "short write";
   disk.good_blocks = kBlocks;
-  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 0x300, 0, 0), -1) << "buffer not in blocks";
-  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 8 * kBlock, 100, 0), -1) << "offset not in blocks";
+  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 0x300, 0, 0), -1)
+      << "buffer size not a multiple of the block size";
+  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 8 * kBlock, 100, 0), -1)
+      << "offset not a multiple of the block size";
   EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 8 * kBlock, 190 * kBlock, 0), -1) << "too large";
   EXPECT_EQ(gzwrite(packed.data(), 12, &disk.device, 8 * kBlock, 0, 0), -1) << "shorter than its trailer";
   Bytes wrong_crc = packed;

@@ -1,4 +1,4 @@
-// The short way through a flat tree and libfdt's own, which the linker keeps under another name.
+// Compares the loader's faster functions for walking a flat tree with those of libfdt, which the linker has renamed.
 #include <gtest/gtest.h>
 #include <libfdt.h>
 

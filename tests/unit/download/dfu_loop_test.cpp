@@ -41,7 +41,7 @@ TEST(DownloadLoop, AHostThatSendsTheBoardAwayAndResetsTheBusRestartsIt) {
   }
 }
 
-// The host must not hear that all is well.
+// Otherwise the host would be told that the download has succeeded.
 TEST(DownloadLoop, EndsWhenTheLastDataCannotBeWritten) {
   UsbCable cable;
   dfu_entity entity{};

@@ -44,7 +44,7 @@ TEST_F(DevicePaths, ReadAsTheStandardSays) {
       {node(1, 4, guid), "VenHw(00112233-4455-6677-0809-0a0b0c0d0e0f)"},
       {node(1, 4, guid + Bytes{1, 0xab}), "VenHw(00112233-4455-6677-0809-0a0b0c0d0e0f,01ab)"},
       {node(1, 4, guid + Bytes(234)), "VenHw(00112233-4455-6677-0809-0a0b0c0d0e0f)"},
-      {node(1, 4, {1, 2}), "UNKNOWN(0001,0004)"},  // too short to be what it says
+      {node(1, 4, {1, 2}), "UNKNOWN(0001,0004)"},  // too short for its type
       {node(1, 5, {3, 0, 0, 0}), "Ctrl(0x3)"},
       {node(3, 5, {2, 1}), "USB(0x2,0x1)"},
       {node(3, 14, Bytes(4) + Bytes{0, 0xc2, 1, 0, 0, 0, 0, 0, 8, 1, 2}), "Uart(115200,8,N,1.5)"},
@@ -102,11 +102,11 @@ TEST_F(DevicePaths, InstancesComeOneByOne) {
   EXPECT_EQ(text(behind.get()), "/SD(2)");
   EXPECT_EQ(rest, nullptr);
 
-  Bytes odd = node(3, 26, {1}) + Bytes{0x7f, 0, 4, 0};  // an end of neither kind
+  Bytes odd = node(3, 26, {1}) + Bytes{0x7f, 0, 4, 0};  // an end node of an unknown kind
   rest = const_cast<efi_device_path *>(as_path(odd));
   Path only{efi_dp_get_next_instance(&rest, &size)};
   EXPECT_EQ(size, odd.size());
-  EXPECT_EQ(text(as_path(odd + node(3, 26, {2}) + kEnd)), "/SD(1)");  // what follows may be anything
+  EXPECT_EQ(text(as_path(odd + node(3, 26, {2}) + kEnd)), "/SD(1)");  // nothing after the end node is read
   EXPECT_EQ(rest, nullptr);
 }
 
@@ -116,13 +116,13 @@ TEST_F(DevicePaths, OutsideDataIsMeasuredFirst) {
   for (size_t size = 0; size < good.size(); ++size) {
     Bytes cut(good.begin(), good.begin() + long(size));
     EXPECT_EQ(efi_dp_check_length(as_path(cut), long(size)), -1);
-    EXPECT_EQ(efi_dp_check_length(as_path(good), long(size)), -1) << "what follows isn't the path's";
+    EXPECT_EQ(efi_dp_check_length(as_path(good), long(size)), -1) << "must not read beyond the given length";
   }
   Bytes stuck{3, 26, 0, 0, 0, 0};
   EXPECT_EQ(efi_dp_check_length(as_path(stuck), 6), -1);
 }
 
-// Operating systems write them, and may have been cut short.
+// Operating systems write boot options, which may be truncated.
 TEST_F(DevicePaths, HalfABootOptionIsNone) {
   const Bytes path = node(3, 26, {1}) + kEnd;
   const Bytes whole = Bytes{1, 0, 0, 0, u8(path.size()), 0, 'L', 0, 0, 0} + path;

@@ -1,4 +1,4 @@
-// Disks as UEFI sees them, and what is left of them for those who still ask when they are gone.
+// Tests the UEFI interfaces of disks, also after the disks were removed.
 #include "efi/disk/disk.h"
 
 #include <cstring>
@@ -38,7 +38,7 @@ struct Disks : UefiMemory {
   }
 };
 
-// A program, or the loader itself, is still reading.
+// A program, or the loader itself, may still have files open when a disk is removed.
 TEST_F(Disks, ThatAreGoneStillAnswer) {
   card.write("file", "contents");
   for (bool by_program : {false, true}) {
@@ -79,7 +79,7 @@ TEST_F(Disks, ThatAreGoneStillAnswer) {
       efi_delete_handle(program);
     }
   }
-  add();  // and nothing is left of the others
+  add();  // the removed disks must have left nothing behind
   remove();
 }
 

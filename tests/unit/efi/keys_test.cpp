@@ -1,4 +1,4 @@
-// What terminals send for a key, and which key an application gets.
+// Tests how the sequences that terminals send for a key are decoded for applications.
 #include <gtest/gtest.h>
 
 #include "efi/console/members.h"
@@ -57,7 +57,7 @@ TEST(Keys, AreDecoded) {
   }
 }
 
-// Programs that wait for any key would take it for one.
+// Otherwise, a program that waits for any key would take the terminal's answer for one.
 TEST(Keys, ALateAnswerAboutTheTerminalsSizeIsNone) {
   for (const char *answer : {"\x1b[24;80R", "\x1b[50;132R", "\x1b[48;5R", "\x1b[999;999R"}) {
     console_input = std::string{answer} + "x";

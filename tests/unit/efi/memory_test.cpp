@@ -14,9 +14,9 @@ namespace tarn {
 namespace {
 
 using Allocator = UefiMemory;
-constexpr u64 kTogether = 16;  // pages in the largest one of an operating system
+constexpr u64 kTogether = 16;  // 4 KiB pages in the largest page of an operating system
 
-// A byte for each page is the simplest map there is. Whatever happens, both must tell the same.
+// Compares the memory map with a simple model, which has an entry for each page, after random operations.
 TEST_F(Allocator, KeepsTheMapOfEveryPage) {
   std::minstd_rand random{7};
   auto below = [&](u64 limit) { return random() % limit; };
@@ -26,7 +26,7 @@ TEST_F(Allocator, KeepsTheMapOfEveryPage) {
     bool inside = first + pages <= kPages;
     auto range = [&] { return std::span{model}.subspan(first, pages); };
     auto all = [&](int type) { return std::ranges::all_of(range(), [&](int t) { return t == type; }); };
-    if (inside && !below(8)) {  // what lies in it, or across its ends, may be runtime services
+    if (inside && !below(8)) {  // run-time services in the range keep their type
       const u64 from = below(EFI_PAGE_SIZE), cut = below(EFI_PAGE_SIZE - from);
       ASSERT_EQ(efi_reserve_memory(address + from, pages * EFI_PAGE_SIZE - from - cut, EFI_RESERVED_MEMORY_TYPE),
                 EFI_SUCCESS);
@@ -45,7 +45,7 @@ TEST_F(Allocator, KeepsTheMapOfEveryPage) {
     int previous = -1;
     for (const efi_mem_desc &entry : map()) {
       ASSERT_EQ(entry.physical_start, start() + page * EFI_PAGE_SIZE);
-      ASSERT_NE(int(entry.type), previous) << "neighbours of one kind are one";
+      ASSERT_NE(int(entry.type), previous) << "adjacent ranges of the same type must be merged";
       previous = int(entry.type);
       for (u64 i = 0; i < entry.num_pages; ++i) ASSERT_EQ(model[page++], previous);
     }
@@ -65,7 +65,7 @@ TEST_F(Allocator, ChoosesTheHighestPlace) {
 
   auto *aligned = static_cast<char *>(efi_alloc_aligned_pages(5000, EFI_LOADER_DATA, 64 * KiB));
   EXPECT_EQ(u64(aligned) % (64 * KiB), 0u);
-  EXPECT_EQ(efi_free_pages(u64(aligned), 2), EFI_SUCCESS) << "what lay around it is free already";
+  EXPECT_EQ(efi_free_pages(u64(aligned), 2), EFI_SUCCESS) << "the pages around the aligned ones must be free already";
 }
 
 TEST_F(Allocator, ChoosesTheHighestPlaceBesideWhatIsHeld) {
@@ -75,7 +75,7 @@ TEST_F(Allocator, ChoosesTheHighestPlaceBesideWhatIsHeld) {
     std::vector<bool> is_held(kPages);
     auto hold = [&] {
       const u64 first = below(memory().size()), size = 1 + below(memory().size() / 2);
-      const u64 end = std::min(kPages, efi_size_in_pages(first + size));  // it may go on behind the memory
+      const u64 end = std::min(kPages, efi_size_in_pages(first + size));  // it may extend beyond the memory
       std::fill(is_held.begin() + long(first / EFI_PAGE_SIZE), is_held.begin() + long(end), true);
       return HeldPages{&memory()[first], size};
     };
@@ -98,7 +98,7 @@ TEST_F(Allocator, ChoosesTheHighestPlaceBesideWhatIsHeld) {
   }
 }
 
-// Nobody goes without memory for what a list keeps.
+// Memory that is reserved in a list is only avoided as long as there is other memory.
 TEST_F(Allocator, ListsAreSparedWhileThereIsOtherMemory) {
   lmb list;
   lmb_init(&list);
@@ -113,7 +113,7 @@ TEST_F(Allocator, ListsAreSparedWhileThereIsOtherMemory) {
   efi_free_pages(large, kPages / 2);
 }
 
-// Operating systems map what stays with the firmware by whole pages, which may have 64 KiB.
+// Operating systems map the memory that the firmware continues to use in whole pages, which may have 64 KiB.
 TEST_F(Allocator, WhatStaysSharesNoLargePage) {
   u64 before, pages[4], behind;
   void *block;
@@ -138,7 +138,7 @@ TEST_F(Allocator, WhatStaysSharesNoLargePage) {
   efi_free_pages(behind, 1);
 }
 
-// Only what fills their last large page goes with the pages that are given back.
+// Freeing pages also frees the padding after them, but no other allocated pages.
 TEST_F(Allocator, FreesABlockInPieces) {
   u64 block;
   ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_RUNTIME_SERVICES_DATA, 20, &block), EFI_SUCCESS);
@@ -198,7 +198,7 @@ TEST_F(Allocator, TellsWhenTheMapChanges) {
   efi_free_pages(page, 1);
   EXPECT_EQ(changes, 2);
   EXPECT_EQ(efi_memory_map_key, key + 2);
-  EXPECT_EQ(efi_exit_boot_services(nullptr, key), EFI_INVALID_PARAMETER) << "a system that has an old map";
+  EXPECT_EQ(efi_exit_boot_services(nullptr, key), EFI_INVALID_PARAMETER) << "the key of an old map must be rejected";
   efi_close_event(event);
 }
 

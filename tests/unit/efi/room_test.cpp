@@ -1,4 +1,4 @@
-// Programs tell how much room there is for what they ask, and the firmware writes nothing beside it.
+// Tests that UEFI services write nothing beyond the end of an application's buffer or of the screen.
 #include "device_tree.h"
 #include "drivers/video/screen.h"
 #include "efi/api/graphics_output.h"

@@ -1,4 +1,4 @@
-// The class of Ethernet devices: addresses, and the choice among several devices.
+// Tests the class of Ethernet devices: their addresses, and the choice among several devices.
 #include <gtest/gtest.h>
 
 #include "lib/error_codes.h"
@@ -105,7 +105,7 @@ TEST_F(SeveralDevicesTest, TakeTurnsWhileNobodyAnswers) {
   EXPECT_EQ(port("eth2@0").starts, 2);
 }
 
-// A handler that starts the device again gets all buffers back with that.
+// A packet handler that restarts the device. With that, the driver takes back all its buffers.
 void start_again(void *, int) {
   push_packet = nullptr;
   eth_halt();

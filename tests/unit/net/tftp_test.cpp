@@ -1,4 +1,5 @@
-// The TFTP client against a server that follows the standards, over a wire that does not.
+// Tests the TFTP client with a server that follows the standards, over a connection that may lose, repeat or reorder
+// frames.
 #include <algorithm>
 #include <random>
 
@@ -18,7 +19,7 @@ class TftpTest : public NetworkTest {
     set("ipaddr", "10.0.0.5");
     set("serverip", "10.0.0.1");
     strcpy(net_boot_file_name, "kernel");
-    // What these set stays for later transfers.
+    // The client keeps these settings for later transfers, so every test sets them again.
     set("tftpblocksize", "1468");
     set("tftpwindowsize", "1");
     set("tftptimeout", "5000");
@@ -156,7 +157,7 @@ TEST_F(TftpTest, RefusesOptionsThatWereNotOffered) {
   }
 }
 
-// Not even a host that uses the server's port, or the server's other ports.
+// Messages from other hosts, or from other ports of the server, are ignored.
 TEST_F(TftpTest, OnlyTheServerThatAnsweredIsHeard) {
   serve(2000);
   const Host stranger{{2, 0, 0, 0, 0, 0x66}, ip(10, 0, 0, 66)};
@@ -189,7 +190,7 @@ TEST_F(TftpTest, ABlockThatAnswersNothingDoesNotLeadAstray) {
   EXPECT_TRUE(file_arrived());
 }
 
-// Before each true message come some that are cut or changed. What they say may spoil the file, but nothing else.
+// Each message is preceded by truncated or changed copies. They may damage the file, but nothing else.
 TEST_F(TftpTest, MutatedMessagesDoNoHarm) {
   serve(40'000);
   server.option_reply = text("blksize") + text("1000") + text("windowsize") + text("2") + text("timeout") + text("5");
