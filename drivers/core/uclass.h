@@ -218,8 +218,8 @@ int uclass_find_next_device(udevice **devp);
 [[nodiscard]] int uclass_first_device_drvdata(uclass_id id, ulong driver_data, udevice **devp);
 
 void uclass_probe_all(uclass_id id);
-// Steps of an iteration with probing: devices that fail are skipped silently, or reported by the _check forms. Loops
-// use the ranges of device.h.
+// Single steps of an iteration that probes the devices. Those that fail are skipped, except by the _check and _err
+// functions, which return the error. For loops, use the ranges in device.h.
 void uclass_first_device(uclass_id id, udevice **devp);
 void uclass_next_device(udevice **devp);
 [[nodiscard]] int uclass_first_device_check(uclass_id id, udevice **devp);

@@ -1,4 +1,4 @@
-// Auxiliary processors: their firmware is loaded, started and stopped by the number of the processor.
+// Auxiliary processors, selected by their number: loading, starting and stopping their firmware.
 #pragma once
 
 #include "lib/types.h"
@@ -9,7 +9,7 @@ struct udevice;
 
 enum rproc_mem_type : int { RPROC_INTERNAL_MEMORY_MAPPED = 0 };
 
-// The class's data of a processor; also the platform data of one that no device-tree node describes.
+// The class's data of a processor; also the platform data of a processor without a device-tree node.
 struct dm_rproc_uclass_pdata {
   const char *name;
   rproc_mem_type mem_type;

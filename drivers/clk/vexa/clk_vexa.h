@@ -32,7 +32,7 @@ struct clock_config {
   const char *name;
   clk_parent_data parent_data;
   u32 flags;
-  int sec_id;  // whom to ask whether we may use it: kRifPeripheral | number, or a resource of the controller
+  int sec_id;  // for the access check: kRifPeripheral | its number, or a resource of the controller; -1: none
   int gate_id;
   int mux_id;
 };
@@ -45,7 +45,7 @@ struct vexa_clock_match_data {
 
 struct vexor_rcc_priv {
   ulong base;
-  u8 *gate_cpt;  // how many clocks keep each gate open
+  u8 *gate_cpt;  // how many clocks are using each gate
   const vexa_clock_match_data *match_data;
 };
 

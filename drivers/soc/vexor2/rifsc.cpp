@@ -1,5 +1,6 @@
-// The resource-isolation firewall in front of the peripherals. Each peripheral belongs to the secure world, to one
-// processor, or to whoever takes its semaphore; only those we may use are bound, and each is held only while in use.
+// The resource-isolation firewall in front of the peripherals. Each peripheral belongs to the secure world or to one
+// processor, or is shared by means of a semaphore. Only those that we may use are bound, and each semaphore is held
+// only while the peripheral is in use.
 #include "arch/global_data.h"
 #include "common/console/log.h"
 #include "common/panic/panic.h"
