@@ -18,7 +18,8 @@ static int do_bootm_efi(int state, int argc, char *const argv[], bootm_headers *
   if (bootm_check_os_place(images, images->os.load, images->os.image_len)) return 1;
   const HeldPages loadables{images->loadables};
   {
-    // Both have been checked, but may be anywhere in free memory: keep UEFI's allocator away from them.
+    // The program and the device tree have been checked, but may be in memory that UEFI's allocator considers free:
+    // keep it away from them.
     const HeldPages program{reinterpret_cast<void *>(images->ep), images->os.image_len};
     const HeldPages tree{images->ft_addr, images->ft_content_len};
     if (efi_status_t status = efi_init_obj_list()) return efi_failed("initialize UEFI sub-system", status);

@@ -71,8 +71,8 @@ efi_status_t efi_load_file2_initrd(efi_load_file_protocol *self, efi_device_path
 efi_device_path *efi_initrd_option_path(const efi_device_path *file) { return efi_dp_append(&kMark.vendor.dp, file); }
 
 efi_status_t efi_initrd_register() {
-  // Removes the handle for a boot option that was tried before. Errors are ignored: if it still exists, the
-  // installation below fails.
+  // Removes the RAM disk's handle of a boot option that was tried before. Errors are ignored: if the handle still
+  // exists, the installation below fails.
   (void)efi_initrd_deregister();
   PoolPtr<efi_device_path> path{efi_get_dp_from_boot(&efi_lf2_initrd_guid)};
   if (!path) return EFI_SUCCESS;  // the option has no RAM disk

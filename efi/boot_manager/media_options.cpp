@@ -85,7 +85,8 @@ class MediaOptions {
     status = efi_set_variable_int(name, &efi_global_variable_guid, kLastingVariable, option.size, option.value, false);
     if (status != EFI_SUCCESS) return status;
     status = efi_bootmgr_append_bootorder(u16(index));
-    // If the option can't be deleted, the next update finds and keeps it.
+    // Later updates would find the option, and never add it to the boot order. So it is deleted again. If that fails,
+    // too, the user can still add it in the "Change Boot Order" menu.
     if (status != EFI_SUCCESS) (void)efi_set_variable_int(name, &efi_global_variable_guid, 0, 0, nullptr, false);
     return status;
   }

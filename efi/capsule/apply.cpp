@@ -51,7 +51,7 @@ efi_status_t accept_firmware(ByteView image_type) {
     return fwu_to_efi_error(error);
   }
   // This boot may have exceeded the trial limit, which has made the other bank active again. The operating system
-  // accepted the firmware before that, so the running bank becomes the active one.
+  // accepted the firmware before this boot, so the running bank becomes the active one.
   if (active != running)
     if (int error = fwu_set_active_index(running)) return fwu_to_efi_error(error);
   return fwu_state_machine_updates(false, running) ? EFI_DEVICE_ERROR : EFI_SUCCESS;

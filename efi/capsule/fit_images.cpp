@@ -21,7 +21,7 @@
 namespace tarn {
 namespace {
 
-// Optional header before the package, which gives its version.
+// Optional header before the package, which is a FIT image. The header gives the package's version.
 struct fmp_payload_header {
   u8 signature[4];
   le32 header_size, fw_version, lowest_supported_version;

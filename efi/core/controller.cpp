@@ -33,8 +33,8 @@ class HandleList {
   size_t count_ = 0;
 };
 
-// Adds `pick(opening)` to the list for each opening of a protocol, or of all protocols if it is null, that `wanted`
-// accepts. Returns false if memory runs out.
+// Goes through the records of who has opened `protocol` on the handle or, if it is null, any protocol. For each record
+// that `wanted` accepts, adds the handle that `pick` returns to the list. Returns false if memory runs out.
 template <class Wanted, class Pick>
 bool collect(HandleList &list, efi_handle_t handle, const efi_guid_t *protocol, Wanted wanted, Pick pick) {
   auto for_each = [&](auto action) {

@@ -6,7 +6,8 @@
 
 namespace tarn {
 
-// In initialised data, because exception handlers also read it before relocation.
+// In initialised data, because exception handlers also read `efi_gd` before relocation, when a device tree may be in
+// the memory of zero-initialised variables.
 [[gnu::section(".data.efi_gd")]] static global_data *efi_gd = nullptr;
 [[gnu::section(".data.efi_gd")]] global_data *app_gd = nullptr;
 static int entry_count = 1;  // 1 while the loader's code runs, 0 while an application's does

@@ -73,8 +73,7 @@ bool timer_fires(efi_event &event, u64 now) {
   return true;
 }
 
-// Finds an event from which efi_close_events() has removed the function. Events of these types can't be created without
-// one.
+// Finds an event whose function efi_close_events() has removed. All other events for notifications have a function.
 efi_event *find_silenced() {
   for (efi_event &event : all_events()) {
     if (event.type & (EVT_NOTIFY_WAIT | EVT_NOTIFY_SIGNAL) && !event.notify_function) return &event;
@@ -185,8 +184,8 @@ void efi_timer_check() {
   schedule();
 }
 
-// Closing an event frees memory, which signals other events. So the functions of all events to be closed are removed
-// first.
+// Closing an event frees memory, which signals the events for changes of the memory map. The program's functions must
+// not be called any more, so they are removed from all events first.
 void efi_close_events(const GivenUpMemory &memory) {
   for (efi_event &event : all_events()) {
     if (!memory.holds(reinterpret_cast<const void *>(event.notify_function))) continue;

@@ -1,4 +1,4 @@
-// Searches for protocols that only the table of boot services uses. The others are declared in object.h.
+// Lists the protocols of a handle. The functions that search for handles and protocols are declared in object.h.
 #pragma once
 
 #include "efi/core/object.h"

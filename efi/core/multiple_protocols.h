@@ -1,4 +1,4 @@
-// Functions for installing protocols that only the table of boot services uses, in addition to those in object.h.
+// Installing protocols, for the table of boot services. Other code uses the functions in object.h.
 #pragma once
 
 #include <cstdarg>

@@ -1,4 +1,4 @@
-// Computes digests for signatures: those that boot images use, too, and the longer ones that only certificates use.
+// Computes digests for UEFI's signatures: those that signed boot images use, too, and longer ones.
 #include "efi/crypto/digest.h"
 
 #include <algorithm>

@@ -20,7 +20,7 @@ struct pkcs7_signed_info {
   x509_certificate *signer;
   uint index;  // from 1
   ByteView msgdigest;
-  ByteView authattrs;  // encoded, without the first byte; empty if there are none
+  ByteView authattrs;  // encoded, without the tag; empty if there are none
   u8 aa_set;
   s64 signing_time;
   public_key_signature sig;  // for a detached signature, the caller stores the content's digest here

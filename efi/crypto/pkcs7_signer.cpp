@@ -1,4 +1,4 @@
-// Parses a signer's part of a message: its certificate, the algorithms, the attributes that were signed, too, and the
+// Parses a signer's part of a message: which certificate belongs to it, the algorithms, the signed attributes and the
 // signature.
 #include "common/text/format.h"
 #include "efi/crypto/pkcs7_parser.h"

@@ -156,7 +156,7 @@ const efi_device_path *efi_dp_shorten(const efi_device_path *dp) {
 }
 
 efi_device_path *efi_dp_from_lo(const efi_load_option *lo, const efi_guid_t *guid) {
-  // The list may contain several paths, each with its own end node.
+  // A boot option may contain several paths, each with its own end node.
   const efi_device_path *node = lo->file_path;
   for (size_t left = lo->file_path_length; left >= kEndSize && node->length >= kEndSize && node->length <= left;) {
     left -= node->length;

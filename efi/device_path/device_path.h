@@ -53,13 +53,16 @@ efi_device_path *efi_dp_get_next_instance(efi_device_path **dp, size_t *size);
 efi_device_path *efi_dp_create_device_node(u8 type, u8 sub_type, u16 length);
 [[nodiscard]] efi_status_t efi_dp_split_file_path(const efi_device_path *full, efi_device_path **device,
                                                   efi_device_path **file);
+// Returns the part of a path that stays the same wherever the disk is connected: from its USB serial number, partition
+// or file on. Null if there is none.
 const efi_device_path *efi_dp_shorten(const efi_device_path *dp);
 
 // Finds the handle with the longest device path that `dp` starts with. With `guid`, only handles that have this
 // protocol count. `*matched` is set to the length of that path.
 efi_handle_t efi_dp_find_longest(const efi_device_path *dp, const efi_guid_t *guid, size_t *matched);
 // Finds the handle with the device path `dp` or, if `remaining` is given, with the longest path that `dp` starts with;
-// `*remaining` is set to the rest of `dp`. If there is none, shortened paths are compared.
+// `*remaining` is set to the rest of `dp`. If there is none, the handles' paths are compared in the form that
+// efi_dp_shorten() returns.
 efi_handle_t efi_dp_find_obj(efi_device_path *dp, const efi_guid_t *guid, efi_device_path **remaining);
 
 char16_t *efi_dp_str(const efi_device_path *dp);

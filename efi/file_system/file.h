@@ -21,7 +21,7 @@ struct file_system {
   NameForm names;
   int open_files;
 
-  // For a single call of a service, because the medium may have been exchanged before the next one.
+  // Opens the file system for a single call of a service: the medium may be exchanged before the next call.
   [[nodiscard]] std::expected<fs::Volume, int> open() const {
     if (!desc) return std::unexpected{-ENODEV};
     return fs::open(desc, part);

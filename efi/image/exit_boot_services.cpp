@@ -13,8 +13,8 @@
 namespace tarn {
 namespace {
 
-// Applications may use events of type EVT_SIGNAL_EXIT_BOOT_SERVICES instead of events in the group. These are added to
-// the group, so that all of them are signalled.
+// Applications may use events of type EVT_SIGNAL_EXIT_BOOT_SERVICES instead of events in the group. Events of this type
+// are added to the group here, so that all are signalled together.
 void signal_exit() {
   for (efi_event &event : list_range<&efi_event::link>(&efi_events)) {
     if (event.type == EVT_SIGNAL_EXIT_BOOT_SERVICES) event.group = &efi_guid_event_group_exit_boot_services;

@@ -10,7 +10,8 @@ enum efi_image_auth_status : int { EFI_IMAGE_AUTH_FAILED, EFI_IMAGE_AUTH_PASSED 
 
 struct efi_loaded_image_obj {
   efi_object header;
-  // Where the running StartImage expects the status and exit data, and the context in which it continues.
+  // Set by StartImage: where Exit stores the status and the exit data, and the context in which StartImage then
+  // continues.
   efi_status_t *exit_status;
   size_t *exit_data_size;
   char16_t **exit_data;

@@ -59,7 +59,7 @@ efi_status_t copy_tree(const void *fdt, void **copy) {
   return EFI_SUCCESS;
 }
 
-// Applies the fix-ups and installs the copy in the configuration table, through which others then use it.
+// Applies the fix-ups and installs the copy in the configuration table, where programs and operating systems find it.
 efi_status_t install_copy(void *copy) {
   bootm_headers no_image{};
   if (image_setup_libfdt(&no_image, copy, 0, nullptr)) {

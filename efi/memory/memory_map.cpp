@@ -19,7 +19,8 @@ size_t efi_memory_map_key;
 
 namespace {
 
-// Flag in the type of padding: pages that fill the last large page of a block, and are freed together with the block.
+// This flag in the type marks padding: pages that fill the last large page of an allocated block, and are freed
+// together with the block.
 constexpr int kFilling = 0x100;
 
 struct PageRange {
@@ -32,7 +33,7 @@ size_t range_count, range_room;
 
 std::span<PageRange> known_ranges() { return {ranges, range_count}; }
 
-// A new range can split an old one in two.
+// Makes space for two more ranges, because a new range can split an old one in two.
 bool reserve_room() {
   constexpr size_t kStep = 64;
   if (range_count + 2 <= range_room) return true;

@@ -6,7 +6,8 @@
 
 namespace tarn {
 
-// The largest page size of an operating system, which maps the memory that the firmware keeps in whole pages.
+// The largest page size that operating systems use. They map memory in whole pages, so a page of this size must not
+// contain both their memory and memory that the firmware keeps.
 constexpr u64 kLargestPage = 64 * KiB;
 constexpr bool efi_outlives_loader(int type) {
   return type == EFI_RESERVED_MEMORY_TYPE || type == EFI_RUNTIME_SERVICES_CODE || type == EFI_RUNTIME_SERVICES_DATA ||

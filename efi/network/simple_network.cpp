@@ -178,7 +178,7 @@ efi_status_t efi_net_transmit(efi_simple_network *self, size_t header_size, size
     if (efi_status_t status = add_header(self, header_size, buffer, source, destination, protocol)) return status;
   if (efi_status_t status = check_initialized(self)) return status;
   memcpy(netobj->transmit_buffer.get(), buffer, buffer_size);
-  (void)eth_send(netobj->transmit_buffer.get(), int(buffer_size));  // treated like a frame that got lost on its way
+  (void)eth_send(netobj->transmit_buffer.get(), int(buffer_size));  // an error is treated like a frame lost on its way
   netobj->new_tx_packet = buffer;
   self->int_status |= EFI_SIMPLE_NETWORK_TRANSMIT_INTERRUPT;
   return EFI_SUCCESS;

@@ -66,7 +66,7 @@ bool has_issuer(const efi_signature_store *db, const x509_certificate &cert, pkc
   return trusted;
 }
 
-// Whether a certificate is revoked, from the signer's up to `end`, which is the one that was found to be trusted.
+// Whether any certificate of the chain is revoked, from the signer's up to `end`, the one that was found to be trusted.
 bool is_chain_revoked(pkcs7_signed_info *info, x509_certificate *end, efi_signature_store *dbx) {
   x509_certificate *cert = info->signer;
   while (cert && cert != end && efi_signature_check_revocation(info, cert, dbx)) cert = cert->signer;
