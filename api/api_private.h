@@ -16,7 +16,8 @@ struct Arguments {
 };
 
 void dev_stor_init();
-// Describes the storage device after the one in `info`. Sets the cookie to null after the last one.
+// Describes the storage device after the one in `info`, or the first one if the cookie is null. Sets the cookie to null
+// after the last device.
 [[nodiscard]] int dev_enum_storage(device_info *info);
 [[nodiscard]] int dev_open_stor(void *cookie);
 // Return the number of blocks transferred, 0 if the cookie isn't a usable device.

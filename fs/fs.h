@@ -103,10 +103,11 @@ class Volume {
   u32 generation_ = 0;  // of the block cache, when `system_` was opened
 };
 
-// Returns -ENODATA only if the partition holds no file system of this type. If the device or partition can't be found,
-// the first function returns -ENODEV, and the second one -ENODEV or the error of part_get_info().
+// Return -ENODATA only if the partition holds no file system of this type. If the device or partition can't be found,
+// the first function returns -ENODEV, and the second one -ENODEV or the error of part_get_info(). The second one always
+// opens a partition of an eMMC's main area, whichever area `device` is for; a number below 1 means the whole area.
 [[nodiscard]] std::expected<Volume, int> open(const char *interface, const char *device, int type = FS_TYPE_ANY);
-[[nodiscard]] std::expected<Volume, int> open(blk_desc *device, int partition);  // in the main area; below 1: all of it
+[[nodiscard]] std::expected<Volume, int> open(blk_desc *device, int partition);
 
 }  // namespace fs
 }  // namespace tarn

@@ -210,9 +210,9 @@ struct Thread {
 
 struct ThreadList {
   Thread *threads;
-  int *positions;  // of each thread
+  int *positions;  // for each thread, where the groups begin and end in the text
   int count;
-  u32 seen[16];  // bit map of positions that are already in the list: instructions first, then bytes of data
+  u32 seen[16];  // bit map of the program positions already visited: instructions first, then bytes of literals
 };
 
 class Matcher {

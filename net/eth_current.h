@@ -7,7 +7,7 @@ namespace tarn {
 
 struct udevice;
 
-// The current device. Without a choice it is the one with sequence 0, else the first.
+// The current device. If none is selected, selects the one with sequence number 0, or else the first.
 udevice *eth_get_dev();
 void eth_set_dev(udevice *dev);
 // Finds a device by its name, or by "eth" and its sequence number. Devices that can't be probed are skipped.
@@ -20,7 +20,7 @@ extern int eth_errno;  // why there is no current device
 // The environment determines the current device: "ethact", or else "ethprime". "ethrotate" is "no" if the loader must
 // not switch to another device.
 void eth_set_current();
-void eth_current_changed();
+void eth_current_changed();  // updates "ethact"
 void eth_set_current_to_next();
 void eth_try_another(bool first_restart);
 

@@ -18,7 +18,8 @@ enum stdio_flags : int {
 };
 
 enum stdio_file : int { stdin_file, stdout_file, stderr_file, MAX_FILES };
-inline constexpr const char *stdio_names[MAX_FILES] = {"stdin", "stdout", "stderr"};  // also the variables' names
+// These are also the names of the environment variables that list the devices of each file.
+inline constexpr const char *stdio_names[MAX_FILES] = {"stdin", "stdout", "stderr"};
 
 // All operations are optional, except `getc` of an input device.
 struct stdio_dev {
@@ -66,7 +67,7 @@ int getchar();
 std::optional<char> term_get_char(ulong patience_us);
 void fputs(int file, const char *text);  // even if the console is silent
 
-// Checks for Ctrl-C. Consumes one waiting character, even if it is another one.
+// Returns 1 if Ctrl-C was pressed. Consumes one waiting character, whichever it is.
 int ctrlc();
 int disable_ctrlc(int disable);  // returns the previous setting
 int had_ctrlc();

@@ -1,5 +1,5 @@
-// Decompression into memory. The functions are given the size of the destination, and store the size of their output
-// through a pointer. `lenp` first points to the size of the input, then to that of the output.
+// Decompression into memory. The pointers to sizes are for input and output: `lenp` first points to the size of the
+// compressed data, the others to that of the destination; afterwards, all of them point to the size of the output.
 #pragma once
 
 #include "lib/types.h"

@@ -1,5 +1,5 @@
 // Decodes a raw deflate stream with zlib. Functions that zlib calls can't use the heap, because zlib may have changed
-// x18, which holds the address of the global data. So its memory is allocated beforehand.
+// x18, which holds the address of the global data. So the memory for zlib is allocated beforehand.
 #pragma once
 
 #include <zlib.h>

@@ -39,8 +39,8 @@ struct event_dm {
   udevice *dev;
 };
 
-// The device tree that is being prepared for an operating system. `tree` is a flat tree, which oftree_from_fdt() has
-// registered.
+// The device tree that is being prepared for an operating system. `tree` is a flat tree, registered with
+// oftree_from_fdt() so that the ofnode functions can be used on it.
 struct event_ft_fixup {
   void *tree;
   bootm_headers *images;
@@ -60,7 +60,8 @@ struct event_dhcp_reply {
   int length;
 };
 
-// Free memory is about to be allocated. Listeners add the memory that they use to the list.
+// Before memory is allocated, a list of the RAM that is in use is prepared. Listeners reserve the memory that they use
+// in this list.
 struct event_memory_claimed {
   tarn::lmb *lmb;
 };

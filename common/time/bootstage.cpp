@@ -1,5 +1,5 @@
-// The table of time stamps. It is first on the early heap, is copied during relocation, and can be stored in memory for
-// a later boot stage.
+// The table of time stamps. It is created on the early heap, moves with the loader during relocation, and can be stored
+// in memory for a later boot stage.
 #include "common/time/bootstage.h"
 
 #include <algorithm>
@@ -18,8 +18,8 @@
 namespace tarn {
 
 struct bootstage_record {
-  ulong time_us;  // of the mark, or the accumulated total
-  u32 start_us;   // of the running accumulation; 0 for marks
+  ulong time_us;  // when the mark was set, or how long the activity took in total
+  u32 start_us;   // when the activity last started; 0 for marks
   const char *name;
   int flags;
   int id;

@@ -288,7 +288,7 @@ bool Allocation::are_in_use(BlockRange range) {
 bool Allocation::release_blocks(BlockRange range) {
   next_block_ = fs_.total_blocks;
   return for_each_part(range, [&](u32 index, u8 *bitmap, u32 first, u32 end) {
-    // A block that is already free was in use twice: that is damage, too.
+    // A block that is already free was mapped twice: that is damage, too.
     if (!all_set(bitmap, first, end)) return damaged(index);
     for (u32 bit = first; bit < end; bit++) clear_bit(bitmap, bit);
     change_group(index, end - first, 0);

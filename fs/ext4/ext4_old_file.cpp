@@ -70,8 +70,8 @@ bool OldFile::release_attributes(Transaction &transaction, Allocation &allocatio
   return header->h_refcount || allocation.release_blocks({block, 1});
 }
 
-// Takes the file off the list of orphans. It is there if another system was interrupted while truncating the file, and
-// would continue at its next start.
+// Takes the file off the list of orphans. It is there if another system was interrupted while truncating it: that
+// system would continue to truncate it at its next start.
 bool OldFile::leave_orphans(Transaction &transaction) {
   u32 next = fs_.sb.last_orphan;
   for (u32 before = 0, left = fs_.sb.total_inodes; next && left; left--) {

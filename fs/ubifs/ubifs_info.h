@@ -74,7 +74,7 @@ struct ubifs_info {
   // Geometry
   int leb_size, leb_cnt, max_leb_cnt;
   int min_io_size, max_write_size;
-  int dead_wm, dark_wm;  // less space than dead_wm is useless, less than dark_wm may be
+  int dead_wm, dark_wm;  // no node fits into less space than dead_wm, and not every node into less than dark_wm
   ubifs_node_range ranges[UBIFS_NODE_TYPES_CNT];
 
   // Superblock

@@ -25,7 +25,7 @@ constexpr u32 kInterruptToCpu0 = 0x108;  // third cell of an interrupt specifier
 void remove_graphics(void *fdt) {
   remove_node(fdt, "/thermal-zones/cpu-thermal/trips/gpu-alert");
   remove_node(fdt, "/thermal-zones/cpu-thermal/cooling-maps/map1");
-  // One of the clock controller's inputs comes from the display.
+  // One of the clock controller's inputs comes from the display. A phandle of 0 marks it as missing.
   constexpr int kDisplayClockCell = 632;
   set_cell(fdt, "/soc@0/clock-controller@44200000", "clocks", kDisplayClockCell, 0);
   remove_node(fdt, PERIPHERAL_BUS "/dsi@48000000");
@@ -51,8 +51,8 @@ void remove_single_core_nodes(void *fdt) {
   remove_node(fdt, PERIPHERAL_BUS "/eth2@482d0000");
 }
 
-// Finds a node that is about to be changed. Often there is none, because the tree lacks what the module lacks. The
-// index of the tree finds this out quickly, and is only dropped if there is a node to change.
+// Finds a node that is about to be changed. The index of flat_tree_map.h must be dropped before a change, but is kept
+// if there is no such node: that is often the case, and the index makes the next search fast.
 int find_for_edit(void *fdt, const char *path) {
   int node = flat_path(fdt, path);
   if (node >= 0) forget_flat_tree_map();

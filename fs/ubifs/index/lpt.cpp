@@ -74,7 +74,7 @@ int calc_nnode_num(const ubifs_info *c, const ubifs_nnode *parent, int iip) {
   return (parent->num ^ (1 << shift)) | (UBIFS_LPT_FANOUT + iip) << shift;
 }
 
-// The number of a pnode is the number of those before it.
+// Pnodes are numbered from left to right, starting with 0.
 int calc_pnode_num(const ubifs_info *c, const ubifs_nnode *parent, int iip) {
   int num = 0;
   for (int i = 0, way = parent->num; i < c->lpt_hght - 1; ++i, way >>= kBranchBits) {

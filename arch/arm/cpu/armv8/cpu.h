@@ -35,7 +35,7 @@ struct mm_region {
   u64 virt, phys, size, attrs;
 };
 extern mm_region *mem_map;
-constexpr int kDramPieces = 33;                    // the map's last entries are for DRAM
+constexpr int kDramPieces = 33;                    // the map's last entries: DRAM, with up to 32 gaps in it
 constexpr u64 kDeviceMemory = 0x0060000000000000;  // never executed
 constexpr u64 kNormalMemory = 0x310;               // write-back, inner shareable
 

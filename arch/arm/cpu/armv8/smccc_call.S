@@ -3,7 +3,7 @@
 
 .section .text.efi_runtime, "ax"
 
-// Passes x0 to x7 on. The stack has the address for the results in x0 to x3, then that of the quirk, which may be null.
+// Passes x0 to x7 on. The stack has the address where x0 to x3 are stored afterwards, then that of the quirk, or null.
 .macro call_firmware instruction
 	\instruction #0
 	ldr	x4, [sp]
