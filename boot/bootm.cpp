@@ -216,7 +216,7 @@ int find_companions(bootm_headers *boot, int flag, int argc, char *const argv[])
     puts("Could not find a valid device tree\n");
     return 1;
   }
-  // All of these are used in place, so none may overlap another.
+  // The OS, ramdisk and device tree are read where they were loaded, so none may overlap another.
   const ulong tree = ulong(boot->ft_addr);
   boot->ft_content_len = tree ? fdt_length_without_room(boot->ft_addr) : 0;
   if (bootm_check_ramdisk(boot, tree, tree + boot->ft_content_len, "FDT")) return 1;
@@ -251,7 +251,7 @@ int relocate_ramdisk(bootm_headers *boot) {
     bootm_reserve_for_system(boot);
   }
   HeldMemory tree{&boot->lmb, ulong(boot->ft_addr), boot->ft_content_len};
-  // Return 1, not its -1: commands would take that for CMD_RET_USAGE and print their help.
+  // Return 1, not the -1 of boot_ramdisk_high(): commands would take that for CMD_RET_USAGE and print their help.
   if (boot_ramdisk_high(&boot->lmb, boot->rd_start, boot->rd_end - boot->rd_start, &boot->initrd_start,
                         &boot->initrd_end) ||
       bootm_check_tree_place(boot, boot->ft_content_len))
@@ -303,7 +303,7 @@ int do_bootm_states(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]
   auto finish = [&](int ret) {
     if (interrupts) enable_interrupts();
     if (ret == BMERR_UNIMPLEMENTED) bootstage_error_name(BOOTSTAGE_ID_DECOMP_UNIMPL, "do_bootm_states");
-    // Don't pass our arguments: the command would reject them instead of resetting.
+    // Don't pass the arguments on: the command "reset" would reject them instead of resetting the board.
     if (ret == BMERR_RESET) do_reset(cmdtp, flag, 0, nullptr);
     return ret;
   };

@@ -22,7 +22,7 @@ struct bootm_headers {
   legacy_img_hdr legacy_hdr_os_copy;  // the image itself may be overwritten
   ulong legacy_hdr_valid;
 
-  // Parts of a FIT image: the blob, the name of the sub-image and its node.
+  // From FIT images: the name of the configuration, and for each part the blob, the sub-image's name and its node.
   const char *fit_uname_cfg;
   void *fit_hdr_os;
   const char *fit_uname_os;

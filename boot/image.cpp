@@ -200,8 +200,8 @@ bool image_check_legacy(const legacy_img_hdr *hdr, bool verify, const LegacyChec
   return true;
 }
 
-// The sizes of the parts precede them, terminated by a zero. Headers are printed before the payload is verified, so
-// this may be garbage: a table whose parts don't fit into the payload counts as empty.
+// The parts of a multi-file image follow a list of their sizes that ends with a zero. Headers are printed before the
+// payload is verified, so the list may be garbage: it counts as empty if the parts don't fit into the payload.
 static std::span<const be32> part_sizes(const legacy_img_hdr *hdr) {
   if (hdr->ih_size < sizeof(be32) || sizeof *hdr + u64{hdr->ih_size} > memory_at(ulong(hdr))) return {};
   const be32 *sizes = reinterpret_cast<const be32 *>(image_get_data(hdr));

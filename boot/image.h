@@ -103,7 +103,7 @@ inline bool image_check_magic(const legacy_img_hdr *hdr) { return hdr->ih_magic 
 struct LegacyCheckStages {
   const char *name;
   int first_error;  // for the magic number; + 1 for the header checksum, + 2 for the data's
-  int passed[3];    // 0: none
+  int passed[3];    // reported when a step succeeds; 0: nothing is reported
 };
 // Checks a legacy image and prints its header. Returns false after printing a message.
 [[nodiscard]] bool image_check_legacy(const legacy_img_hdr *hdr, bool verify, const LegacyCheckStages &stages);
@@ -117,8 +117,8 @@ int image_decomp_type(const u8 *buf, ulong len);
 [[nodiscard]] int image_decomp(int comp, ulong load, ulong image_start, int type, void *load_buf, void *image_buf,
                                ulong image_len, uint unc_len, ulong *load_end);
 // Output that overwrites compressed data before it is read becomes garbage, perhaps without an error. So data within
-// the output's range is copied to the heap, and `packed` refers to the copy. If there is no memory for one, boards that
-// start only signed images end `room` before the data; others take the risk.
+// the output's range is copied to the heap, and `packed` refers to the copy. If there is no memory for a copy, boards
+// that start only signed images reduce `room`, so that the output ends before the data; others take the risk.
 HeapPtr<std::byte> copy_out_of_the_way(const void *&packed, ulong size, ulong to, ulong &room);
 constexpr ulong kImageChunk = 64 * KiB;  // how much of an image is processed between calls to schedule()
 // Like memmove(), but calls schedule() for every chunk.
@@ -128,7 +128,7 @@ void memmove_wd(void *to, const void *from, size_t len, ulong chunksz = kImageCh
 // `size` is not used.
 [[nodiscard]] int image_locate_script(void *buf, int size, const char *fit_uname, const char *confname, char **datap,
                                       uint *lenp);
-// Runs it. Null names select the defaults.
+// Runs the script in an image. Null names select the defaults.
 [[nodiscard]] int cmd_source_script(ulong addr, const char *fit_uname, const char *confname);
 
 // Whether one of the last files loaded has exactly this address and size. Code that loads files without sending
@@ -136,7 +136,8 @@ void memmove_wd(void *to, const void *from, size_t len, ulong chunksz = kImageCh
 bool is_loaded_file(ulong start, ulong size);
 void note_loaded_file(ulong start, ulong size);
 
-// Where images are.
+// The memory that a boot may use ("bootm_low", "bootm_size"), and the size of its first part, which the kernel can
+// access early on ("bootm_mapsize").
 phys_addr_t env_get_bootm_low();
 phys_size_t env_get_bootm_size();
 phys_size_t env_get_bootm_mapsize();

@@ -66,7 +66,7 @@ Choice from_legacy_image(const bootm_headers *images, ulong address) {
     return fdt_error("qImage data is not a fdt"), kNoTree;
   }
 
-  // An image to be used in place may give the address of its header or of its data.
+  // The load address of an image to be used in place may be that of its header or of its data.
   ulong load = header->ih_load, size = header->ih_size;
   if (load == ulong(data) || load == address) return tree_at(ulong(data));
   if (overlap(load, load + size, address, image_get_end(header))) return fdt_error("fdt overwritten"), kFailed;
@@ -277,7 +277,7 @@ int image_setup_libfdt(bootm_headers *images, void *blob, int, lmb *lmb) {
   if (!blob) return 0;
   if (int error = write_fixups(images, blob)) return needs_reset(), error;
 
-  if (lmb) (void)lmb_free(lmb, ulong(blob), fdt_totalsize(blob));  // it may have come without a reservation
+  if (lmb) (void)lmb_free(lmb, ulong(blob), fdt_totalsize(blob));  // fails if the tree isn't reserved
   int size = fdt_shrink_to_minimum(blob, 0);
   if (size < 0) return needs_reset(), size;
   if (images->initrd_start && images->initrd_end) {

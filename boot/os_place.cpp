@@ -55,7 +55,7 @@ ulong bootm_room_before_parts(const bootm_headers *boot, ulong address) {
 }
 
 lmb_property bootm_free_at(const bootm_headers *boot, ulong address) {
-  // If the OS is already there, nothing is overwritten before the other parts have moved.
+  // If the OS is already there, other parts may still be in the memory after it: they move away before the OS uses it.
   return TakenMemory{boot, boot->os.comp || boot->os.image_start != address}.free_at(address);
 }
 

@@ -38,7 +38,7 @@ int check_loaded_kernel(ulong image) {
   return is_loaded && bootm_check_os_place(&images, image, booti_memory_size(image));
 }
 
-// The boot steps, and some systems, take these strings as an argument list.
+// An image request as an argument list, which the boot steps and some systems expect.
 class Operands {
  public:
   explicit Operands(const ImageRequest &request)

@@ -41,7 +41,7 @@ struct Map {
   size_t last;  // the node found last, which is usually looked up next, too
 };
 
-// Written before relocation, so it may not be zero-initialised data.
+// Not zero-initialised data: it is written before relocation, when a device tree may be in that memory.
 [[gnu::section(".data.flat_tree_map")]] constinit Map map{};
 
 // Reads the tree once from start to end. Trees with any kind of error get no index, so that lookups go to libfdt, which

@@ -61,9 +61,10 @@ constexpr int kAccessFlags[] = {
     EF_NO_DELETE | EF_DEFAULT_ONLY_OVERWRITE,
 };
 
-// The attribute list that was stored when the first variable was created, and its later changes; only memory-mapped
-// flash can be read that early. If there was none, a list that appears later, such as one loaded from another medium,
-// doesn't apply to variables created after it: lists that were ignored for years must not start to reject settings.
+// The list in the variable ".flags" or ".callbacks", as it applies to new variables. It is read when the first variable
+// is created; that early, only an environment in memory-mapped flash can be read. If there is no list by then, one that
+// appears later, such as from another medium, applies only to variables that exist already: lists that were ignored for
+// years must not start to reject settings.
 class StoredList {
  public:
   // Also null while its variable doesn't exist, as after a reset to the defaults.

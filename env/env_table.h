@@ -1,5 +1,5 @@
-// The hash table behind the environment: named text values, each with attribute flags and a callback that hears of, and
-// may refuse, every change. It can be exported to and imported from a buffer of "name=value" strings.
+// The hash table that holds the environment: named strings, each with attribute flags and a callback that is called
+// before every change and may reject it. It can be exported to and imported from a buffer of "name=value" strings.
 #pragma once
 
 #include <sys/types.h>
@@ -11,7 +11,7 @@ namespace tarn {
 enum env_op : int { env_op_create, env_op_delete, env_op_overwrite };
 enum env_action : int { ENV_FIND, ENV_ENTER };
 
-// Travels with an operation through the table, the change check and the callbacks.
+// Flags of an operation on the table, which are also passed to the change check and the callbacks.
 enum env_operation_flags : int {
   HF_NOCLEAR = 0x1,        // import: keep the existing entries
   HF_FORCE = 0x2,          // skip the access checks

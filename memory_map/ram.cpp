@@ -41,7 +41,7 @@ phys_size_t writable_memory_at(phys_addr_t start) {
   if (mapped_flash_at(start)) return 0;
   struct lmb used;
   lmb_init_and_reserve(&used, gd->bd, nullptr);
-  fdt_free_regions(&used, gd->fdt_blob);  // UEFI has reserved them, too
+  fdt_free_regions(&used, gd->fdt_blob);  // UEFI has added the device tree's reservations, but they may be written
   lmb_reserve_rest(&used, loader_bottom(), gd->ram_top - loader_bottom());
   (void)lmb_free(&used, gd->video_bottom, gd->video_top - gd->video_bottom);  // the frame buffer may be written
   return std::min(data_memory_at(start), lmb_room_before_reserved(&used, start));

@@ -29,7 +29,7 @@ phys_size_t free_ram_at(phys_addr_t start);
 inline phys_addr_t loader_bottom() { return gd->start_addr_sp - 16 * MiB; }
 
 // At start-up.
-constexpr phys_size_t kLoaderBlock = 2 * MiB;  // has memory attributes of its own
+constexpr phys_size_t kLoaderBlock = 2 * MiB;  // the size of a page-table block, which has its own memory attributes
 // What the loader takes at the top of memory: its image, and 40 MiB for heap, device tree and stacks.
 constexpr phys_size_t loader_room(phys_size_t image) { return align_up(image + 40 * MiB, kLoaderBlock); }
 // Plans the final page tables: they map all DRAM except what must not be accessed, not even speculatively. Memory that

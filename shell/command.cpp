@@ -210,6 +210,7 @@ int cmd_run_simple_subcommand(const cmd_tbl *cmdtp, std::span<const cmd_tbl> tab
 // --- Completion ---
 
 int var_complete(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]) {
+  // Not zero-initialised data, for the same reason as console_buffer.
   [[gnu::section(".data")]] static char text[kCandidateText] = {};
   static char any[] = "";
   if (argc == 1 && is_blank_or_end(last_char)) return env_complete(any, maxv, cmdv, sizeof text, text, false);

@@ -50,8 +50,8 @@ int cmd_discard_repeatable(const cmd_tbl *cmdtp, int flag, int argc, char *const
 [[nodiscard]] int cmd_run_subcommand(std::span<const cmd_tbl> table, int flag, int argc, char *const argv[],
                                      int *repeatable);
 
-// For a command that repeats as a whole, whatever the sub-command. A row without .maxargs takes any number of operands.
-// The functions get the command's own record, `cmdtp`.
+// For commands of which either all sub-commands or none are repeatable. In the table, a row without .maxargs accepts
+// any number of operands. The sub-commands' functions receive the main command's record as `cmdtp`.
 [[nodiscard]] int cmd_run_simple_subcommand(const cmd_tbl *cmdtp, std::span<const cmd_tbl> table, int flag, int argc,
                                             char *const argv[]);
 

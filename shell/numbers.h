@@ -19,7 +19,7 @@ class Numbers {
   long distance(int index, uint base);
 
   bool valid() const { return !wrong_; }  // for commands that answer with their usage
-  bool refused() const;                   // tells which operand is wrong
+  bool refused() const;                   // also prints the first wrong operand
 
  private:
   ulong read(int index, uint base, ulong highest, ulong absent);

@@ -18,7 +18,7 @@ constexpr bool is_name_character(char c) { return is_letter(c) || is_digit(c) ||
 // Where the characters come from: a string, or lines that `refill` gets from the console.
 struct ShellInput {
   const char *next;
-  const char *(*refill)(ShellInput &input);  // null when interrupted
+  const char *(*refill)(ShellInput &input);  // returns null when interrupted
   bool first_line;
   bool interrupted;
 

@@ -30,7 +30,7 @@ int serial_printf(const char *fmt, ...) {
   return length;
 }
 
-// Standalone programs use the serial port until a file has devices.
+// Once `file` has devices, standalone programs use the console for it instead of the serial port.
 void offer_to_programs(int file) {
   if (console_file_devices(file).empty()) return;
   if (file == stdin_file) {

@@ -23,7 +23,7 @@ namespace {
 
 constexpr char kBootMagic[] = "ANDROID!", kVendorMagic[] = "VNDRBOOT";
 constexpr size_t kMagicSize = 8;
-constexpr u32 kAnywhere = 0x10008000;  // the kernel address that packaging tools use by default
+constexpr u32 kAnywhere = 0x10008000;  // the default address of packaging tools, which means that none was chosen
 constexpr u32 kLz4FrameMagic = 0x184d2204;
 constexpr ulong kPageV3 = 4096;
 
@@ -78,7 +78,7 @@ struct andr_image_data {
   ulong boot_img_total_size, vendor_boot_img_total_size;
 };
 
-// Hands out consecutive areas, each starting on a page boundary.
+// Finds the parts of an image, which follow the header one after another, each starting on a page boundary.
 class Areas {
  public:
   Areas(ulong image, ulong page) : page_{page}, next_{image + page} {}

@@ -1,4 +1,5 @@
-// Finds the bytes of a flat device tree that belong to a list of nodes. Signing tools must walk it in the same way.
+// Finds the bytes of a flat device tree that belong to a list of nodes, for checking their signature. Signing tools
+// must select exactly the same bytes.
 #include <algorithm>
 #include <cstring>
 #include <span>

@@ -21,7 +21,7 @@
 namespace tarn {
 namespace {
 
-constexpr ulong kLargestExpansion = 20;  // of compressed images that are unpacked here, unlike kernels and ramdisks
+constexpr ulong kLargestExpansion = 20;  // times the compressed size; kernels and ramdisks are unpacked elsewhere
 constexpr int kOverlayRoom = 4096;
 constexpr char kPrintPrefix[] = "   ";
 

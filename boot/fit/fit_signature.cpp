@@ -71,8 +71,9 @@ bool is_configuration(std::string_view path, const char *name) {
   return path.starts_with(folder) && path.substr(folder.size()) == name;
 }
 
-// The list of nodes is not signed itself, and of the parents of a listed node only the names are. A manipulated list
-// could take the signed bytes from nodes that the boot never uses.
+// Whether a path in "hashed-nodes" belongs to a node that the boot uses. The signature covers neither that list nor the
+// full path of each node: an attacker could move the signed nodes to where the boot never looks, list them there, and
+// put unsigned ones in their place.
 bool may_be_hashed(std::string_view path, const char *config_name) {
   if (path == "/" || path == "/images" || path == "/configurations" || is_configuration(path, config_name)) return true;
   constexpr std::string_view folder = "/images/";
@@ -122,7 +123,7 @@ const char *check_config_signature(const void *fit, int noffset, int conf_noffse
   if (fdt_getprop(fit, noffset, "hashed-strings", nullptr) && !read_hashed_strings(fit, noffset, pieces[count++]))
     return kCannotHash;
 
-  // On the heap, since images may have been loaded right below the stack.
+  // On the heap: the array can take 11 KiB, and images may have been loaded just 16 KiB below the stack pointer.
   GrowingArray<image_region> regions;
   for (auto [offset, size] : std::span{pieces, size_t(count)})
     if (!regions.add({static_cast<const u8 *>(fit) + offset, int(size)})) return kCannotHash;

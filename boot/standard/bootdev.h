@@ -41,7 +41,7 @@ struct bootdev_hunter {
   bootdev_prio_t prio;
   tarn::uclass_id uclass;  // of the media that it finds
   const driver *drv;
-  int (*hunt)(const bootdev_hunter *hunter);  // null: they are bound anyway
+  int (*hunt)(const bootdev_hunter *hunter);  // makes these media available; null if they always are
 };
 LINKER_LIST(bootdev_hunter, bootdev_hunter)
 #define BOOTDEV_HUNTER(entry) LINKER_LIST_ENTRY(::tarn::bootdev_hunter, bootdev_hunter, entry)

@@ -72,7 +72,7 @@ void bootflow_iter_uninit(bootflow_iter *iter);
 [[nodiscard]] int bootflow_boot(bootflow *bflow);
 [[nodiscard]] int bootflow_run_boot(bootflow_iter *iter, bootflow *bflow);
 
-// For the `check` of methods: whether the current device holds blocks, or is a network interface.
+// For the `check` of methods. Return 0 if the current device holds blocks or is a network interface, respectively.
 [[nodiscard]] int bootflow_iter_check_blk(const bootflow_iter *iter);
 [[nodiscard]] int bootflow_iter_check_net(const bootflow_iter *iter);
 

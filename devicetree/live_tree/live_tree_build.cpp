@@ -127,7 +127,7 @@ class Unflattener {
     Level &level = levels_[depth_ - 1];
     // Properties after a subnode are ignored, as in the flat tree.
     if (level.properties_done) return true;
-    // When counting, the names only matter in old blobs.
+    // When counting, a property's name only matters in old blobs: nodes without a "name" property get one.
     if (arena_.counts_only() && !level.old_format) {
       arena_.take<property>();
       return true;
