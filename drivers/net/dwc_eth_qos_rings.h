@@ -36,7 +36,8 @@ class eqos_rings {
   ulong send(const void *packet, uint length);
   bool is_sent() const;  // whether the frame queued last has been sent
 
-  [[nodiscard]] int receive(u8 **packet);  // its length, 0 if it is too long for a buffer, -EAGAIN if there is none
+  // Returns the length of the oldest received frame, 0 if it is too long for a buffer, or -EAGAIN if there is none.
+  [[nodiscard]] int receive(u8 **packet);
   // Releases the oldest frame. Returns the new receive tail pointer, or 0 if it doesn't change: descriptors that share
   // a cache line are returned to the controller together, because writing back one of them would overwrite what the
   // controller has written to the others.

@@ -286,7 +286,8 @@ constexpr udevice_id vexa_usb2phy_ids[] = {{"zq,vexor25-usb2phy", kVexor25}, {"z
 
 // --- The clock of 48 MHz ---
 
-constexpr ulong kClk48Number = kClockNumberMask;  // the other outputs have no gate of their own
+// The output "48m", the only one with a gate. Outputs 0 and 1 are its children: enabling them enables it, too.
+constexpr ulong kClk48Number = kClockNumberMask;
 
 struct usb2phy_clk48 {
   struct Output {
@@ -314,7 +315,7 @@ int clk48_disable(clk *clock) {
   return phy && clk_get_id(clock) == kClk48Number ? clk_disable(&phy->clk) : 0;
 }
 
-// Also called for the clocks that are registered here, which need no set-up.
+// Also called for the clocks that this function registers, which need no set-up of their own.
 int usb2phy_clk48_probe(udevice *dev) {
   if (device_get_uclass_id(dev->parent) != UCLASS_PHY) return 0;
   constexpr struct {

@@ -68,8 +68,8 @@ enum colour_idx : u8 {
   VID_COLOUR_COUNT,
 };
 
-// A step of the start-up: reserves the frame buffers of the displays that are already bound, below `*addrp`, and moves
-// that down.
+// A step of the start-up: reserves the frame buffers of the displays that are already bound, below `*addrp`, and lowers
+// `*addrp` accordingly.
 [[nodiscard]] int video_reserve(ulong *addrp);
 
 bool video_is_active();  // has any display been probed?

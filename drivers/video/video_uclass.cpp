@@ -27,7 +27,7 @@ ulong place_below(ulong address, video_uc_plat *request) {
 }
 
 int video_post_bind(udevice *dev) {
-  if (!(gd->flags & GD_FLG_RELOC)) return 0;  // video_reserve() will do it
+  if (!(gd->flags & GD_FLG_RELOC)) return 0;  // video_reserve() will allocate the frame buffer
   auto *memory = static_cast<video_uc_priv *>(uclass_get_priv(dev->uclass));
   if (!memory->video_ptr) memory->video_ptr = gd->video_top;
   auto *request = uclass_plat<video_uc_plat>(dev);

@@ -46,7 +46,7 @@ void miiphy_listdev();
 // Information about a PHY and its link, from the standard registers.
 constexpr int HALF = 22, FULL = 44;
 [[nodiscard]] int miiphy_info(const char *devname, u8 addr, uint *oui, u8 *model, u8 *rev);
-int miiphy_speed(const char *devname, u8 addr);   // in Mbit/s
+int miiphy_speed(const char *devname, u8 addr);   // in Mbit/s: 10 or 100, as faster links aren't recognised
 int miiphy_duplex(const char *devname, u8 addr);  // HALF or FULL
 int miiphy_is_1000base_x(const char *devname, u8 addr);
 

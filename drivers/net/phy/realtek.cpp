@@ -127,7 +127,7 @@ int rtl8211f_config(phy_device *phydev) {
 
 int rtl8211f_startup(phy_device *phydev) {
   if (int error = genphy_update_link(phydev)) return error;
-  write_register(phydev, kPage, kStatusPage8211f);  // this page stays selected
+  write_register(phydev, kPage, kStatusPage8211f);  // stays selected: the standard registers are on this page, too
   int status = read_register(phydev, kStatus8211f.reg);
   if (status < 0) return status;
   phydev->link = status & kStatus8211f.up || kStatus8211f.wait(phydev, &status);

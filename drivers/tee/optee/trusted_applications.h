@@ -1,16 +1,17 @@
-// The trusted applications of the secure OS that this loader calls, with their commands.
+// The trusted applications of the secure OS that this loader calls, with their commands. "Value in", "memory out" and
+// so on are the types of a command's parameters (tee_param_attr).
 #pragma once
 
 #include "drivers/tee/tee.h"
 
 namespace tarn {
 
-// Lists the services that the secure OS offers. The parameter is memory out: their UUIDs.
+// Lists the services that the secure OS offers. Parameter: memory out, for the UUIDs of the services.
 constexpr tee_optee_ta_uuid PTA_DEVICE_ENUM_UUID = {
     0x7011a688, 0xddde, 0x4053, {0xa5, 0xa9, 0x7b, 0x3c, 0x4d, 0xdf, 0x13, 0xb8}};
 enum pta_device_enum_cmd : u32 {
-  PTA_CMD_GET_DEVICES = 0,       // those that work without the supplicant
-  PTA_CMD_GET_DEVICES_SUPP = 1,  // those that need it
+  PTA_CMD_GET_DEVICES = 0,       // those that work without the supplicant (supplicant.cpp)
+  PTA_CMD_GET_DEVICES_SUPP = 1,  // those that need the supplicant
 };
 
 // The SCMI server for clocks, resets and voltage domains.
@@ -57,8 +58,8 @@ enum pta_bsec_area : u32 {
   PTA_BSEC_LOCK = 2,
 };
 
-// All one-time-programmable words as one image, for the programming of new boards. Parameters: value in (0), and memory
-// with the image.
+// All one-time-programmable words as one image, for the programming of new boards. Parameters: value in: a = b = c = 0;
+// memory out (read) or in (write): the image.
 constexpr tee_optee_ta_uuid TA_NVMEM_UUID = {
     0x5f0d2c1e, 0x8a37, 0x4b69, {0x91, 0x4c, 0x3e, 0xd6, 0x07, 0xb2, 0xa8, 0x55}};
 enum ta_nvmem_cmd : u32 { TA_NVMEM_READ = 0, TA_NVMEM_WRITE = 1 };

@@ -15,7 +15,7 @@ namespace tarn {
 namespace {
 
 constexpr int kCommandPolls = 500;
-constexpr u32 kFirstBulkResource = 2;  // the control endpoint uses the two before it
+constexpr u32 kFirstBulkResource = 2;  // the control endpoint uses transfer resources 0 and 1
 
 template <class Condition>
 int await_command(Condition still_active) {

@@ -1,6 +1,6 @@
-// Transfers on all endpoints except the control endpoint. When the host asks for data, the controller reports that; the
-// oldest request then gets a transfer block, and a transfer is started with it. Only isochronous endpoints give the
-// controller several blocks at a time.
+// Transfers on all endpoints except the control endpoint. When the host wants to transfer data, the controller reports
+// that; the oldest request then gets a transfer block, and a transfer is started with it. Only isochronous endpoints
+// give the controller several blocks at a time.
 #include "common/console/log.h"
 #include "common/panic/bug.h"
 #include "common/time/timing.h"
@@ -20,8 +20,8 @@ void move_to(list_head *list, dwc3_request *req) {
 
 u32 next_slot(u32 slot) { return slot + 1 == kLinkSlot ? 0 : slot + 1; }
 
-// Finds the slot for the next request: always the first one, or the next one in the ring of an isochronous endpoint.
-// Returns false if the ring is full.
+// Finds the slot for the next request: the next one in the ring of an isochronous endpoint, otherwise always the first
+// one. Returns false if the ring is full.
 bool take_slot(dwc3_ep *dep, bool starting, u32 *slot) {
   if (!is_isochronous(dep)) {
     *slot = 0;

@@ -46,7 +46,7 @@ struct usb_function {
   // `set_alt` and `disable` are required, the others are optional. Negative results are errors.
   int (*bind)(usb_configuration *config, usb_function *f);
   void (*unbind)(usb_configuration *config, usb_function *f);
-  int (*set_alt)(usb_function *f, uint interface, uint alt);  // the host selected a configuration or a setting
+  int (*set_alt)(usb_function *f, uint interface, uint alt);  // the host selects a configuration or alternate setting
   int (*get_alt)(usb_function *f, uint interface);
   void (*disable)(usb_function *f);
   int (*setup)(usb_function *f, const devrequest *ctrl);

@@ -42,7 +42,8 @@ usb_device_speed other_speed(usb_device_speed speed) {
   return speed == USB_SPEED_HIGH ? USB_SPEED_FULL : USB_SPEED_HIGH;
 }
 
-// Visits the configurations that support the speed until `visit` returns false, beginning with `os_desc_config`.
+// Visits the configurations that support the speed until `visit` returns false: first `os_desc_config`, the one that
+// was added last, then the others.
 template <class Visit>
 void for_each_configuration(usb_composite_dev *cdev, usb_device_speed speed, Visit visit) {
   usb_configuration *first = cdev->os_desc_config;

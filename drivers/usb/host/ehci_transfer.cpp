@@ -101,7 +101,7 @@ class Chain {
   u32 result_ = 0;
 };
 
-// Sets the device and endpoint that the transfer addresses and, for slower devices, the hub that translates.
+// Sets the addressed device and endpoint and, for slower devices, the hub and port that translate the transfer.
 void address_endpoint(QH *qh, const usb_device *udev, usb_pipe pipe) {
   bool high = udev->speed == USB_SPEED_HIGH;
   u32 speed = high ? 2 : udev->speed == USB_SPEED_LOW ? 1 : 0;

@@ -260,14 +260,14 @@ int xhci_check_maxpacket(xhci_ctrl *ctrl, usb_device *udev) {
   return xhci_configure_endpoints(ctrl, udev, true);
 }
 
-// When its halt is cleared, a device resets the endpoint's data toggle. The controller must do the same; if the
-// endpoint isn't halted there, this takes a new configuration of the endpoint.
+// When a device clears the halt of an endpoint, it also resets the endpoint's data toggle. The controller must do the
+// same. Unless it considers the endpoint halted, too, only configuring the endpoint again resets the toggle.
 int xhci_restart_toggle(xhci_ctrl *ctrl, const usb_device *udev, int id) {
   const xhci_virt_device *device = device_of(ctrl, udev);
   if (!device || id <= int{kControlEndpoint} || !device->eps[id - 1].trbs) return 0;
   refresh_from_device(device->out_ctx, ctrl->context_bytes(false));
   u32 state = ctrl->out(device, id).get(XhciEndpoint::state);
-  if (state == EP_STATE_HALTED) return 0;  // the endpoint's reset before the next transfer does it
+  if (state == EP_STATE_HALTED) return 0;  // the next transfer resets the endpoint first, and with it the toggle
   if (state == EP_STATE_RUNNING) {
     int code = xhci_run_command(ctrl, {.type = TRB_STOP_RING, .slot = udev->slot_id, .endpoint = id});
     if (code < 0) return code;

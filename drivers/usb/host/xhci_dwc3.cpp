@@ -117,7 +117,7 @@ int dwc3_generic_host_probe(udevice *dev) {
 }
 
 int dwc3_generic_host_remove(udevice *dev) {
-  if (int err = xhci_deregister(dev)) return err;  // it may still be running, with the wrapper's clock
+  if (int err = xhci_deregister(dev)) return err;  // the controller may still run: the wrapper keeps its clock on
   dwc3_generic_remove(dev, &priv<dwc3_generic_host_priv>(dev)->dwc3);
   return 0;
 }
