@@ -27,7 +27,7 @@ enum sig_type : int { SIG_TYPE_NONE, SIG_TYPE_MBR, SIG_TYPE_GUID };
 // What is known about a disk's partition table. Each write to the disk resets this record, but not blk_desc::part_type.
 struct partition_table {
   enum : u8 { kUnknown, kNone, kUnreadable, kPresent } state;
-  int gpt_entries;  // of a GPT, up to the last one in use; negative: an error; 0: not read yet
+  int gpt_entries;  // the number up to the last used entry; negative: an error; 0: not read yet
   lbaint_t gpt_start;
 };
 
@@ -38,7 +38,7 @@ struct blk_desc {
   int devnum;                 // within the interface
   u8 part_type;
   partition_table table;
-  bool partitions_missing;  // some may lack a device, because the table couldn't be read
+  bool partitions_missing;  // some partitions may have no device, because the table couldn't be read
   u8 target, lun;           // SCSI
   u8 hwpart;                // the hardware partition that this record stands for; 0 is the main area
   u8 named_hwpart;          // the one last selected with blk_name_area(); only in the main area's record
@@ -85,7 +85,7 @@ struct blk_ops {
 // have only one record, which is returned for any `hwpart`.
 constexpr int kHardwarePartitions = 8;
 [[nodiscard]] blk_desc *blk_area(blk_desc *desc, int hwpart);
-// The same for a hardware partition that the user selects: raw blocks from a host that doesn't specify one go there.
+// The same for a partition that the user selects. It is remembered, as the default for raw blocks that DFU transfers.
 [[nodiscard]] blk_desc *blk_name_area(blk_desc *desc, int hwpart);
 
 // Lookup by interface, given as a class or by name ("mmc", "usb"). `find` does not probe. The others do, and also check

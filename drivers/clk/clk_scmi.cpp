@@ -1,5 +1,5 @@
-// The clocks of the secure firmware. Each becomes a child of the SCMI protocol's device, so that clocks fed by it can
-// be its own children.
+// The clocks that the secure firmware controls. Each becomes a child of the SCMI protocol's device, so that clocks fed
+// by it can be its own children.
 #include "common/heap/heap.h"
 #include "common/heap/owner.h"
 #include "drivers/clk/clk_provider.h"

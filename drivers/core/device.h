@@ -47,11 +47,11 @@ LINKER_LIST(driver_info, driver_info)
 #define DRIVER_INFO(entry) LINKER_LIST_ENTRY(::tarn::driver_info, driver_info, entry)
 
 enum driver_flags : u32 {
-  DRVF_PRE_RELOC = 0x4,
-  DRVF_DMA_PRIV = 0x20,
-  DRVF_ACTIVE_DMA = 0x200,
-  DRVF_OS_PREPARE = 0x400,
-  DRVF_VITAL = 0x4000,
+  DRVF_PRE_RELOC = 0x4,     // its devices are also bound before relocation
+  DRVF_DMA_PRIV = 0x20,     // private data is allocated for DMA
+  DRVF_ACTIVE_DMA = 0x200,  // remove its devices before an operating system starts: their DMA would continue
+  DRVF_OS_PREPARE = 0x400,  // remove its devices before an operating system starts, for another reason
+  DRVF_VITAL = 0x4000,      // remove its devices last: others depend on them
 };
 
 enum device_flags : u32 {

@@ -86,7 +86,7 @@ class Transfer {
   // forever.
   void restart() {
     regs_.set(Controller::pe, false);
-    regs_.read(Controller::cr1);  // takes time: it must be off for three cycles of the bus clock
+    regs_.read(Controller::cr1);  // takes time: the controller must stay off for three cycles of the bus clock
     regs_.set(Controller::pe, true);
   }
 

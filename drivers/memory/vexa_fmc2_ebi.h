@@ -1,4 +1,5 @@
-// The external bus of the memory controller: its record, registers and the properties of its banks.
+// The external bus of the memory controller: its record, registers and the properties of its banks. The first
+// generation of the controller is that of the vexor1; the vexor25 has some settings in other registers.
 #pragma once
 
 #include <span>
@@ -28,7 +29,7 @@ struct Fmc2Bank {  // relative to the bank
   static constexpr Bit enabled{control, 0}, multiplexed{control, 1}, flash_access{control, 6}, sync_read{control, 8},
       wait_high{control, 9}, wait_early{control, 11}, write_enabled{control, 12}, wait_enabled{control, 13},
       own_write_timings{control, 14}, async_wait{control, 15}, sync_write{control, 19};
-  static constexpr Bit continuous_clock{control, 20};      // first generation; the first bank's bit is for all
+  static constexpr Bit continuous_clock{control, 20};      // first generation; the first bank's bit applies to all
   static constexpr Field longest_select{control, 21, 20};  // vexor25
   static constexpr Field memory_type{control, 3, 2}, bus_width{control, 5, 4}, page_size{control, 18, 16},
       byte_lane_setup{control, 23, 22};

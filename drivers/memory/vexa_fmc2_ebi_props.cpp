@@ -139,9 +139,9 @@ int vexa_fmc2_ebi_set_trans_type(vexa_fmc2_ebi *ebi, const vexa_fmc2_prop *, int
       {kOwnWrite | kFlash, 1},  // mode B, NOR
       {kOwnWrite | kFlash, 2},  // mode C, NOR
       {kOwnWrite | kFlash, kAccessModeD},
-      {kSync | kRam, 0},      // PSRAM, both synchronous
-      {kSyncRead | kRam, 0},  // PSRAM, only reads
-      {kSync | kFlash, 0},    // the same for NOR
+      {kSync | kRam, 0},      // PSRAM, synchronous reads and writes
+      {kSyncRead | kRam, 0},  // PSRAM, only reads are synchronous
+      {kSync | kFlash, 0},    // the same two for NOR
       {kSyncRead | kFlash, 0},
   };
   constexpr u32 kDecided = Bank::multiplexed | Bank::memory_type.mask() | Bank::flash_access | Bank::sync_read |
@@ -232,7 +232,7 @@ int vexa_fmc2_ebi_set_data_latency(vexa_fmc2_ebi *ebi, const vexa_fmc2_prop *, i
   return 0;
 }
 
-// All banks share the counter, so the memory with the shortest limit decides.
+// All banks share the counter that limits how long a memory stays selected, so the shortest limit applies.
 int vexa_fmc2_ebi_set_max_low_pulse(vexa_fmc2_ebi *ebi, const vexa_fmc2_prop *, int cs, u32 cycles) {
   if (!cycles) return 0;
   ebi->io_base.set_bits(Common::select_counter, Common::first_counted_bank << cs);

@@ -37,7 +37,8 @@ bool rproc_is_initialized();
 [[nodiscard]] int rproc_ping(int id);
 int rproc_is_running(int id);
 
-// Firmware as a 32-bit ELF file in memory. Its addresses are the processor's; `device_to_virt` translates them.
+// Firmware as a 32-bit ELF file in memory. It contains the auxiliary processor's addresses, which `device_to_virt`
+// translates.
 [[nodiscard]] int rproc_elf32_sanity_check(ulong addr, ulong size);
 [[nodiscard]] int rproc_elf32_load_image(udevice *dev, ulong addr, ulong size);
 [[nodiscard]] int rproc_elf32_load_rsc_table(udevice *dev, ulong fw_addr, ulong fw_size, ulong *rsc_addr,

@@ -1,4 +1,4 @@
-// The reset lines of the secure firmware.
+// The reset lines that the secure firmware controls.
 #include "drivers/firmware/scmi/scmi_protocols.h"
 #include "drivers/reset/reset.h"
 

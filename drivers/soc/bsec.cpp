@@ -39,7 +39,7 @@ struct vexor_bsec_priv {
   udevice *tee;  // if the secure OS has a service for the words
 };
 
-constexpr Reg32 kLockRegister{0x4c};  // the first of a row, one bit for each word
+constexpr Reg32 kLockRegister{0x4c};  // the first of several registers with one bit for each word
 
 // Values that are read from the lock space.
 constexpr u32 kLocked = 1 << 30;

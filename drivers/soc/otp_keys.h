@@ -1,5 +1,5 @@
 // The keys that the SoC's boot chain reads from the one-time-programmable words, and the device's life cycle: whether
-// it is closed, and closing it.
+// it is closed, that is, permanently secured, and closing it.
 #pragma once
 
 #include <span>

@@ -47,8 +47,8 @@ struct spi_slave {
   u32 max_hz;
   u32 mode;
   u32 wordlen;         // bits
-  u32 max_read_size;   // data of one read; 0: no limit
-  u32 max_write_size;  // a whole write operation; 0: no limit
+  u32 max_read_size;   // the most data bytes in one read; 0: no limit
+  u32 max_write_size;  // the most bytes in one write, with command and address; 0: no limit
   void *memory_map;
   u8 flags;
 };

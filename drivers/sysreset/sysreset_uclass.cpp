@@ -37,7 +37,7 @@ int sysreset_walk(sysreset_t type) {
 
 // Serial flash chips aren't reset with the board: put them into the state that the boot ROM expects.
 static void let_go_of_flash() {
-  for (udevice &dev : devices(UCLASS_SPI_FLASH)) (void)device_remove(&dev, DM_REMOVE_NORMAL);  // it prints errors
+  for (udevice &dev : devices(UCLASS_SPI_FLASH)) (void)device_remove(&dev, DM_REMOVE_NORMAL);  // failures are logged
 }
 
 [[noreturn]] static void reset_now(sysreset_t type) {

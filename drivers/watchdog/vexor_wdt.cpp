@@ -21,7 +21,7 @@ enum Key : u32 { kLock = 0x0000, kUnlock = 0x5555, kReload = 0xaaaa, kStart = 0x
 
 constexpr u32 kDivideBy256 = 6;
 constexpr u64 kLargestReload = 4096;
-constexpr u32 kFirstVersionThatTells = 0x31;  // it has a status bit that tells whether the watchdog is running
+constexpr u32 kFirstVersionThatTells = 0x31;  // hardware versions from this one on have the status bit `running`
 
 struct vexor_wdt_priv {
   Mmio regs;
@@ -47,7 +47,7 @@ int vexor_wdt_start(udevice *dev, u64 timeout_ms, ulong flags) {
   return -ETIMEDOUT;
 }
 
-// Finds out whether an older version is running: only then does it take over a reload value.
+// For versions without the status bit `running`: a watchdog only takes over a reload value while it is running.
 bool accepts_reload_value(Mmio regs) {
   regs.write(Iwdg::kr, kUnlock);
   regs.write(Iwdg::rlr, regs.read(Iwdg::rlr));

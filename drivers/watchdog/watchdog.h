@@ -14,7 +14,7 @@ struct wdt_ops {
   int (*expire_now)(udevice *dev, ulong flags);
 };
 
-// Starts the watchdogs that are already running or that the device tree marks for automatic start.
+// Takes over the watchdogs that are already running, and starts those that the device tree marks for automatic start.
 [[nodiscard]] int initr_watchdog();
 
 [[nodiscard]] int wdt_start(udevice *dev, u64 timeout_ms, ulong flags);

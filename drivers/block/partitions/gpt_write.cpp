@@ -93,8 +93,8 @@ int write_protective_mbr(blk_desc *desc) {
   return write_blocks(desc, 0, 1, block.get()) ? 0 : -EIO;
 }
 
-// If the first block is empty or damaged, the GPT isn't looked for. A first block with a boot signature is kept, as it
-// may belong to another system.
+// Writes a protective MBR if the first block is empty or damaged, because the GPT isn't found without one. A first
+// block with a boot signature is kept, as it may belong to another system.
 int repair_protective_mbr(blk_desc *desc) {
   HeapPtr<u8> block = allocate_blocks(desc, 1);
   if (!block) return -ENOMEM;
@@ -230,7 +230,7 @@ int gpt_repair_headers(blk_desc *desc) {
   if (first == GptCopy::kGood && second != GptCopy::kGood)
     second = read_gpt_copy(desc, primary.header.alternate_lba, &backup);
   if (first != GptCopy::kGood && second != GptCopy::kGood) return -1;
-  // Where they differ, the primary copy counts, so don't replace it with the backup just because it can't be read now.
+  // If the copies differ, the primary counts, so don't replace it with the backup just because it can't be read now.
   if (first == GptCopy::kUnreadable) return -EIO;
   int err = 0;
   bool differ = first == GptCopy::kGood && second == GptCopy::kGood && !is_same_table(primary.header, backup.header);

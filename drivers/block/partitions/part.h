@@ -69,8 +69,8 @@ template <class Visit>
 void part_print(blk_desc *desc);
 void part_set_generic_name(const blk_desc *desc, int part_num, char *name);
 
-// Lookup by a string. These print what is wrong and return the device number or the partition number (0: the whole
-// device), or a negative error.
+// Lookup by a string. These return the device number or the partition number (0: the whole device), or a negative error
+// after printing a message. Only for a missing device, blk_get_device_by_str() prints nothing and returns -ENODEV.
 [[nodiscard]] int blk_get_device_by_str(const char *ifname, const char *dev_hwpart_str, blk_desc **desc);
 [[nodiscard]] int blk_get_device_part_str(const char *ifname, const char *dev_part_str, blk_desc **desc,
                                           disk_partition *info, int allow_whole_dev);

@@ -86,7 +86,7 @@ int part_create_block_devices(udevice *blk_dev) {
 void part_try_again(blk_desc *desc) {
   blk_forget(desc);
   if (!desc->partitions_missing) return;
-  if (has_device(desc->bdev)) (void)part_create_block_devices(desc->bdev);  // existing ones may be in use
+  if (has_device(desc->bdev)) (void)part_create_block_devices(desc->bdev);  // keeps existing ones, which may be in use
   else if (!for_each_partition(desc, [](int, const disk_partition &) { return false; })) part_changed(desc);
 }
 

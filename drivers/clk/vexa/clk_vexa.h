@@ -32,7 +32,7 @@ struct clock_config {
   const char *name;
   clk_parent_data parent_data;
   u32 flags;
-  int sec_id;  // for the access check: kRifPeripheral | its number, or a resource of the controller; -1: none
+  int sec_id;  // access check: kRifPeripheral | number in the firewall, or a resource of the controller; -1: none
   int gate_id;
   int mux_id;
 };

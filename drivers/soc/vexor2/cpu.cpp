@@ -1,5 +1,5 @@
-// The SoC's steps of start-up: caches early and late, the boot context that the earlier boot stage left in a backup
-// register, and the environment variables made from it.
+// The SoC's steps of start-up: the caches before and after relocation, the boot context that the earlier boot stage
+// left in a backup register, and the environment variables made from it.
 
 #include "arch/arm/cpu/armv8/cpu.h"
 
@@ -134,7 +134,8 @@ bool get_mmc_boot_name(u32 instance, char name[20]) {
   return true;
 }
 
-// Written before there is a stack. At that time, the device tree may still be in the memory of zero-initialised data.
+// The address of the device tree, saved before there is a stack. The tree itself may still be in the memory of
+// zero-initialised data at that time, so this variable is in initialised data.
 extern "C" {
 [[gnu::section(".data.nt_fw_dtb")]] ulong nt_fw_dtb = 0;
 }

@@ -16,7 +16,7 @@ namespace {
 
 constexpr u32 kPeripherals = 178;
 
-constexpr Reg32 kSecureConfiguration{0x10};  // the first of a row, one bit for each peripheral
+constexpr Reg32 kSecureConfiguration{0x10};  // the first of several registers with one bit for each peripheral
 
 struct Peripheral {  // one block for each peripheral
   static constexpr u32 offset = 0x100, stride = 8;
