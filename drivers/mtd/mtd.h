@@ -69,7 +69,8 @@ struct mtd_oob_region {
   u32 offset, length;
 };
 
-// Sections are numbered from 0. These return -ERANGE after the last one.
+// Each function returns one section of the out-of-band area: `ecc` those with ECC bytes, `rfree` the free ones. Both
+// number their sections from 0, and return -ERANGE after the last one.
 struct mtd_ooblayout_ops {
   int (*ecc)(mtd_info *mtd, int section, mtd_oob_region *region);
   int (*rfree)(mtd_info *mtd, int section, mtd_oob_region *region);
@@ -139,8 +140,8 @@ struct mtd_info {
   list_head partitions;  // in the order they were made
 };
 
-// The registry of flash memories. A record belongs to the caller, and must stay valid until it is deleted from the
-// registry.
+// The registry of flash memories. Each `mtd_info` belongs to the caller, and must stay valid until it is deleted from
+// the registry.
 [[nodiscard]] int add_mtd_device(mtd_info *mtd);  // returns 1 when all 64 numbers are taken
 [[nodiscard]] int del_mtd_device(mtd_info *mtd);  // -EBUSY while it is in use
 mtd_info *__mtd_next_device(int i);
@@ -202,7 +203,8 @@ int mtd_is_locked(mtd_info *mtd, loff_t ofs, u64 len);
 int mtd_block_isbad(mtd_info *mtd, loff_t ofs);
 [[nodiscard]] int mtd_block_markbad(mtd_info *mtd, loff_t ofs);
 
-// These access the out-of-band area by its layout.
+// These access the out-of-band area by its layout. `start` and `nbytes` count only the bytes in the sections that
+// `iterate` returns. Functions without `iterate` access only the free bytes.
 using mtd_oob_iterator = int (*)(mtd_info *mtd, int section, mtd_oob_region *region);
 [[nodiscard]] int mtd_ooblayout_free(mtd_info *mtd, int section, mtd_oob_region *region);
 int mtd_ooblayout_count_bytes(mtd_info *mtd, mtd_oob_iterator iterate);

@@ -207,7 +207,7 @@ void free_partition(mtd_info *part) {
   tarn::free(part);
 }
 
-// Also sets `running` to the partition's end.
+// `running` is the end of the previous partition, and is set to the end of the new one.
 int add_partition(mtd_info *master, const mtd_partition &wanted, u64 *running) {
   mtd_info *part = allocate_partition(master, wanted, *running);
   if (!part) return -ENOMEM;

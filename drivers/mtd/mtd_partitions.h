@@ -5,6 +5,9 @@
 
 namespace tarn {
 
+// Special sizes and offsets of partitions. FULL and REST: up to the end of the memory. APPEND: directly after the
+// previous partition. NXTBLK: at the next block boundary. RETAIN: like APPEND, but `size` is the space to leave free at
+// the end of the memory.
 constexpr u64 MTDPART_SIZE_FULL = 0, MTDPART_SIZE_REST = ~0ull;
 constexpr u64 MTDPART_OFS_APPEND = ~0ull, MTDPART_OFS_NXTBLK = ~0ull - 1, MTDPART_OFS_RETAIN = ~0ull - 2;
 

@@ -1,4 +1,4 @@
-// Sends commands to memory-mapped NOR flash: to all chips on the port at the same time.
+// Sends commands to memory-mapped NOR flash, to all chips on the data bus at the same time.
 #include "cfi.h"
 #include "common/time/timing.h"
 

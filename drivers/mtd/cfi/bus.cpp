@@ -1,5 +1,5 @@
-// Accesses to the chips of memory-mapped NOR flash. These are plain loads and stores, except in a controller's window
-// that doesn't support writes.
+// Accesses to the chips of memory-mapped NOR flash. These are plain loads and stores, but if the flash is in a
+// controller's window that doesn't support writes, 16-bit accesses go through the controller (see FlashWindow).
 #include "common/console/log.h"
 #include "common/text/format.h"
 #include "drivers/core/device.h"

@@ -1,5 +1,5 @@
-// Shared by the files of the driver for memory-mapped NOR flash. Commands and words are as wide as the port, on which
-// there are one or several chips side by side.
+// Shared by the files of the driver for memory-mapped NOR flash. The port is the data bus, to which one or several
+// chips are connected side by side. Commands and words have its width.
 #pragma once
 
 #include "drivers/mtd/flash.h"

@@ -133,7 +133,7 @@ int flash_full_status_check(const flash_info_t *info, ulong sector, ulong timeou
 // Programming can only change bits from 1 to 0.
 bool can_become(u64 old, u64 word) { return (old & word) == word; }
 
-// Reads the contents without flash_read16(), which may go through a controller (see FlashWindow).
+// Reads the contents with plain loads. flash_read16() may go through a controller (see FlashWindow), which is slower.
 u64 read_data(const flash_info_t *info, ulong address) {
   return info->portwidth == 2 ? flash_read8(address) | flash_read8(address + 1) << 8 : read_port(info, address);
 }

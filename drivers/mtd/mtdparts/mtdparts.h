@@ -30,7 +30,7 @@ struct mtd_device {
   list_head parts;  // sorted by offset
 };
 
-constexpr u32 MTD_WRITEABLE_CMD = 1;  // in mask_flags: read-only
+constexpr u32 MTD_WRITEABLE_CMD = 1;  // set in `mask_flags` if the partition is read-only
 
 struct part_info {
   list_head link;

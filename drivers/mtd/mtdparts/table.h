@@ -12,7 +12,7 @@ struct Table {
   list_head ids, devices;
   mtd_device *current_device;
   u8 current_part;
-  char last_partition[16];  // as last seen in, or written to, the environment
+  char last_partition[16];  // the value last written to the variable "partition"
 };
 extern Table table;
 

@@ -18,9 +18,9 @@ void add_size(BoundedText &text, u64 size) {
   text.add("%s", number);
 }
 
-// The offset of the next partition if "mtdparts" doesn't contain one. For parse_parts(), that is the end of the
-// previous partition, for mtd_parse_partitions() the sum of all previous sizes. So the offset is written unless both
-// are right.
+// The offset that a partition gets if "mtdparts" doesn't contain one. In parse_parts(), it's the end of the previous
+// partition, in mtd_parse_partitions() the sum of all previous sizes. So an offset is only left out if it is equal to
+// both.
 struct Place {
   u64 end = 0, sum = 0;
   bool implied(u64 offset) const { return offset == end && offset == sum; }

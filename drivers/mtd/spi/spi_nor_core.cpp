@@ -206,8 +206,8 @@ bool may_be_protected(spi_nor *nor) {
   return status < 0 || (status & bits);
 }
 
-// Whether all zero bits of `data` are stored in the chip; ones may have been zeros before. If `data` is null, whether
-// the chip is erased there.
+// Returns true if all bits that are 0 in `data` are also 0 in the chip. The others may have been 0 before the write,
+// which can't set them. If `data` is null, returns true if this part of the chip is erased.
 bool holds(spi_nor *nor, u64 offset, size_t length, const u8 *data) {
   for (size_t done = 0, piece; done < length; done += piece) {
     alignas(64) u8 stored[512];

@@ -99,7 +99,8 @@ int do_work(ubi_device *ubi, Work work) {
   return err;
 }
 
-// During a run, work that has failed is not tried again.
+// A run through the queued work. Work that has failed isn't tried again before the next run: the destructor puts it
+// back into the queue.
 class Run {
  public:
   explicit Run(ubi_device *ubi) : ubi_{ubi} {}

@@ -14,13 +14,13 @@ struct nand_bbt_descr;
 
 enum : u32 {  // nand_chip::options
   NAND_OPT_BUS16 = 0x2,
-  NAND_OPT_SAMSUNG_LARGE_PAGE = 0x8,  // shown by the "nand" command only
+  NAND_OPT_SAMSUNG_LARGE_PAGE = 0x8,  // no effect, only shown by the "nand" command
   NAND_OPT_WAIT_AFTER_READ = 0x100,
   NAND_OPT_NO_SUBPAGE_WRITE = 0x200,
   NAND_OPT_NO_WP_CHECK = 0x400,
   NAND_OPT_ROM = 0x800,
   NAND_OPT_SUBPAGE_READ = 0x1000,
-  NAND_OPT_NEEDS_SCRAMBLING = 0x2000,  // shown by the "nand" command only
+  NAND_OPT_NEEDS_SCRAMBLING = 0x2000,  // no effect, only shown by the "nand" command
   NAND_OPT_ROW_ADDR_3 = 0x4000,
   NAND_OPT_SKIP_BBT_SCAN = 0x10000,
   NAND_OPT_OWN_BUFFERS = 0x20000,     // the driver has set `buffers`

@@ -57,7 +57,7 @@ void nand_write_buf(mtd_info *mtd, const u8 *buf, int len) { write_data_bus<u8>(
 void nand_read_buf16(mtd_info *mtd, u8 *buf, int len) { read_data_bus<u16>(mtd, buf, len / 2); }
 void nand_write_buf16(mtd_info *mtd, const u8 *buf, int len) { write_data_bus<u16>(mtd, buf, len / 2); }
 
-// For a single die. Its chip enable is one of the control lines, which are changed only to deselect it.
+// For a single die. Every command asserts its chip enable, so only deselecting it has to be done here.
 void nand_select_chip(mtd_info *mtd, int chipnr) {
   bug_on(chipnr > 0 || chipnr < -1);
   if (chipnr == -1) mtd_to_nand(mtd)->cmd_ctrl(mtd, NAND_CMD_NONE, NAND_CTRL_CHANGE);

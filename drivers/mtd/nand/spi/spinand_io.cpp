@@ -216,8 +216,8 @@ int at_offset(mtd_info *mtd, loff_t offs) {
   return operation(nand, &pos);
 }
 
-// Selects the first die after each operation. The boot ROM and the next start look for their system there, and not all
-// chips select it after a reset.
+// Selects the first die after each operation. After a reset, the boot ROM looks for its firmware there, but not all
+// chips select this die when they are reset.
 template <auto operation, class... Arguments>
 int back_to_first_die(mtd_info *mtd, Arguments... arguments) {
   int result = operation(mtd, arguments...);

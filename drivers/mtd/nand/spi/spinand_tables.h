@@ -35,7 +35,8 @@ constexpr mtd_ooblayout_ops kUpperHalfIsEcc = {[](mtd_info *mtd, int section, mt
                                                  return 0;
                                                }};
 
-// A maker's detect(). It is "static" for the same reason as complete_subcommand (shell/command.h).
+// A maker's detect(). "static" because g++ 14 gives the instances for equally named tables in two files the same
+// symbol.
 template <const spinand_manufacturer &maker, const auto &table>
 [[nodiscard]] static int detect_by_table(spinand_device *spinand) {
   if (spinand->id.data[1] != maker.id) return 0;

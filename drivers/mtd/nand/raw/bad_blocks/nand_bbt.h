@@ -28,7 +28,7 @@ struct nand_bbt_descr {
   u8 version[kMaxDies];
   int len;
   int maxblocks;            // number of blocks that are reserved for the table
-  int reserved_block_code;  // 0: none
+  int reserved_block_code;  // entry of reserved blocks in the stored table; 0: none
   const u8 *pattern;
 };
 

@@ -23,7 +23,7 @@ class StoredTable {
  public:
   StoredTable(nand_chip *chip, nand_bbt_descr *descr) : chip_{chip}, descr_{descr} {}
 
-  u32 size() const;  // including the marks if they are in the data
+  u32 size() const;  // including pattern and version if they are in the data
   // The n-th block that may hold the table.
   int candidate(int die, int n) const;
   int block_of_page(int page) const { return page >> (chip_->bbt_erase_shift - chip_->page_shift); }

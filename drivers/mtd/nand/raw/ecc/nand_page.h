@@ -31,8 +31,9 @@ namespace tarn {
 [[nodiscard]] int nand_read_oob_syndrome(nand_chip *chip, int page);
 [[nodiscard]] int nand_write_oob_syndrome(nand_chip *chip, int page);
 
-// Adds the result of correcting one step to the statistics: the number of corrected bits, or an error. After -EBADMSG,
-// this can check for erased flash with a few flipped bits. `most` is the largest number of corrected bits so far.
+// Adds the result of correcting one step to the statistics: the number of corrected bits, or an error. With
+// NAND_ECC_OPT_ERASED_CHECK, -EBADMSG is ignored if the step is erased flash with a few flipped bits. `most` is the
+// largest number of corrected bits so far.
 struct EccStep {
   u8 *data, *spare;
   int spare_length;

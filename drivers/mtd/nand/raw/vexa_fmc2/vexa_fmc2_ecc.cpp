@@ -38,7 +38,7 @@ void vexa_fmc2_nfc_set_ecc(const vexa_fmc2_nfc *nfc, bool enable) { nfc->io_base
 int wait_for(const vexa_fmc2_nfc *nfc, const Bit<u32> &flag, const char *message) {
   if (wait_until([&] { return nfc->io_base.get(flag); }, kTimeoutUs)) return 0;
   log_err(UCLASS_MTD, "%s", message);
-  schedule();  // each step of a page may time out
+  schedule();  // a page has several steps, and each may take until the timeout
   return -ETIMEDOUT;
 }
 
