@@ -43,9 +43,9 @@ class Clock {
   // Called when the firmware reads the time, or polls for input that isn't there. Skips some time: little at first, but
   // the steps grow with the time already waited, so that a wait ends after some hundred polls and only a few percent
   // late. They must not grow faster, because firmware that processes 256 buffered characters also polls for more input
-  // after each one. When the firmware reads the time between two polls for input, the steps are small compared with the
-  // time since the first of the two polls. So the time between these polls still tells what the firmware is doing; see
-  // Usart::note_look().
+  // after each one. When the firmware reads the time after a poll for input, the steps start small again:
+  // Usart::note_look() tells from the time between two polls for input whether the firmware does anything else in
+  // between.
   enum class LookFor { kTime, kInput };
   void firmware_waits(LookFor what = LookFor::kTime) {
     constexpr uint64_t kLoopLength = 3000;

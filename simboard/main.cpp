@@ -129,8 +129,8 @@ ExitCode run(Board &board, Terminal &terminal, const Options &options) {
         terminal.flush();
         if (options.handover) write_handover(board, *options.handover);
         else
-          std::cerr << "\r\nsimboard: the loader has handed over. The simulated board runs only the loader; "
-                       "scripts/boot-kernel also runs Linux.\r\n";
+          std::cerr << "\r\nsimboard: the loader has handed over to an operating system. The simulated board runs only "
+                       "the loader; scripts/boot-kernel also runs Linux.\r\n";
         return kDone;
       case Cpu::Stop::kReset:
         if (!options.reboot) return kWasReset;

@@ -29,7 +29,7 @@ struct Caches::Line {
   }
 };
 
-// While one exists, accesses to the board's RAM are this model's own, and `touched` ignores them.
+// While an object of this class exists, accesses to the board's RAM come from this model, and `touched` ignores them.
 class OwnAccess {
  public:
   explicit OwnAccess(bool &flag) : flag_(flag), before_(std::exchange(flag, true)) {}

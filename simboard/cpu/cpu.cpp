@@ -386,8 +386,9 @@ void Cpu::refuse(uint64_t pc, uint64_t address, bool write, uint32_t status) {
   uc_emu_stop(uc_);
 }
 
-// Finds out which instruction of the current block makes the access. Others may match by mistake, since their registers
-// had other values when they ran, or will have. So if an aligned access matches, it is taken to be the one.
+// Finds the instruction of the current block that makes the access. All addresses are computed from the present
+// registers, which are right only for that instruction, so others may match by mistake. If an aligned access is among
+// the matches, it is assumed to be the one, and is allowed.
 bool Cpu::refuses_access(uint64_t address, unsigned width) {
   if (refused_) return true;
   auto general = [this](unsigned index) { return index == 31 ? sp() : x(index); };

@@ -35,8 +35,8 @@ class NormalMemory {
     uint64_t offset = 0, size = 0;  // within the pages
   };
 
-  // Reads a list of the pages of a buffer: 511 addresses, then the address of the list's next page. Returns nothing if
-  // any of them is outside the RAM.
+  // Reads the list of a buffer's pages. Each page of the list holds 511 addresses, followed by the address of the
+  // list's next page. Returns nothing if any of the pages is outside the RAM.
   std::optional<Buffer> follow_page_list(uint64_t pointer, uint64_t size) const {
     constexpr uint64_t kEntries = kPage / 8 - 1;
     Buffer buffer{{}, pointer % kPage, size};

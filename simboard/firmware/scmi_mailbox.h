@@ -1,5 +1,5 @@
-// The third way to reach the server for clocks, resets and supplies: it runs on a processor of its own, which a
-// doorbell wakes.
+// A third way to send messages to the SCMI server, besides `ScmiDoorbell` and `ScmiApplication`: here the server runs
+// on a processor of its own, which is notified of each message through the IPCC.
 #pragma once
 
 #include "simboard/firmware/scmi_server.h"

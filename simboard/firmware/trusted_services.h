@@ -10,7 +10,8 @@
 
 namespace tarn::simboard {
 
-// Lists the available services.
+// Lists the available services: `plain` ones, and those that need the supplicant, the secure OS's helper in the normal
+// world.
 class DeviceEnumeration : public TrustedApplication {
  public:
   DeviceEnumeration();

@@ -20,7 +20,7 @@ class WatchdogService : public SecureService {
   void restore(const std::any &saved) override { state_ = std::any_cast<const State &>(saved); }
 
   Nanoseconds bites_at() const { return state_.running ? state_.bites_at : kNever; }
-  // As an earlier boot stage would.
+  // Starts the watchdog, as an earlier boot stage would.
   void start(uint32_t seconds);
 
  private:

@@ -70,7 +70,7 @@ Image::Image(const std::filesystem::path &path, Changes changes, uint64_t size_i
     if (blank != std::byte(0)) write_blank(file, path, size_if_new, blank);
     size_ = size_if_new;
   }
-  if (!S_ISREG(status.st_mode) || !size_) throw std::runtime_error(path.string() + " is no image file");
+  if (!S_ISREG(status.st_mode) || !size_) throw std::runtime_error(path.string() + " is not an image file");
   void *data = mmap(nullptr, size_, PROT_READ, MAP_SHARED, file, 0);
   if (data == MAP_FAILED) fail(path);
   file_->data = static_cast<std::byte *>(data);

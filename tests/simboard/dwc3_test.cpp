@@ -97,13 +97,13 @@ TEST_F(Dwc3Test, BreachesAreReported) {
     const char *report;
     std::function<void()> breach;
   } cases[] = {
-      {"not the controller's", [&] { start(0, 2, 8, 2); }},
+      {"not owned by the controller", [&] { start(0, 2, 8, 2); }},
       {"has 8 bytes", [&] { start(0, 2, 64); }},
-      {"no multiple of the largest packet", [&] { start(0, 5, 100); }},
+      {"not a multiple of the packet size", [&] { start(0, 5, 100); }},
       {"before the computer has come to it", [&] { start(1, 3, 0); }},
       {"while another one runs", [&] { start(0, 2, 8), start(0, 2, 8); }},
       {"not configured", [&] { start(4, 1, 512); }},
-      {"that of another number",
+      {"another endpoint's number",
        [&] {
          command(2, 1, {512 << 3, 3 << 25});
        }},

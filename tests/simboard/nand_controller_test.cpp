@@ -113,7 +113,7 @@ TEST_F(NandControllerTest, BelongsToWhomTheFirmwareSays) {
   command(0x70);
   controller.preset(kNand, 1 | 2 << 4);
   command(0x70);
-  EXPECT_NE(rules.report().value_or("").find("belong to somebody else"), std::string::npos);
+  EXPECT_NE(rules.report().value_or("").find("may not use the NAND chips"), std::string::npos);
   rules.forget();
 }
 

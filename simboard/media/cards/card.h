@@ -29,7 +29,7 @@ struct CardResponse {
 // How far a data phase got. Bytes beyond `done` never moved.
 struct CardTransfer {
   size_t done = 0;
-  bool crc_error = false;  // in the last block of these
+  bool crc_error = false;  // in the last block that moved
 };
 
 class Card {

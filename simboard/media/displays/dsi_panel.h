@@ -20,7 +20,7 @@ struct DsiPanelShape {
   enum class Addressing {
     kBanks,    // a register is a command with its parameters, in the bank that command 0xbd selects
     kPages,    // the same with command 0xfe, and page 0 has only the standard commands
-    kShifted,  // bytes; the command is the high byte of their address, the parameter of command 0 the low one
+    kShifted,  // a register is a byte; its address is the command (high byte) and the parameter of command 0 (low byte)
   };
   std::string_view name;
   unsigned width, height, lanes;

@@ -33,7 +33,7 @@ struct RawNandShape {
   uint64_t size() const { return uint64_t(pitch()) * pages_per_block * blocks; }
 };
 
-// By name, such as "ONFI-1G-X8", or by the size of an image; throw when there is none.
+// Find a chip by its name, such as "ONFI-1G-X8", or by the size of its image. Throw if there is none.
 const RawNandShape &raw_nand_shape(std::string_view name);
 const RawNandShape &raw_nand_shape(uint64_t image_size);
 // The parameter page, with which the chip describes itself, in three copies. Empty if the chip has none.

@@ -39,7 +39,7 @@ struct SpiNandShape {
   uint64_t size() const { return uint64_t(pitch()) * pages_per_block * blocks * dies; }
 };
 
-// By part number, such as "W25N01GV"; throws when there is none.
+// Finds a chip by its part number, such as "W25N01GV". Throws if there is none.
 const SpiNandShape &spi_nand_shape(std::string_view name);
 
 class SpiNand : public SpiChip {

@@ -96,8 +96,8 @@ constexpr std::array<uint32_t, 28> kOctalSwitches = [] {
 constexpr SpiNorDescription kOctal[] = {
     {0, kOctalHeader}, {0x40, kOctalParameters}, {0x90, kOctalProfile}, {0xc0, kOctalSwitches}};
 
-// Large sectors, and pages of 512 bytes, for which the chip must first be configured. Reads that use several lines for
-// the data also use them for the address.
+// The description of chips with large sectors. It gives a page size of 512 bytes, which must first be enabled in the
+// chip's configuration. Reads that use several lines for the data also use them for the address.
 constexpr uint32_t kLargeSectorsParameters[] = {
     0xffb220e5, 0x1fffffff, 0xff00eb44, 0xbb42ff00, 0xffffffee, 0xff00ffff, 0xff00ffff, 0xff00200c,
     0xff00d812, 0x00a60236, 0xc914ea92, 0x337663e9, 0x757a757a, 0x5cd5a2f7, 0xff5df719, 0x80f830e9,

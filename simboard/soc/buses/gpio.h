@@ -45,7 +45,8 @@ class Gpio : public StatefulPeripheral<GpioState> {
     return state.function[line / 8] >> line % 8 * 4 & 0xf;
   }
 
-  // Sets who may use a line, as the secure firmware would.
+  // Assign a line to the secure world, or to a processor by its compartment number (the loader's is 1), as the secure
+  // firmware would.
   void reserve_for_secure_world(unsigned line) { state.secure |= 1u << line; }
   void give_to(unsigned line, unsigned compartment) { state.compartment.at(line) = 1 | compartment << 4; }
   // `share` lets several compartments use a line in turn (one bit for each). `hold` gives its semaphore to one of them,

@@ -152,7 +152,7 @@ uint32_t I2c::read(uint32_t offset, unsigned) {
 }
 
 void I2c::write_control2(uint32_t value) {
-  // Both bits can only be set; the controller clears them.
+  // The firmware can only set the start and stop bits; the controller clears them.
   state.cr2 = value | (state.cr2 & (kStart | kStop));
   if (!enabled()) {
     state.cr2 &= ~(kStart | kStop);

@@ -184,7 +184,7 @@ RawNand *Fmc2::begin_access(unsigned chip_select, const char *what) {
     return nullptr;
   }
   if (!grants(kNandResource)) {
-    violation(std::string(what) + " although the NAND chips belong to somebody else");
+    violation(std::string(what) + " although the loader may not use the NAND chips");
     return nullptr;
   }
   return chips_.at(chip_select).get();

@@ -156,7 +156,7 @@ void OctalInterface::push(uint32_t value, unsigned width) {
   finish(kComplete);
 }
 
-// Chips with eight lines and both edges may send the upper byte of two first.
+// With eight lines and both clock edges, some chips transfer the two bytes of each 16-bit word in swapped order.
 bool OctalInterface::swaps_bytes() const {
   return (state.device1 >> 24 & 7) == 1 && is_dtr(state.communication, kDataPhase);
 }

@@ -265,7 +265,7 @@ void Sdmmc::finish_data() {
   state.data_ends = ~Nanoseconds(0);
   clock_.end_of_wait();
   move_data();
-  // With bytes outstanding the state machine stays where it is until a stop command ends it.
+  // If bytes are outstanding, the data phase stays active until a stop command ends it.
   if (!state.data_count) state.data_running = false;
 }
 

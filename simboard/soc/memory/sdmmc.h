@@ -1,5 +1,5 @@
-// An SD/MMC host controller of the SoC with what is in its slot. Commands and data take the time that the card's clock
-// gives them; data moves by the controller's own DMA.
+// An SD/MMC host controller of the SoC, and the card in its slot. Commands and data take as long as they would at the
+// card's clock frequency. The controller transfers data by its own DMA.
 #pragma once
 
 #include <functional>

@@ -1,5 +1,6 @@
-// The Ethernet controller: MAC, queues, and one DMA channel with a descriptor ring for each direction. Its transceiver
-// is controlled through the management bus, and provides the receive clock, without which not even a reset ends.
+// The Ethernet controller: MAC, queues, and one DMA channel with a descriptor ring for each direction. The transceiver
+// is controlled through the management bus. It provides the receive clock, without which a reset of the controller
+// never finishes.
 #pragma once
 
 #include <deque>
@@ -32,7 +33,7 @@ struct EthernetMacState {
 
 class EthernetMac : public StatefulPeripheral<EthernetMacState> {
  public:
-  // The bits of the system controller that connect it to its pins.
+  // The system controller's setting for the interface to the transceiver, and its value for RGMII.
   static constexpr uint32_t kInterfaceRegister = 0x3000, kInterfaceMask = 0x70, kRgmii = 0x10;
 
   EthernetMac(std::string name, uint64_t base, Clock &clock, Bus &bus, const Rcc &rcc, Syscfg &syscfg)

@@ -32,7 +32,7 @@ class Iwdg : public StatefulPeripheral<IwdgState> {
 
   Nanoseconds bites_at() const { return state.running ? state.bites_at : kNever; }
   bool running() const { return state.running; }
-  // As an earlier boot stage would.
+  // Starts the watchdog, as an earlier boot stage would.
   void start();
 
  private:

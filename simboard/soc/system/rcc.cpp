@@ -12,8 +12,8 @@ namespace {
 
 constexpr uint32_t kLoader = 1;  // compartment of the processor that runs the loader
 
-// The access rules for the controller's own resources: a bit for each one that belongs to the secure world, then two
-// words for each.
+// The access rules for the controller's own resources: first a bit for each resource, which is set if it belongs to the
+// secure world, and later two words for each: its rules and its semaphore.
 constexpr unsigned kResources = 114;
 constexpr uint32_t kCompartments = 0x30, kCompartmentsEnd = kCompartments + 8 * kResources;
 

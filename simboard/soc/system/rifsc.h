@@ -39,8 +39,8 @@ class Rifsc : public StatefulPeripheral<RifscState> {
 
   void reset(Reset) override { state = {}; }
 
-  // Whether the loader may use a peripheral. If that is shared by a semaphore, the loader must hold it, or with
-  // `holding` false at least be able to take it.
+  // Whether the loader may use a peripheral. If a semaphore controls the access, the loader must hold the semaphore or,
+  // with `holding` false, at least be able to take it.
   bool grants(unsigned id, bool holding) const {
     constexpr uint32_t kLoader = 1;
     uint32_t rules = state.compartment.at(id), semaphore = state.semaphore.at(id);

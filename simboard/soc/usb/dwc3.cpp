@@ -93,7 +93,7 @@ void Dwc3::write(uint32_t offset, unsigned width, uint32_t value) {
   if (!reachable(transceiver_.fault(), offset)) return;
   if (offset < kXhciEnd) {
     if (is_host()) return host_.write(UsbController::kXhci, offset, width, value);
-    return violation("its host registers are used although the port is a device's", offset);
+    return violation("its host registers are used although the port is in device mode", offset);
   }
   if (width != 4) return violation("its registers must be written as whole words", offset);
   if (offset >= kEventAddressLow && resetting()) return violation("written while its reset is not over", offset);

@@ -57,7 +57,7 @@ void Dwc3::configure(Dwc3Endpoint &endpoint, unsigned number) {
   unsigned count = is_in(number) ? kInCount : kEndpointCount - kInCount;
   if (number / 2 >= count) return violation("an endpoint is configured that the controller does not have");
   if ((endpoint.configuration[1] >> 25 & 0x1f) != number)
-    return violation("an endpoint is configured as that of another number");
+    return violation("an endpoint is configured with another endpoint's number");
   if (!max_packet(endpoint)) violation("an endpoint is configured for packets without data");
 }
 
@@ -69,7 +69,7 @@ void Dwc3::start_transfer(Dwc3Endpoint &endpoint, unsigned number) {
   endpoint.trb_address = uint64_t(endpoint.parameters[2]) << 32 | endpoint.parameters[1];
   endpoint.command = kStart | resource(number) << 16;
   fetch(endpoint, number);
-  if (!endpoint.trb) return violation("a transfer is started whose descriptor is not the controller's");
+  if (!endpoint.trb) return violation("a transfer is started whose descriptor is not owned by the controller");
   const unsigned type = type_of(endpoint.trb->control);
   if ((type == kStatus2 || type == kStatus3) && !endpoint.asked)
     return violation("a status stage is started before the computer has come to it");
@@ -110,10 +110,10 @@ void Dwc3::check(const Dwc3Endpoint &endpoint, unsigned number) {
   const unsigned type = type_of(endpoint.trb->control);
   const uint32_t size = endpoint.trb->size & kSizeMask;
   if (is_control(number) != (type >= kSetupStage && type <= kData))
-    return violation("a descriptor is of a type that its endpoint does not know");
+    return violation("a descriptor has a type that its endpoint does not support");
   if (type == kSetupStage && size != 8) return violation("a setup packet has 8 bytes, and its buffer must too");
   if (!is_in(number) && type != kSetupStage && size % max_packet(endpoint))
-    return violation("the buffer for received data is no multiple of the largest packet");
+    return violation("the size of the buffer for received data is not a multiple of the packet size");
 }
 
 void Dwc3::finish_trb(unsigned number, bool short_packet, unsigned status) {
@@ -151,7 +151,7 @@ UsbDeviceEnd::Answer Dwc3::ready(uint8_t address, unsigned number) {
 }
 
 // A setup packet is always accepted, even during another control transfer. The firmware gets back the descriptors that
-// it has prepared for that one.
+// it has prepared for the interrupted transfer.
 UsbDeviceEnd::Answer Dwc3::setup(uint8_t address, const UsbSetup &packet) {
   if (!is_connected() || address != state.address || !state.endpoints[0].enabled) return Answer::kNone;
   state.endpoints[0].stalled = state.endpoints[1].stalled = false;

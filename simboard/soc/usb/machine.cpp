@@ -10,7 +10,7 @@ namespace {
 
 constexpr unsigned kEhciSlot = 2, kOhciSlot = 3, kXhciSlot = 4;  // in the order of UsbController
 constexpr unsigned kHubSockets = 8;
-constexpr Nanoseconds kLongestStep = 200 * kMillisecond;  // on an idle bus nothing happens for longer
+constexpr Nanoseconds kLongestStep = 200 * kMillisecond;  // a longer gap means an idle bus, and the rest is skipped
 
 // A layer of the emulator below the disk that makes the n-th access fail: each access that counts takes it to its next
 // state.
