@@ -11,8 +11,9 @@
 
 namespace tarn {
 
-// For commands that access memory item by item. Registers are allowed, too, and the access crashes if no device
-// responds at the address. DRAM is allowed only where it doesn't belong to the secure firmware or other processors.
+// Checks a range for commands that access memory item by item. Registers are allowed, too, although the access crashes
+// if no device responds at the address. DRAM is allowed only where it doesn't belong to the secure firmware or other
+// processors.
 [[nodiscard]] inline bool check_items(ulong address, ulong count, ulong size) {
   ulong length;
   if (__builtin_mul_overflow(count, size, &length)) length = ~0ul;
@@ -29,8 +30,8 @@ namespace tarn {
 
 constexpr ulong kLongestMemoryText = 65536;
 
-// Returns the string that an operand "*address" refers to. If it isn't terminated, it ends with the memory, or after
-// kLongestMemoryText bytes.
+// Returns the string at the address in an operand "*address". If it has no terminating zero, it ends after
+// kLongestMemoryText bytes or at the end of mapped memory.
 inline std::string_view text_in_memory(const char *operand) {
   ulong address = leading_hex(operand + 1);
   auto *text = reinterpret_cast<const char *>(address);

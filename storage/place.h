@@ -6,7 +6,7 @@
 //   while (...) err = area.write(offset, piece);       // in order, starting at 0, without gaps
 //   err = area.finish(offset);                         // only now the image is complete
 //
-// Apart from files, the object may be created again for each piece: what it remembers of a transfer only saves work.
+// Except for a file, the object may be created anew for each piece: it remembers nothing that it can't find out again.
 // Results are 0 or a negative error number; -ENOSPC: the image is larger than the place. Where an image can be read
 // back, read() returns the number of bytes, which is smaller at the end of the place. After erase(), none of the old
 // data can be read.

@@ -43,7 +43,7 @@ int do_bootm_subcommand(const cmd_tbl *cmdtp, int flag, int argc, char *const ar
     return CMD_RET_USAGE;
   }
   if (!do_bootm_states(cmdtp, flag, argc - 1, argv + 1, state, &images, 0)) return CMD_RET_SUCCESS;
-  // Later steps depend on this one, so they must not run, except after these two, which no supported system needs.
+  // After a failed step, later ones must not run, unless it was "cmdline" or "bdt", which no supported system needs.
   if (state != BMST_CMDLINE && state != BMST_BDT) images.state = 0;
   return CMD_RET_FAILURE;
 }

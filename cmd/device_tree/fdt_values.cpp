@@ -158,7 +158,7 @@ int store_property_value(ByteView value, const char *variable, int index) {
     if (size_t(index) >= cells.size()) return 1;
     snprintf(text, sizeof text, "0x%08X", u32(cells[size_t(index)]));
   } else if (value.size() % 4 == 0 && value.size() <= kMaxPlainValue) {
-    // Scripts expect these words in the processor's byte order.
+    // Scripts expect the cells as a little-endian processor reads them, with swapped bytes.
     char *end = text;
     for (u32 cell : cells) end += sprintf(end, "%08x", __builtin_bswap32(cell));
   } else {

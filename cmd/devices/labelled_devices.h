@@ -16,7 +16,8 @@ using StateNames = std::span<const char *const>;
 // Returns the state or error that a driver has reported, or -EINVAL if there is no name for the state.
 inline int known_state(int state, StateNames names) { return state < int(names.size()) ? state : -EINVAL; }
 
-// `Plat` is the class's platform data, which contains the label. Doesn't probe the devices.
+// Prints the label and the state of each device, without probing it. `Plat` is the type of the class's platform data,
+// which contains the label.
 template <class Plat>
 int list_labelled_devices(uclass_id id, int (*get_state)(udevice *dev), StateNames names) {
   uclass *uc;

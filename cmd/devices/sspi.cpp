@@ -54,7 +54,7 @@ bool parse_bytes(const char *digits) {
   return true;
 }
 
-// Restores the settings that the chip's own driver uses.
+// Saves the settings that the chip's own driver uses, and restores them when it is destroyed.
 class KeptSettings {
  public:
   KeptSettings() {

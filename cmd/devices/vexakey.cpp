@@ -55,7 +55,7 @@ KeyState read_key_otp(udevice *fuses, const vexakey &key, bool print) {
   return state;
 }
 
-// The words as they will be burnt.
+// A key's words as they will be burnt, and the address from which they were copied.
 struct KeyValue {
   u32 words[kLongestKey];
   ulong address;

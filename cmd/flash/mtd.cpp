@@ -95,7 +95,8 @@ int transfer(Transfer job) {
     job.data += ops.retlen;
     if (job.oob) job.spare += mtd->oobsize;
   }
-  if (error == -ENOSPC && job.to_the_end && job.offset >= mtd->size) return 0;  // less data, because of bad blocks
+  // Without a size operand, it isn't an error if skipped bad blocks leave less data than expected.
+  if (error == -ENOSPC && job.to_the_end && job.offset >= mtd->size) return 0;
   if (error) printf("Failure while %s at offset 0x%llx\n", job.write ? "writing" : "reading", job.offset);
   return error;
 }

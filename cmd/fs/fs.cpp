@@ -34,7 +34,7 @@ struct Load {
   ulong address, bytes, position;  // 0 bytes: up to the end
 };
 
-// The target may be within a reserved range, but must not extend past its end.
+// Files may be loaded into ranges that the device tree reserves, but must not extend past their end.
 std::expected<size_t, int> load_file(fs::Volume &volume, const Load &load) {
   if (load.bytes > INT64_MAX || load.position > INT64_MAX) return std::unexpected{-EINVAL};
   auto size = volume.size(load.filename);

@@ -71,7 +71,7 @@ int find_block_start() {
     }
     if (c == SOH || c == STX) return c;
     if (c == EOT && first) {
-      // A damaged block that has lost its first character can also begin like this, but then more characters follow at
+      // A damaged block that has lost its first character can also begin with EOT, but then more characters follow at
       // once.
       if (!receive(c, kQuietTime)) {
         putc(ACK);
@@ -80,7 +80,7 @@ int find_block_start() {
       flush_input();
       return xyzModem_frame;
     }
-    // Three in a row are required, because these values also occur in the data of a damaged block.
+    // Three CAN or ETX in a row are required, because these values also occur in the data of a damaged block.
     cancels = c == CAN || c == ETX ? cancels + 1 : 0;
     if (cancels == 3) return xyzModem_cancel;
   }

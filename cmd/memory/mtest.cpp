@@ -1,4 +1,4 @@
-// A simple test of RAM: a running pattern is written over a range and read back.
+// A simple test of RAM: writes consecutive numbers to a range and reads them back.
 #include <optional>
 
 #include "arch/image_layout.h"

@@ -1,5 +1,5 @@
-// Copies the environment between the table and memory: as text, as consecutive zero-terminated strings, or in the
-// format in which it is stored on media, with a checksum.
+// Exports variables to memory, and imports them from there: as text, as consecutive zero-terminated strings, or in the
+// format in which media store the environment, with a checksum.
 #include "env_transfer.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// "setexpr": arithmetic, memory contents, and substitution by regular expression into variables.
+// "setexpr": sets variables by arithmetic, from memory, or by replacing matches of a regular expression.
 #include <cstring>
 #include <string_view>
 

@@ -35,7 +35,7 @@ struct Operator {
   int words;  // of the whole term
 };
 
-// The first match is used: "! = x" compares two strings.
+// The first match is used: "! = x" compares the strings "!" and "x".
 constexpr Operator kOperators[] = {
     {1, "=", Operation::text_equal, 3},    {1, "!=", Operation::text_differs, 3},
     {1, "<", Operation::text_before, 3},   {1, ">", Operation::text_after, 3},

@@ -75,7 +75,7 @@ bool parse_partition(const blk_desc *desc, std::string_view pieces, bool last, d
   auto uuid = find_value(pieces, "uuid"), type = find_value(pieces, "type");
   char number[64];
   if (!name || !store(*name, partition->name) || !size || !store(*size, number)) return false;
-  // Only the last partition can have "the rest".
+  // Only the last partition can get the rest of the disk.
   bool rest = !strcmp(number, "-") || !strcmp(number, "0");
   if (rest ? !last : !store_blocks(desc, number, &partition->size) || !partition->size) return false;
   if (start && (!store(*start, number) || !store_blocks(desc, number, &partition->start))) return false;

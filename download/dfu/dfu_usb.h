@@ -1,4 +1,5 @@
-// Firmware download over USB (DFU 1.1): the USB function, and the loop that serves the host.
+// Firmware download over USB (DFU 1.1): the USB function, and the loop that serves the host. storage/dfu/dfu.h explains
+// what alternates are.
 #pragma once
 
 #include "lib/types.h"

@@ -1,5 +1,5 @@
 // The USB function "dfu", which answers the control requests of the DFU class. Its only interface has an alternate
-// setting for each alternate of the list.
+// setting for each entry of the list in storage/dfu/dfu.h.
 #include <algorithm>
 #include <cstring>
 

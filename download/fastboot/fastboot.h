@@ -11,7 +11,7 @@ constexpr size_t FASTBOOT_RESPONSE_LEN = 64;  // with its terminating zero
 constexpr ulong FASTBOOT_BUF_ADDR = 0x89800000;
 constexpr u32 FASTBOOT_BUF_SIZE = 0x2000000;
 
-// In the order of the command table.
+// In the order of the command table in fb_command.cpp.
 enum fastboot_command : int {
   FASTBOOT_COMMAND_GETVAR,
   FASTBOOT_COMMAND_DOWNLOAD,

@@ -1,4 +1,4 @@
-// Definitions shared by the files of the mass-storage function.
+// Definitions shared by the files of the mass-storage function. Its engine (fsg_engine.cpp) runs the host's commands.
 #pragma once
 
 #include "download/mass_storage/ums.h"
@@ -41,7 +41,7 @@ struct fsg_lun {
   sense_code sense_data;
 
   u32 num_sectors() const { return unit->num_sectors; }
-  // Reports an error of the medium or of a transfer.
+  // Sets the sense data for an error of the medium or of a transfer.
   void fail(sense_code code) {
     sense_data = code;
     info_valid = true;
@@ -129,8 +129,8 @@ void dequeue_all(fsg_common *common);
 // Runs the current command. Returns the length of the last piece of data for the host, which is in the next buffer to
 // fill, or a negative error if the engine was interrupted.
 [[nodiscard]] int do_scsi_command(fsg_common *common);
-// Run the commands that transfer blocks, with the same results. -EINVAL: the command was rejected, and the sense data
-// tells why.
+// Run the commands that transfer blocks. They return the same as do_scsi_command(), or -EINVAL if the command was
+// rejected; the sense data then tells why.
 [[nodiscard]] int do_read(fsg_common *common);
 [[nodiscard]] int do_write(fsg_common *common);
 [[nodiscard]] int do_verify(fsg_common *common);

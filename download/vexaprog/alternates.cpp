@@ -1,4 +1,4 @@
-// Builds the list of alternates that the host sees: one for each partition of the layout, and those of the service
+// Builds the list of DFU alternates that the host sees: one for each partition of the layout, and those of the service
 // itself. Their names have the form that the host tool expects, "@name/0xID/count*sizeUnitAccess".
 #include <algorithm>
 #include <cstring>

@@ -15,8 +15,8 @@
 namespace tarn {
 namespace {
 
-constexpr u32 kTrustedSize = 2952;  // of the trusted application's image
-constexpr u32 kMonitorSize = 4096;  // at least the size of the monitor's image
+constexpr u32 kTrustedSize = 2952;  // size of the OTP image, if a trusted application accesses the words
+constexpr u32 kMonitorSize = 4096;  // buffer size if the secure monitor accesses them; its image may be smaller
 
 bool open_session(vexaprog_data *data) {
   if (data->tee) return true;
@@ -33,7 +33,7 @@ int call_trusted_application(const vexaprog_data *data, ta_nvmem_cmd command) {
       data->otp_part.get(), kTrustedSize, data->tee, "TA_NVMEM");
 }
 
-// The monitor accesses the buffer in memory, bypassing the loader's caches.
+// The secure monitor accesses the buffer in memory, bypassing the loader's caches.
 int call_monitor(const vexaprog_data *data, OtpFirmwareCall call, ulong *status) {
   clean_for_device(data->otp_part.get(), kMonitorSize);
   int error =

@@ -199,7 +199,7 @@ bool start(vexaprog_data *data, u32 address) {
   switch (address) {
     case PHASE_OTP: return !vexaprog_otp_start(data);
     case PHASE_PMIC: return !vexaprog_pmic_start();
-    case PHASE_END:  // even if this is the current phase: only the host's next "start" resets the board
+    case PHASE_END:  // also if this is the current phase: "start" with kNoAddress ends that and resets the board
     case PHASE_RESET:
       data->phase = address;
       data->cur_part = nullptr;

@@ -154,7 +154,7 @@ const char *vexaprog_get_error() {
 void vexaprog_init(vexaprog_data *data, ulong addr, ulong size) {
   data->phase = PHASE_FLASHLAYOUT;
   data->read_phase = PHASE_RESET;
-  if (!size) return;  // the host will send it
+  if (!size) return;  // the host will send the layout
   const void *text = reinterpret_cast<const void *>(addr);
   if (size > memory_at(addr) || parse_flash_layout(bytes_at(text, size), &data->layout, {vexaprog_error_unchecked}))
     vexaprog_error("Layout: invalid FlashLayout");

@@ -81,9 +81,12 @@ const char *vexaprog_get_error();
 // --- Phases ---
 
 void vexaprog_init(vexaprog_data *data, ulong addr, ulong size);
+// Prepares the media if there is a layout, and builds the list of alternates.
 [[nodiscard]] int vexaprog_dfu_init(vexaprog_data *data);
 void vexaprog_next_phase(vexaprog_data *data);
+// Processes the data received in the current phase, which ends at `offset`.
 void vexaprog_end_phase(vexaprog_data *data, u64 offset);
+// After an error that the host has read: ends the service, so that the board is reset.
 void vexaprog_do_reset(vexaprog_data *data);
 vexaprog_part_t *vexaprog_find_part(vexaprog_data *data, uint id);
 // The alternate of the current phase; null when there is none.

@@ -43,7 +43,7 @@ struct mmc_internal_data {
   int dev_num;
   u64 lba_start, lba_size;
   int hw_partition;  // to select for each transfer
-  char device[24];   // of a file: "0:1"
+  char device[24];   // for files: card and partition, such as "0:1"
 };
 struct mtd_internal_data {
   mtd_info *info;
@@ -58,8 +58,8 @@ struct virt_internal_data {
   int dev_num;
 };
 
-// Results are 0 or a negative error. Data is transferred in order, in pieces of the staging buffer's size; only the
-// last one may be shorter.
+// Results are 0 or a negative error. Data is transferred in order, in pieces of the size of the staging buffer, which
+// collects the host's blocks; only the last piece may be shorter.
 struct dfu_medium_ops {
   int (*get_medium_size)(dfu_entity *dfu, u64 *size);
   s64 (*read_medium)(dfu_entity *dfu, u64 offset, ByteSpan buffer);  // the number of bytes, 0 at the end
@@ -105,7 +105,7 @@ struct dfu_entity {
 void dfu_free_entities();
 
 // These build a list step by step: dfu_alt_init() allocates space for `num` alternates, then dfu_alt_add() adds one at
-// a time. It modifies `description`.
+// a time, and modifies `description` while parsing it.
 [[nodiscard]] int dfu_alt_init(int num);
 [[nodiscard]] int dfu_alt_add(const char *interface, const char *devstr, char *description);
 
@@ -141,7 +141,8 @@ ulong dfu_get_buf_size();
 [[nodiscard]] int dfu_write_by_name(const char *dfu_entity_name, const void *addr, uint len, const char *interface,
                                     const char *devstring);
 
-// A service that is notified about transfers, and implements the virtual devices above 240.
+// A service that is notified about transfers, and implements the virtual devices above 240: the programming service in
+// download/vexaprog.
 constexpr int kFirstServiceDevice = 241;
 struct dfu_service {
   void (*initiated)(dfu_entity *dfu);  // may change `transfer.offset` before data is transferred

@@ -81,8 +81,8 @@ int dfu_config_entities(char *text, const char *interface, const char *devstr) {
   return add_all(interface, devstr, text);
 }
 
-// Whether an alternate matches a name: a path if it ends with the name, any other alternate if the name begins with its
-// own.
+// Whether an alternate matches `name`: if the alternate is named by a path, the path must end with `name`; otherwise,
+// `name` must begin with the alternate's name.
 bool suits(const dfu_entity &dfu, const char *name) {
   size_t own = strlen(dfu.name), wanted = strlen(name);
   if (dfu.name[0] == '/') return own >= wanted && !strcmp(dfu.name + own - wanted, name);

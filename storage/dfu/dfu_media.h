@@ -1,5 +1,5 @@
-// The media of the alternates. Each function fills in an alternate from the words that follow its name in the
-// description.
+// Functions that fill in an alternate, one for each kind of medium. `arguments` are the words that follow the
+// alternate's name in its description, such as "part 0 1".
 #pragma once
 
 #include "storage/dfu/dfu.h"
@@ -16,11 +16,11 @@ using DfuArguments = std::span<char *const>;
 const dfu_service &dfu_get_service();
 void dfu_free_buf();  // frees the staging buffer
 
-// The list, and what all transfers share.
+// The list of alternates, and the state that all transfers share.
 struct dfu_session {
   dfu_entity *entities;
   int count, room;
-  u8 *buffer;  // one for all alternates
+  u8 *buffer;  // the staging buffer, one for all alternates
   ulong buffer_size;
   bool hashing;
 };

@@ -105,7 +105,7 @@ int drop(dfu_entity *, u64, ByteView) { return 0; }
 constexpr dfu_medium_ops skip_ops = {nothing_to_read, refuse_reading, drop};
 
 int run_script(dfu_entity *, u64, ByteView data) {
-  // The script's commands may use lists and transfers of their own.
+  // The script's commands may use DFU themselves, so the current list and state are put aside.
   ScopeExit restore{[outer = std::exchange(dfu_current, {})] {
     dfu_free_entities();
     dfu_current = outer;
@@ -203,7 +203,7 @@ int dfu_fill_entity_mmc(dfu_entity *dfu, const char *devstr, DfuArguments argume
   mmc *card;
   if (int error = find_card(int(number), &card)) return error;
   dfu->dev_type = DFU_DEV_MMC;
-  // Without another setting, blocks are in the hardware partition that the user selected last.
+  // Unless the description names another one, blocks are in the hardware partition that the user selected last.
   dfu->data.mmc = {.dev_num = int(number), .hw_partition = mmc_get_blk_desc(card)->named_hwpart};
   for (const auto &kind : kKinds) {
     if (strcmp(kind.word, arguments[0])) continue;

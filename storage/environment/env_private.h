@@ -18,8 +18,8 @@ env_valid env_current_copy(const environment_s *first, const environment_s *seco
 enum class Unread { kNothing, kOneCopy, kEverything };
 extern Unread env_unread;
 
-// The two copies on every medium. Saving overwrites the one that is not current, so that the old settings survive an
-// interruption.
+// The two copies of the environment on a medium. Saving overwrites the one that is not current, so that the old
+// settings survive an interruption.
 struct EnvironmentCopies {
   HeapPtr<environment_s> block[2] = {allocate(), allocate()};
   bool readable[2] = {};

@@ -20,8 +20,8 @@ struct Sector : FlashRange {
   ulong size() const { return last - first + 1; }
 };
 
-// The sector of the current copy, and the one that the next save goes to. These variables must not be written before
-// relocation.
+// The sector of the current copy, and the one that the next save goes to. Correct after env_flash_load(): before that,
+// only gd->env_addr tells which copy is current.
 Sector current{kEnvironmentSectors[0]}, other{kEnvironmentSectors[1]};
 
 // Busy or faulty flash may return different data each time it is read. So it is copied once, and the copy is both

@@ -144,7 +144,7 @@ bool has_checksum(const environment_s &block, size_t end) {
 
 // If a power cut interrupted the saving of the variables, no checksum is right. Then settings are recognised by their
 // format: they begin with "NAME=", and there are several variables, or the checksum and flags before them are not text.
-// This excludes text files, but not the mark of an erased copy.
+// This excludes text files, but not what leave_mark() writes.
 bool look_like_settings(const environment_s &block, size_t end) {
   auto is_text = [](char c) { return u8(c) >= ' ' || std::string_view{"\t\n\r\x1b"}.contains(c); };
   const std::string_view data{block.data, sizeof block.data},
@@ -184,7 +184,7 @@ Owner owner_by_table(blk_desc *desc, lbaint_t start, lbaint_t count) {
 }
 
 // Whether the card is unused. All formats, even those that the loader doesn't know, have data near the start or the end
-// of a card. An empty DOS table doesn't count: unlike in a boot sector, there is no code before it.
+// of a card. An empty DOS table doesn't count as data: unlike in a boot sector, there is no code before it.
 bool is_blank_card(blk_desc *desc) {
   constexpr size_t kReach = 128 * KiB, kDosTable = 440, kDosTableEnd = 512;
   const lbaint_t blocks = std::min<lbaint_t>(kReach / desc->blksz, desc->lba);

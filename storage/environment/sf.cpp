@@ -37,7 +37,7 @@ int env_sf_load() {
   return copies.import();
 }
 
-// Writes data and reads it back, because a chip doesn't report that it has kept its old data.
+// Writes data and reads it back, because a chip that has ignored the write reports no error.
 int write_and_compare(udevice *flash, u32 offset, size_t size, const void *data) {
   HeapPtr stored = dma_buffer<char>(size);
   if (!stored) return -ENOMEM;

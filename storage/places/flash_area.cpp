@@ -137,8 +137,8 @@ int FlashArea::write_within(u64 place, ByteView piece) {
   return write_pages(place + whole, {last.get(), page});
 }
 
-// Marks the area as incomplete. The mark is in the last good block, which is written or erased last. If that block
-// can't be written, an earlier one is used: images that end before it can still be written.
+// Marks the area as incomplete, so that UBI rejects it. The mark is in the last good block, which is written or erased
+// last. If that block can't be written, an earlier one is used: images that end before it can still be written.
 int FlashArea::mark_incomplete() {
   const ubi_ec_hdr mark = ubi_incomplete_mark();
   int refusals_left = 4;  // after more failures, the blocks are not the cause

@@ -138,7 +138,7 @@ int nand_erase_or_scrub(mtd_info *mtd, int argc, char *const argv[]) {
   printf("\nNAND %s: ", word);
   int device = nand_curr_device;
   u64 offset, size, limit;
-  // A number would be an offset, and would select everything from there on.
+  // Only a partition's name is valid here: a number would be an offset, and everything after it would be erased.
   if (form->range_words == 1 && parse_ulong(argv[first], 16, &offset)) {
     printf("'%s' is not a partition\n", argv[first]);
     return CMD_RET_FAILURE;
