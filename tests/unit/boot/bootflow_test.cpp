@@ -172,7 +172,7 @@ TEST_F(BootflowTest, MethodsWithoutADeviceComeFirst) {
   EXPECT_EQ(steps, all("fast/0") + "fast/1/first " + all("slow/0") + "slow/1/first ");
 }
 
-// The value may come from a file, with tabs and carriage returns.
+// `boot_targets` may come from a file, with tabs and carriage returns.
 TEST_F(BootflowTest, LabelsStandBetweenBlanksOfAnyKind) {
   env_set("boot_targets", " mmc1\tusb0  pxe\r");
   bool ok;

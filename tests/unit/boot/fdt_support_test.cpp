@@ -156,7 +156,8 @@ TEST_F(FdtSupport, ForgetsWhatAnEarlierLinuxWasTold) {
   EXPECT_EQ(names(tree), "q-tarn,version " + rest);
   EXPECT_EQ(fdt_num_mem_rsv(tree), 0);
 
-  // Properties that were set on purpose are kept: by the author of the tree or of an overlay, or by the user.
+  // A tree without traces of an earlier start got these properties from its author or an overlay, so they are kept.
+  // Those that the user sets are always kept.
   tree = load(R"(#address-cells = <2>; #size-cells = <2>; chosen {
     linux,initrd-start = <0 0x87000000>; linux,initrd-end = <0 0x87001000>; linux,usable-memory-range = <0 0 0 1>; };)");
   ASSERT_EQ(image_setup_libfdt(&images, tree, 0, nullptr), 0);

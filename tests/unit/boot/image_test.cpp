@@ -20,7 +20,8 @@
 namespace tarn {
 namespace {
 
-// An image in a heap block of its exact size, which is all of the memory: the sanitizer detects accesses past its end.
+// An image in a heap block of its exact size. The loader is told that this block is all RAM, and the sanitizer detects
+// accesses past its end.
 class Memory {
  public:
   explicit Memory(const std::string &image) : size_{image.size()}, data_{static_cast<char *>(::malloc(size_))} {

@@ -107,8 +107,8 @@ TEST_F(UpdateTest, ADamagedPieceIsLeftOutAndReported) {
   EXPECT_NE(console_output.find("Error: invalid update hash, aborting\n"), std::string::npos);
 }
 
-// A piece needs no hash. An update package has no configuration that could be signed, so that only keys required for
-// images protect it. Boards that start only signed systems reject all updates if no such key exists.
+// A piece without a hash is accepted. An update package has no configuration that could be signed, so only a key that
+// is required for images protects it. Boards that start only signed systems reject all updates if there is no such key.
 TEST_F(UpdateTest, WhatNobodySignedChangesNothingWhereImagesMustBe) {
   auto fit = package("one { type = \"firmware\"; load = <0>; data = \"unchecked\"; };" + piece("two", "second"));
   const struct {

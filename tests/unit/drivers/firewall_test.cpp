@@ -79,7 +79,7 @@ TEST_F(Firewall, ASharedPeripheralIsHeldOnlyWhileInUse) {
   udevice *dev = find();
   ASSERT_TRUE(dev);
   EXPECT_EQ(semaphore(), 0u);
-  semaphore() = 0x10;
+  semaphore() = 0x10;  // free, but with our number, which only real hardware enters when we take it
   EXPECT_EQ(device_probe(dev), 0);
   EXPECT_EQ(semaphore(), kSemaphoreOfUs);
   EXPECT_EQ(device_remove(dev, DM_REMOVE_NORMAL), 0);

@@ -61,7 +61,8 @@ TEST_F(ExternalBus, PropertiesBecomeRegisters) {
             {"mux-enable", "address-setup-ns = <0>", "address-hold-ns = <0>", "waitpol-high", "wait-enable",
              "asyncwait-enable", "byte-lane-setup-ns = <100>"}),
        0xc09217, 0x000fff11, 0x000fffff, 0xc09217},
-      // 8 cycles are a divider of 7. 60 ns are 16 cycles, or 2 clock periods, which are stored as a latency of 0.
+      // A clock period of 30 ns is 8 cycles, stored as a divider of 7. A latency of 60 ns is 16 cycles, or 2 clock
+      // periods, stored as 0.
       {"continuous clock",
        bank(0, 10, {"cclk-enable", "clk-period-ns = <30>", "data-latency-ns = <60>", "waitcfg-enable"}), 0x181959,
        0x007f0000, 0x000f0000, 0x81959},

@@ -9,7 +9,7 @@
 namespace tarn {
 namespace {
 
-// Electrical state of the banks' lines; both banks share it.
+// The electrical state of the lines. All banks share it.
 struct Line {
   bool output, level;
   ulong flags;

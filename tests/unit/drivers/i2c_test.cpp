@@ -139,7 +139,7 @@ TEST_F(I2cTest, TheCommandReachesChips) {
   EXPECT_EQ(command("i2c mw 51 0 0"), "Error writing the chip: -5\n");
 }
 
-// The plain search through all register values, as the reference for the quick one.
+// Searches all register values, as the reference for the driver's quicker search.
 int search_timing(const vexa_i2c_setup &setup, int rise_max_mode, vexa_i2c_timings *best) {
   struct Spec {
     s64 rate_min, rate_max, vddat_max, sudat_min, l_min, h_min;

@@ -98,7 +98,7 @@ TEST_F(MiscDevices, BackupRegistersFollowTheirZones) {
           "}; };");
   };
   struct {
-    u32 filtering;
+    u32 filtering;       // one byte for each compartment, a group of registers
     const char *rights;  // of each register: write, read or none
   } cases[] = {
       {0, "----rrwwwwwwww"},
@@ -120,7 +120,7 @@ TEST_F(MiscDevices, BackupRegistersFollowTheirZones) {
     stop();
   }
 
-  start_bank(0x000001);  // half-configured
+  start_bank(0x000001);  // only one of the three compartments is filtered
   udevice *dev;
   EXPECT_EQ(uclass_first_device_err(UCLASS_MISC, &dev), -ENODEV);
   stop();

@@ -60,7 +60,7 @@ TEST_F(BlockCache, ForgetsWhatWasNotUsedForLongest) {
 
 TEST(BlockDevices, AreNumberedAndFoundByInterface) {
   FakeDisk first{"mmc", 1, 100}, second{"mmc", 1, 200}, stick{"usb", 0, 300};
-  EXPECT_EQ(first.device.devnum, 2) << "the new device gets the number it asks for";
+  EXPECT_EQ(first.device.devnum, 2) << "a new device gets the number it asks for, and the old one another";
   EXPECT_EQ(blk_get_dev("mmc", 1), &second.device);
   EXPECT_EQ(blk_get_dev("usb", 0), &stick.device);
   EXPECT_EQ(blk_get_dev("mmc", 0), nullptr);

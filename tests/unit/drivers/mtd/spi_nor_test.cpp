@@ -230,7 +230,7 @@ TEST_F(SpiNor, TheChipsOwnDescriptionWins) {
     EXPECT_EQ(nor.mtd.erasesize, 64u << 10);
   }
   chip.sfdp = description((64u << 20) - 1);
-  put(&chip.sfdp, 0x80 + 28, {0xd8202040, 0xff28ff00});  // 2^64, 2^32, none, 2^40 bytes
+  put(&chip.sfdp, 0x80 + 28, {0xd8202040, 0xff28ff00});  // sectors of 2^64, 2^32, none, 2^40 bytes
   ASSERT_EQ(scan(), 0);
   EXPECT_EQ(nor.mtd.erasesize, 64u << 10) << "as in the chip's row";
 }

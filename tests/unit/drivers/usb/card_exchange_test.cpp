@@ -166,7 +166,8 @@ TEST_F(CardExchange, AnEmptyReaderWaitsForTheNextCard) {
   EXPECT_EQ(read("name"), "") << "though all of it is in the cache";
   EXPECT_FALSE(write("name", "new"));
   reader->medium = true;
-  reader->data = second;  // a change is reported only once, and already has been
+  // Not by exchange(): a change is reported only once, and the reader has reported it while it was empty.
+  reader->data = second;
   reader->last_block = second.size() / 512 - 1;
   EXPECT_EQ(read("name"), "second card");
 }

@@ -70,7 +70,7 @@ void run_ehci() {
   command &= ~2u;
   const bool doorbell = command & 1 << 6;
   command &= ~(1u << 6);
-  // If the driver has written to the status register, this clears its events.
+  // A changed status means that the driver has written to the register, which clears its events.
   static u32 last_status;
   const u32 advance = doorbell || status == last_status ? (status & 1 << 5) | u32(doorbell) << 5 : 0;
   last_status = status = u32(!(command & 1)) << 12 | (command & 1 << 4) << 10 | (command & 1 << 5) << 10 | advance;

@@ -41,8 +41,8 @@ class Gpt : public DiskTest {
   }
 };
 
-// An application's disk may be stored in a file on another disk. Then the other disk's table may be read while this
-// disk's table is being read.
+// A UEFI application can provide a disk that is stored in a file on another disk. Then the other disk's table may be
+// read while this disk's table is being read.
 TEST_F(Gpt, TablesThatAreReadWithinEachOther) {
   FakeDisk other{"usb", 0, 8192};
   ASSERT_EQ(run("gpt write usb 0 'name=other,size=1M'"), 0) << output;
@@ -300,7 +300,8 @@ TEST_F(GptPlacement, EntriesCanLieBehindTheFirstBootStages) {
   EXPECT_EQ(run("part start mmc 0 1"), 0);
   EXPECT_EQ(output, "820\n");
 
-  // A table made by other tools has no space for the entries there: its first partition begins at that very block.
+  // A table made by other tools has no space for the entries at the configured offset: its first partition begins at
+  // that very block.
   std::ranges::fill(disk.data, 0);
   host("sgdisk --new=1:2048:4095 --change-name=1:data $disk");
   const std::vector<u8> good = disk.data;

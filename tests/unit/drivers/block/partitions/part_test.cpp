@@ -291,7 +291,7 @@ TEST_F(Part, PartitionsAreDevicesOfTheirOwn) {
 
   std::vector<u8> block(512 * 12, 0x11);
   EXPECT_TRUE(blk_area(&disk.device, 1));
-  EXPECT_EQ(part_blk_write(part, 9, 1, block.data()), 1u) << "partitions are in the main area";
+  EXPECT_EQ(part_blk_write(part, 9, 1, block.data()), 1u) << "partitions are in hardware partition 0";
   EXPECT_EQ(disk.data[2057 * 512], 0x11);
   EXPECT_EQ(part_blk_write(part, 8, 3, block.data()), 2u) << "cut at the partition's end";
   EXPECT_EQ(disk.data[2058 * 512], 0);

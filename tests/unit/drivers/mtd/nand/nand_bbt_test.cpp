@@ -199,7 +199,7 @@ TEST_P(NandBbt, ABlockMarkedWithAnOlderTableJoinsTheNewerOne) {
   EXPECT_EQ(markbad(12), 0);
   start();
   EXPECT_EQ(bad_blocks(), (std::set{10, 11, 12}));
-  // A block that can never be read.
+  // The same if block 1023 can never be read.
   start();
   fail_reads(flash.mtd(), 1'000'000, 1023);
   EXPECT_EQ(markbad(13), 0);

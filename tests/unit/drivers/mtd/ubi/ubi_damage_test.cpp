@@ -125,7 +125,7 @@ TEST_F(UbiDamage, VolumeTables) {
   expect("both volume tables are corrupted", "both");
   *record(0, 1) ^= 1;
   std::fill_n(at(layout[1], 0), flash.mtd.erasesize, 0xff);
-  expect("both volume tables are corrupted", "one, and the other is gone");
+  expect("both volume tables are corrupted", "one, and the other is erased");
 }
 
 TEST_F(UbiDamage, WhatMayBeSomebodysOnlyCopyIsKept) {

@@ -1,5 +1,5 @@
-// The power fails before every single write and erase of a session with volumes. Whatever was being done, the next
-// attach finds each volume old, new or marked as damaged, and all others as they were.
+// The power fails before every single write and erase of a session with volumes. The next attach must find the volume
+// that was being changed old, new or marked as damaged, and all others unchanged.
 #include <functional>
 
 #include "linux_case.h"
@@ -11,7 +11,8 @@ namespace {
 
 using Bytes = std::vector<u8>;
 
-// Messages that Linux prints while it repairs such states. It leaves the same states itself if its power fails.
+// Messages that Linux prints while it repairs the state after a power cut. Linux itself leaves the same states if its
+// power fails.
 constexpr char kAfterPowerCut[] = "repaired='table copy #[12] is corrupted|misses . LEBs'";
 constexpr char kLinuxScript[] = R"(
 modprobe nandsim id_bytes=0x20,0xa1,0x00,0x15
@@ -132,7 +133,7 @@ TEST_F(UbiPowerCut, EveryVolumeIsOldOrNewOrMarked) {
   LinuxCase{"ubi_written", std::string{"repaired=nothing"} + kLinuxScript, {text(states())}}.add("disk", flash.data);
 }
 
-// UBI is still attached when the image is written. After a power cut, the flash is attached as it is by then, and may
+// UBI is attached when an image is written over it. If the power fails, the next attach may succeed, and the flash may
 // change before the image is written again.
 TEST_F(UbiPowerCut, AnImageWrittenOverTheAttachedFlashIsWhole) {
   const Bytes erased = flash.data, kernel = noise(300'000), later = noise(40'000, 3);
@@ -171,7 +172,7 @@ TEST_F(UbiPowerCut, AnImageWrittenOverTheAttachedFlashIsWhole) {
   }
 }
 
-// Blocks of the image and those that were there before may belong to the same volumes.
+// The image's blocks and the old ones may belong to the same volumes, so after a power cut, UBI could mix them.
 TEST_F(UbiPowerCut, HalfAnImageIsNotTakenForAWholeOne) {
   const Bytes erased = flash.data, kept = noise(300'000, 4);
   load_image("[kept]\nmode=ubi\nimage=@kept@\nvol_id=0\nvol_type=dynamic\nvol_name=kept\nvol_size=400KiB\n",
