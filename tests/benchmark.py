@@ -21,8 +21,8 @@ def kernel():
 
 
 def instructions(build, folder, command, file=None, tree=None, card=None, stick=None):
-    """Runs a command, or without one, lets the board start by itself. Returns the numbers of instructions up to the
-    run's named points."""
+    """Runs a command, or without one, lets the board start by itself. Returns the numbers of instructions up to
+    certain points of the run, such as "prompt" or "end"."""
     loads = [word for name, address in ((file, SOURCE), (tree, TREE)) if name
              for word in ("--load", f"{folder}/{name}@{address:#x}")]
     if card:
@@ -49,7 +49,7 @@ def make_ext4_card(folder, size, names):
 
 
 def make_fat_card(folder, clusters, size, names):
-    """Makes the same card with a FAT volume."""
+    """Makes the same kind of card as make_ext4_card(), but with a FAT volume."""
     with open(f"{folder}/contents", "wb") as file:
         file.write(bytes(size))
     # Tools would take minutes to make so many files. Instead, the directory's contents are written as a file, whose

@@ -65,7 +65,7 @@ struct AndroidImage {
   uint32_t version = 2, page = 2048;
   std::string kernel, ramdisk, second, recovery_trees, trees;
   std::string command_line, more_command_line, name;
-  uint32_t kernel_address = 0x10008000;  // any address
+  uint32_t kernel_address = 0x10008000;  // the default of packaging tools, which lets the loader choose
 
   std::string bytes() const {
     std::string image(1660, '\0');

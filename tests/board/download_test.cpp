@@ -100,7 +100,7 @@ TEST(KermitTest, AFileForFlashMemoryIsProgrammedOrRefused) {
 class DownloadTest : public testing::TestWithParam<Protocol> {};
 
 TEST_P(DownloadTest, FilesOfEverySizeArrive) {
-  // There is no size that needs only one or two characters of padding: X-Modem would take them for data.
+  // None of these sizes needs only one or two characters of padding: X-Modem would take them for data.
   for (size_t size : {1, 125, 128, 129, 1021, 1024, 1025, 70000}) transfer(GetParam(), size);
 }
 

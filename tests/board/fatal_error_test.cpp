@@ -22,8 +22,8 @@ TEST(FatalError, PanicSaysWhyAndResetsTheBoard) {
   EXPECT_EQ(session.run_to_end(), Session::End::kReset);
 }
 
-// Libraries use x18, which otherwise has the address of the loader's global data. Their stack check must work without
-// it.
+// Libraries may change x18, which otherwise has the address of the loader's global data. Their stack check must restore
+// it before it can print a message.
 TEST(FatalError, DamagedStackInALibrary) {
   Session session = Session::booted();
   constexpr std::string_view kLabel = "reloc off   = ";

@@ -77,7 +77,7 @@ TEST(LowMemory, CommandsReachIt) {
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
 }
 
-// Data that a debugger or an earlier boot stage has left there can be used.
+// Data that a debugger or an earlier boot stage has left in low memory can be used.
 TEST(LowMemory, ContentsOfOthersAreFound) {
   Session session = Session::booted();
   constexpr uint64_t kBorder = 0x88000000;

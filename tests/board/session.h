@@ -63,7 +63,7 @@ class Session {
   void boot_to_prompt();
   // Types a command at the prompt. Returns its output without the echo, the next prompt, and carriage returns.
   std::string run_command(std::string_view command, Nanoseconds patience = 60 * kSecond);
-  // The same for a command that must succeed (the shell's "$?" is 0).
+  // Like run_command(), but fails the test if the command fails (the shell's "$?" isn't 0).
   std::string run_ok(std::string_view command, Nanoseconds patience = 60 * kSecond);
 
   // Types a command that must break a rule of the hardware, and returns the board's report.

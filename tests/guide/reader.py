@@ -99,7 +99,7 @@ class Reader:
         return self.compute(self.next_block("sh"))
 
     def compute(self, script, succeeds=True):
-        """The same for commands that aren't in the guide, for preparations and checks."""
+        """Like at_computer(), but for commands that aren't in the guide: preparations and checks."""
         self.write("commands", script.encode())
         source = os.path.realpath(os.path.dirname(GUIDE))
         self.computer.run("blockdev --flushbufs /dev/vda; blockdev --rereadpt /dev/vda")
@@ -161,7 +161,8 @@ class Reader:
         return "".join(self.type(line) for line in self.next_block("").splitlines())
 
     def type(self, line, succeeds=True):
-        """The same for a line that isn't in the guide. It must fail if `succeeds` is false."""
+        """Types a line that isn't in the guide, and returns what the board prints. The line must fail if `succeeds` is
+        false."""
         self.board.type(line)
         said = self.board.talk.until(PROMPT).split("\n", 1)[-1]
         self.board.type("echo $?")

@@ -142,8 +142,9 @@ def hand_over(build, folder, way, command, files, *options):
 
 
 def start_program(registers):
-    """Returns a program that loads all registers and jumps to the program counter. It sets ELR, too, because the kernel
-    may be on its way to a first exception return. Only x16 is lost, which the kernel also uses just for jumps there."""
+    """Returns a program that loads all registers and jumps to the program counter. It sets ELR, too: a kernel
+    started through UEFI is already running, and may be about to make its first exception return. Only x16 is lost,
+    which the kernel itself uses just for jumps at that point."""
     values, table, code = ["sp", "elr", *(f"x{number}" for number in range(31)), "pc"], 160, []
 
     def load(register, name):  # ldr with an address relative to the instruction

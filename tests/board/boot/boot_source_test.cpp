@@ -23,8 +23,8 @@ TEST(BootSource, IsToldToTheBootScripts) {
   for (auto &c : cases) {
     Session session{started_from(c.context)};
     session.boot_to_prompt();
-    // After a start over a serial port, the console is off until the loader has checked that the console's port is
-    // another one. The environment is loaded before that, so the message about it isn't printed.
+    // After a start over a serial port, the console is off until the loader has checked that the host tool uses another
+    // port. The environment is loaded before that, so the message about it isn't printed.
     std::string environment = *c.environment ? std::string("Loading Environment from ") + c.environment : "";
     EXPECT_NE(session.transcript().find(environment), std::string::npos) << std::hex << c.context;
     EXPECT_EQ(session.run_command("echo $boot_device $boot_instance"), std::string(c.device) + " " + c.instance + "\n")

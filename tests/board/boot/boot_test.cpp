@@ -155,7 +155,7 @@ std::string kernel_with_offset() {
   put_little_endian(image, 8, kOffset);
   return image;
 }
-// Has the kernel address that packaging tools use by default.
+// Returns an image with the default kernel address of packaging tools. The loader then chooses the address itself.
 std::string android_image(const std::string &payload) {
   return AndroidImage{.kernel = payload, .ramdisk = ramdisk(), .trees = tree_table({tree()})}.bytes();
 }
@@ -497,8 +497,8 @@ TEST_F(KernelThatClearsMemory, GoesToWhereThereIsEnough) {
   }
 }
 
-// The kernel has to move, since others write to the reserved memory while the system runs. Its file overlaps that
-// memory too, and must still be copied intact.
+// The kernel has to move, since firmware or other processors may write to the reserved memory while the system runs.
+// Its file overlaps that memory, too, and must still be copied intact.
 struct KernelOnReservedMemory : KernelThatClearsMemory {
   void expect_leaving(const std::string &command, uint32_t size = 40 * kMiB) {
     put_little_endian(image, 16, size);
@@ -525,8 +525,8 @@ TEST_F(KernelOnReservedMemory, StaysWhenItMust) {
   expect_proper_entry(kRam);
 }
 
-// A compressed kernel may run where it was unpacked. Here, the loader chooses that address, because kernel_comp_addr_r
-// isn't in RAM.
+// A compressed kernel may run where it was unpacked. In the last case, the loader chooses that address, because
+// kernel_comp_addr_r isn't in RAM.
 TEST_F(KernelThatClearsMemory, SparesWhatTheTreeReserves) {
   put_little_endian(image, 16, 40 * kMiB);
   const struct {
@@ -617,8 +617,8 @@ TEST_F(BootFromFlash, ImagesAreUsedWhereTheyLie) {
   EXPECT_GE(entry.x0, 0x80000000u);
 }
 
-// The file ends at the end of the flash memory, so there is nothing after it that the kernel could clear. Most
-// decompressors make unaligned accesses.
+// The kernel's header gives a larger size than that of the file, which ends where the flash memory ends: the loader
+// must not read past it. Most decompressors make unaligned accesses, which must work in flash memory, too.
 struct KernelInFlash : BootFromFlash, testing::WithParamInterface<const char *> {
   void start_at_end(const std::string &file) {
     const uint64_t offset = 64 * kMiB - file.size();

@@ -59,7 +59,8 @@ TEST_F(SignedScript, NoUnsignedOneTakesItsPlace) {
   }
 }
 
-// An update for the flash, with a piece that is signed, one that is not, and one that was changed afterwards.
+// An update for the flash memory, with a piece that isn't signed, one that was changed after signing, and an intact
+// one.
 TEST_F(SignedScript, UpdatesReachTheFlashOnlyWhenSigned) {
   const std::string content = "new firmware " + std::string(300'000, 'n');
   write("content", content);
@@ -155,7 +156,8 @@ TEST_F(OnlySigned, NothingElseStarts) {
       {"source 90000000", kScriptRuns},
       {"setenv loadaddr 92000000", kRefuses},
       {"setenv autostart yes; bootm 92000000 - $fdtcontroladdr", kRefuses},
-      {"bootm 90000000 93000000 94000000", kStarts},  // the board's own settings may name unsigned files
+      // Only the kernel has to be signed: "preboot", one of the board's own settings, may name any ramdisk and tree.
+      {"bootm 90000000 93000000 94000000", kStarts},
       {"booti 92000040 - $fdtcontroladdr", kStarts},
       {"bootm 91000000", "## Transferring control to EFI"},
       {"bootm 90000000:k - $fdtcontroladdr", "No configuration vouches for 'k' alone\n"},
@@ -179,7 +181,8 @@ TEST_F(OnlySigned, NothingElseStarts) {
   EXPECT_NE(output.find("Bad Data Hash\n"), output.npos) << output;
 }
 
-// Boards without a required key, or with a prompt, start anything.
+// Only boards that have both a required key and no prompt reject unsigned images. Each of these boards meets just one
+// of the two conditions.
 TEST_F(OnlySigned, OtherBoardsStartEverything) {
   const Bytes trees[] = {control_tree("none", kSecured), control_tree("conf")};
   for (const Bytes &tree : trees) {

@@ -71,8 +71,8 @@ class SignedImages : public testing::Test {
 };
 
 // Boards that run only their secure boot command, "bootm". The variable "preboot" may load anything before that: here,
-// it runs commands that a test writes to memory. It uses "printenv -e" to start UEFI's services first, since that takes
-// the most time.
+// it runs commands that a test writes to memory. It uses "printenv -e" to start UEFI's services first, so that the
+// saved state already includes this slow step.
 class SecuredBoards : public SignedImages {
  protected:
   using SignedImages::SignedImages;

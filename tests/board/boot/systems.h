@@ -27,6 +27,7 @@ inline std::string_view text_of(std::span<const std::byte> bytes) {
 using Pieces = std::map<uint64_t, std::string>;  // contents of memory by address
 using Layout = std::map<std::string, uint64_t>;  // addresses of the parts' data
 
+// A FIT image whose data is moved out of its tree, so that each part's data can be anywhere in memory.
 class TakenApart {
  public:
   static constexpr uint64_t kFile = 0x89800000;  // "loadaddr", where the image is loaded
@@ -71,11 +72,12 @@ class Systems : public SecuredBoards {
   Systems() : SecuredBoards("-3") {}  // a small exponent, so that signatures are checked quickly
 
   // Returns a signed image with a kernel, a ramdisk, a tree and these loadables, by their load addresses. Loadables at
-  // odd page numbers are compressed. The tree reserves `log` for others, which write there while the system runs.
+  // odd page numbers are compressed. The tree also reserves `log`, as for data that another processor writes while the
+  // system runs.
   Bytes system(const Kind &kind, const Pieces &loadables, const Range &log = {0xa8000000, 0xa8001000});
   static bool is_packed(uint64_t load) { return load >> 12 & 1; }
-  // To start a system whose parts are in each other's way, the loader moves some of them. Returns a system that already
-  // has its log and its loadables at the addresses they would move to. `layout` puts the ramdisk in the kernel's way.
+  // If parts of a system are in each other's way, the loader moves some of them. Returns a system whose loadables and
+  // log already occupy the addresses to which the loader would move kernel and ramdisk with this `layout`.
   Bytes system_on_refuges(const Kind &kind, const Layout &layout);
 
   // Returns a board with these pieces in its memory that is about to run the commands.

@@ -111,8 +111,8 @@ TEST(Supplies, AreSwitchedWithinTheirLimits) {
   EXPECT_TRUE(contains(session.run_ok("regulator status -a"), "sdcard-io            disabled      1800000"));
 }
 
-// One supply for each transport to the server: messages that are passed to the secure OS, messages in memory shared
-// with it, and a mailbox with a doorbell to another processor.
+// One supply for each transport to the SCMI server, which switches the supplies: messages that are passed to the secure
+// OS, messages in memory shared with it, and a mailbox with a doorbell to another processor.
 constexpr char kOtherWays[] = R"(
   firmware {
     optee { compatible = "linaro,optee-tz"; method = "smc"; };

@@ -82,7 +82,8 @@ TEST_F(Capsules, NewFirmwareReachesItsPlaceAndOldIsRefused) {
   EXPECT_EQ(output.find("Cannot"), std::string::npos) << output;
   EXPECT_EQ(medium.tool(look), "new firmware");
   EXPECT_NE(session->run_command("efidebug capsule esrt").find("ESRT: fw_version=5\n"), std::string::npos);
-  // In the bank that isn't running, the firmware isn't accepted yet, unless it needs no acceptance.
+  // The new firmware, in the bank that isn't running, isn't accepted yet, unless its capsule says that it needs no
+  // acceptance.
   output = session->run_command("fwu_mdata_read");
   EXPECT_TRUE(output.find("Acceptance: yes\n") < output.find("Acceptance: no\n")) << output;
   std::string final = capsule();

@@ -63,9 +63,9 @@ TEST_P(EnvironmentOnFlash, IsSavedLoadedAndErased) {
   EXPECT_EQ(version_after_power_cycle(), "\n");
 }
 
-// A list of protected variables takes effect at the next start, and only if it can be read before the first variable is
-// created. On all other media, boards may have stored lists that were always ignored: these must not start to reject
-// settings.
+// A list of protected variables takes effect at the next start, and only if it is on HyperFlash: other media can't be
+// read before the first variable is created. Boards may have stored lists there that were always ignored: these must
+// not start to reject settings.
 TEST_P(EnvironmentOnFlash, ProtectionFollowsTheMedium) {
   session.run_ok(
       "setenv fixed 1; setenv text a; setenv bootcmd 'echo booted'"
@@ -103,7 +103,8 @@ TEST_P(EnvironmentOnFlash, CountdownAndSpeedAreTheUsersChoice) {
   EXPECT_NEAR(session.board().console().baud_rate(), 230400, 2000);
 }
 
-// Both memories have a partition for the environment. The other one must not even be formatted.
+// Both memories have a partition for the environment. The memory that the board didn't start from must not even be
+// formatted.
 TEST(EnvironmentOnTwoFlashes, IsOnTheOneThatTheBoardStartedFrom) {
   for (auto [context, other] : {std::pair{0x3100u, "spi-nand0"}, {0x7100u, "nand0"}}) {
     BoardOptions options{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, context}}};

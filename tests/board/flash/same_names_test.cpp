@@ -20,7 +20,7 @@ struct TwoFlashes : testing::Test {
   }
 };
 
-// Commands for the other memory must not change that.
+// The name "UBI" must mean the memory that the board started from, even after commands for the other one.
 TEST_F(TwoFlashes, TheNameMeansTheOneThatTheBoardStartedFrom) {
   constexpr struct {
     uint32_t context;

@@ -10,7 +10,7 @@ namespace {
 
 using simboard::SpiNor;
 
-// Both nodes claim four data lines.
+// Both nodes claim four data lines, although the first controller has only one.
 const std::string kFourLines = "spi-tx-bus-width = <4>; spi-rx-bus-width = <4>; ";
 const std::string kNodes =
     "soc@0 { bus@42080000 { spi@40230000 { spi-nor@0 { " + kFourLines +

@@ -36,7 +36,7 @@ TEST_F(UbifsCommands, MountListLoad) {
   auto loaded = session.memory(0x91000000, numbers.size());
   EXPECT_TRUE(std::ranges::equal(loaded, std::as_bytes(std::span(numbers))));
 
-  // Exactly this many bytes are written.
+  // Only the requested number of bytes is written.
   session.run_ok("mw.b 92000000 ee 2000; ubifsload 92000000 numbers 1001; cmp.b 91000000 92000000 1001");
   EXPECT_EQ(session.memory(0x92001001, 1)[0], std::byte(0xee));
   EXPECT_TRUE(session.run_ok("load ubi ubi0:boot 91000000 numbers").starts_with("108894 bytes read in "));

@@ -32,7 +32,7 @@ class CachesTest : public testing::Test {
     prepare(operation, address);
     session.run_command(kRun);
   }
-  // Writes a program to memory that does this.
+  // Writes a program to memory that performs the operation.
   void prepare(Operation operation, uint64_t address = kBuffer) {
     constexpr uint32_t kLoadAddress = 0x58000082, kReturnZero[] = {0x52800000, 0xd65f03c0};  // ldr x2, .+16
     uint32_t program[] = {kLoadAddress,   operation,         kReturnZero[0],

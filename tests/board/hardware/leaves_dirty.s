@@ -1,5 +1,6 @@
 // Switches MMU and caches off and enters the system at 0x98000000, without writing back the data cache.
-	mov	x0, #0x91000000 // with vectors this near, the board takes this code for firmware, not for a system
+	// The simulated board takes code near its exception vectors for a part of the loader, not for an operating system.
+	mov	x0, #0x91000000
 	msr	vbar_el2, x0
 	mrs	x0, sctlr_el2
 	mov	x1, #0x1005

@@ -103,7 +103,7 @@ TEST(EnvironmentOnCard, LiesWhereItIsExpected) {
   }
 }
 
-// Secured boards ignore it, because anyone with access to the card could choose what they start.
+// Secured boards ignore the saved environment, because anyone with access to the card could choose what they start.
 TEST(EnvironmentOnCard, IsIgnoredWhereTheTreeSaysSo) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession{kFromSd, card}.run_ok("setenv version mine; saveenv");
@@ -212,7 +212,7 @@ TEST(EnvironmentOnCard, FileSystemsWithoutAPartitionAreLeftAlone) {
     EXPECT_EQ(blocks_of(*card, 0, 32768), before);
   };
   refuses();
-  // The area has no known format, but isn't blank.
+  // The card no longer has a known format, but the environment's usual location isn't blank.
   card->image().write(0, Bytes(512));
   card->image().write(9728 * 512 + 5000, Bytes(1, std::byte{1}));
   refuses();
@@ -236,7 +236,7 @@ TEST(EnvironmentOnCard, OldSettingsDontOpenTheWayToFiles) {
   }
 }
 
-// Returns a card after host commands have changed it, which find it as the file "card".
+// Returns a copy of a card after host commands have changed it. They find it as the file "card".
 std::shared_ptr<SdCard> changed_card(const Image &image, const std::string &commands) {
   const std::filesystem::path folder = testing::TempDir() + "changed-card-" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
@@ -298,7 +298,7 @@ TEST(EnvironmentOnCard, TheFirstStartOnlyTakesWhatIsNobodys) {
   }
 }
 
-// Older loaders saved settings there without any check.
+// Older loaders saved settings at the usual location without any check.
 TEST(EnvironmentOnCard, SettingsThatLieThereGoOnBeingSaved) {
   auto saved_once = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession{kFromSd, saved_once}.run_ok("setenv version old; saveenv");

@@ -12,7 +12,7 @@ namespace tarn {
 
 struct Product {
   std::string layout;
-  std::map<int, std::string> images;  // by the phases of the layout
+  std::map<int, std::string> images;  // by phase, the second column of the layout
 };
 // Returns a product that is small enough for a serial line, and whose system starts.
 const Product &product();

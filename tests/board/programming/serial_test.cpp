@@ -208,7 +208,7 @@ TEST_F(SerialProgramming, FillsAnEmptyBoard) {
   expect_programmed(emmc);
 }
 
-// This also works on a board that otherwise runs only signed scripts.
+// The host's script also runs on a board that otherwise runs only signed scripts.
 TEST(SerialProgrammingOfASecuredBoard, RunsTheScriptOfTheHost) {
   BoardOptions options = started_by_host();
   options.tree =

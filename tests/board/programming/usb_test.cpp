@@ -13,7 +13,7 @@ using namespace std::string_literals;
 struct UsbProgramming : testing::Test, DfuHost {
   explicit UsbProgramming(BoardOptions options = {}) : DfuHost(std::move(options)) {
     session.board().emmc_slot().insert(emmc);
-    session.run_ok("mmc dev 1 1");  // what is selected doesn't matter
+    session.run_ok("mmc dev 1 1");  // the service must not depend on the selected area
     session.type("vexaprog usb 0\r");
   }
 
@@ -23,7 +23,8 @@ struct UsbProgramming : testing::Test, DfuHost {
     return text;
   }
 
-  // Alternates are found by their names: "@name/0xPHASE/size".
+  // Returns the number of a phase's alternate setting, or -1. Each setting's name contains its phase:
+  // "@name/0xPHASE/size".
   int alternate(int phase) {
     constexpr uint8_t kInterface = 4;
     const std::string all = host.control(0x80, 6, 0x200, 0, 4096).text();

@@ -20,7 +20,8 @@ const Bytes &host_tree() {
   return tree;
 }
 
-// The same without the wrapper around the controller: the controller's own node has the clocks and the reset.
+// Like host_tree(), but without the wrapper around the controller: the controller's own node has the clocks and the
+// reset.
 const Bytes &bare_host_tree() {
   static const Bytes tree = board_tree_with(R"(soc@0 { bus@42080000 { usb@48300000 {
     compatible = "simple-bus"; dr_mode = "host"; usb@48300000 { dr_mode = "host";
