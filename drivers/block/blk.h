@@ -85,7 +85,7 @@ struct blk_ops {
 // have only one record, which is returned for any `hwpart`.
 constexpr int kHardwarePartitions = 8;
 [[nodiscard]] blk_desc *blk_area(blk_desc *desc, int hwpart);
-// The same for a partition that the user selects. It is remembered, as the default for raw blocks that DFU transfers.
+// The same for a hardware partition that the user selects. It is remembered as DFU's default for raw blocks.
 [[nodiscard]] blk_desc *blk_name_area(blk_desc *desc, int hwpart);
 
 // Lookup by interface, given as a class or by name ("mmc", "usb"). `find` does not probe. The others do, and also check

@@ -51,7 +51,7 @@ enum driver_flags : u32 {
   DRVF_DMA_PRIV = 0x20,     // private data is allocated for DMA
   DRVF_ACTIVE_DMA = 0x200,  // remove its devices before an operating system starts: their DMA would continue
   DRVF_OS_PREPARE = 0x400,  // remove its devices before an operating system starts, for another reason
-  DRVF_VITAL = 0x4000,      // remove its devices last: others depend on them
+  DRVF_VITAL = 0x4000,      // with one of the two flags above: remove its devices last, as others depend on them
 };
 
 enum device_flags : u32 {

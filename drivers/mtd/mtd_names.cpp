@@ -22,9 +22,9 @@ bool is_called(const mtd_info *mtd, const char *name) {
          (mtd_is_partition(mtd) && mtd->dev && !strcmp(name, mtd->dev->name));
 }
 
-// Chooses between two devices of the same name. Whole memories are preferred, because they have no other name, then
-// partitions on the memory that the board has started from: other memories may have partitions with the same names, for
-// another loader and system.
+// Chooses between two devices of the same name. Whole memories are preferred, because only partitions can be renamed.
+// Next are partitions on the memory that the board has started from: other memories may have partitions with the same
+// names, for another loader and system.
 bool is_meant_rather(const mtd_info *mtd, const mtd_info *other) {
   if (mtd_is_partition(mtd) != mtd_is_partition(other)) return mtd_is_partition(other);
   return mtd_is_boot_memory(mtd) || !mtd_is_boot_memory(other);

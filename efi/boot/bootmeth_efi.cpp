@@ -40,7 +40,7 @@ int distro_efi_check(udevice *, bootflow_iter *iter) {
 }
 
 // Chooses an address for a device tree: $fdt_addr_r or, if the program extends to there or that isn't free RAM, one
-// directly after or before the program. Returns 0 after printing an error if neither is possible.
+// directly after or before the program. Returns 0 after printing an error if none of these is usable.
 ulong place_for_tree(ulong program, int program_size) {
   constexpr ulong kAlignment = 64 * KiB;
   const ulong usual = env_get_hex("fdt_addr_r", 0), end = program + ulong(program_size);
