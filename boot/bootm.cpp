@@ -303,7 +303,7 @@ int do_bootm_states(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]
   auto finish = [&](int ret) {
     if (interrupts) enable_interrupts();
     if (ret == BMERR_UNIMPLEMENTED) bootstage_error_name(BOOTSTAGE_ID_DECOMP_UNIMPL, "do_bootm_states");
-    // Don't pass the arguments on: the command "reset" would reject them instead of resetting the board.
+    // Don't pass the arguments on: the command "reset" may reject them instead of resetting the board.
     if (ret == BMERR_RESET) do_reset(cmdtp, flag, 0, nullptr);
     return ret;
   };

@@ -1,4 +1,4 @@
-// What is attached to a variable by its name: a value type, an access rule and a callback that is called for changes.
+// What is attached to a variable by its name: a value type, an access rule and a callback that is called on changes.
 //
 //   ENV_CALLBACK(baudrate, on_baudrate);
 #pragma once

@@ -71,9 +71,9 @@ bool is_configuration(std::string_view path, const char *name) {
   return path.starts_with(folder) && path.substr(folder.size()) == name;
 }
 
-// Whether a path in "hashed-nodes" belongs to a node that the boot uses. The signature covers neither that list nor the
-// full path of each node: an attacker could move the signed nodes to where the boot never looks, list them there, and
-// put unsigned ones in their place.
+// Whether the boot would look for nodes at a path from "hashed-nodes". The signature covers neither that list nor the
+// full path of each node: an attacker could move the signed nodes to where the boot never looks, list their new paths,
+// and put unsigned nodes in their place.
 bool may_be_hashed(std::string_view path, const char *config_name) {
   if (path == "/" || path == "/images" || path == "/configurations" || is_configuration(path, config_name)) return true;
   constexpr std::string_view folder = "/images/";

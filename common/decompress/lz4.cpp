@@ -88,7 +88,8 @@ int ulz4fn(const void *src, size_t srcn, void *dst, size_t *dstn) {
       if (copied < size) return -ENOBUFS;
     } else {
       int ret = is_near_end(in, checksum) ? unpack_aside(*data, to, std::min(left, largest_block(*header))) : -1;
-      if (ret < 0) ret = unpack(*data, to, left);  // on errors, `to` gets what could be decompressed
+      // Also after an error of unpack_aside(), so that `to` gets what can be decompressed.
+      if (ret < 0) ret = unpack(*data, to, left);
       if (ret < 0) return -EPROTO;
       produced += ret;
     }

@@ -203,7 +203,7 @@ int dfu_fill_entity_mmc(dfu_entity *dfu, const char *devstr, DfuArguments argume
   mmc *card;
   if (int error = find_card(int(number), &card)) return error;
   dfu->dev_type = DFU_DEV_MMC;
-  // Unless the description names another one, blocks are in the hardware partition that the user selected last.
+  // Raw blocks are in the hardware partition that the user selected last, unless the description names another one.
   dfu->data.mmc = {.dev_num = int(number), .hw_partition = mmc_get_blk_desc(card)->named_hwpart};
   for (const auto &kind : kKinds) {
     if (strcmp(kind.word, arguments[0])) continue;

@@ -53,7 +53,8 @@ int move_around_bad_blocks(mtd_info *mtd, Job &job) {
                                         NAND_WR_FLAG_VERIFY);
 }
 
-// Subtracts the bad blocks from the size of a partition that is transferred as a whole: they hold no data.
+// Subtracts the bad blocks, which hold no data, from the size of a range that extends to the end of its partition or
+// chip because the user gave no size.
 void adjust_size_for_badblocks(mtd_info *mtd, u64 offset, u64 *size) {
   int bad = 0;
   const u64 end = offset + *size;
