@@ -6,7 +6,7 @@ namespace tarn {
 namespace {
 
 // Trees inside images may be aligned to only 4 bytes.
-TEST(DeviceTree, MovesFromAnyWord) {
+TEST(DeviceTree, CanBeMovedWithFourByteAlignment) {
   Session session = Session::booted();
   session.run_ok("cp.b $fdtcontroladdr 90000004 20000");
   session.run_ok("fdt addr 90000004");

@@ -78,7 +78,7 @@ void transfer(const Protocol &protocol, size_t size, const DisturbedCable::Distu
 }
 
 // Flash memory can't be written with ordinary stores, and only erased bytes can be programmed.
-TEST(KermitTest, AFileForFlashMemoryIsProgrammedOrRefused) {
+TEST(KermitTest, AFileIsWrittenToFlashOnlyIfItIsErased) {
   Session session = Session::booted({.hyperflash = true});
   auto send = [&](const std::string &content, const char *outcome) {
     TemporaryFile file{content};
@@ -105,7 +105,7 @@ TEST_P(DownloadTest, FilesOfEverySizeArrive) {
 }
 
 // Bytes are lost and bits are flipped, about one in some thousand bytes, also in block headers.
-TEST_P(DownloadTest, ABadLineOnlyCostsTime) {
+TEST_P(DownloadTest, FilesArriveIntactOverANoisyLine) {
   std::mt19937 random{1};
   transfer(GetParam(), 20000, [&](DisturbedCable::Direction direction, uint64_t number, uint8_t byte) {
     std::optional<uint8_t> arriving = byte;
@@ -156,7 +156,7 @@ TEST(SRecordTest, FilesArrive) {
   }
 }
 
-TEST(SRecordTest, ADamagedLineEndsIt) {
+TEST(SRecordTest, ADamagedRecordAbortsTheDownload) {
   Session session = Session::booted();
   session.type("loads\n");
   session.expect("Ready for S-Record download ...\r\n");

@@ -8,7 +8,7 @@ namespace tarn {
 namespace {
 
 // The dump shows the code before the fault, but there is no memory before the start of RAM.
-TEST(CrashDump, EndsWhereMemoryBegins) {
+TEST(CrashDump, DoesNotReadBelowTheStartOfRam) {
   Session session = Session::booted();
   session.type("go 80000000\r");
   session.expect("Code: (");

@@ -26,7 +26,7 @@ TEST(Fuses, AreReadProgrammedAndOverridden) {
 
 // The secure firmware may leave a copy of the fuses in memory. In a "no-map" region, the loader only finds it if the
 // region is above the loader's image, where all memory is mapped until relocation.
-TEST(Fuses, HaveAMirrorInMemory) {
+TEST(Fuses, AreReadFromTheFirmwaresCopyInMemory) {
   Bytes mirror(2056);
   const uint32_t magic = 0x42534543, value = 0x5a;
   memcpy(mirror.data(), &magic, 4);
@@ -50,7 +50,7 @@ TEST(Fuses, HaveAMirrorInMemory) {
   }
 }
 
-TEST(Fuses, OutliveThePower) {
+TEST(Fuses, KeepProgrammedValuesAfterAPowerCycle) {
   Session session = Session::booted();
   session.run_command("fuse prog -y 0 60 5");
   session.run_command("fuse override 0 61 9");
@@ -67,7 +67,7 @@ TEST(Fuses, LockedWordAndWrongBankAreErrors) {
   EXPECT_NE(session.run_command("fuse read 1 0").find("wrong value for bank 1"), std::string::npos);
 }
 
-TEST(Fuses, MistypedNumbersBurnNothing) {
+TEST(Fuses, MistypedNumbersProgramNothing) {
   Session session = Session::booted();
   for (const char *command : {"fuse prog -y 0 60 100000001", "fuse prog -y 0 0x10000003c 1", "fuse prog -y 0 60 1g",
                               "fuse prog -y 0 60 1 2 zz", "fuse override 0 60 1 2 zz"})
@@ -76,7 +76,7 @@ TEST(Fuses, MistypedNumbersBurnNothing) {
   EXPECT_NE(session.run_command("fuse read 0 60").find("3c: 00000000"), std::string::npos);
 }
 
-TEST(Fuses, ProgrammingAsksForEveryWord) {
+TEST(Fuses, ProgrammingEachWordNeedsConfirmation) {
   Session session = Session::booted();
   session.type("fuse prog 0 62 1 2\n");
   session.expect("Really perform this fuse programming? <y/N>");

@@ -78,7 +78,7 @@ TEST(LowMemory, CommandsReachIt) {
 }
 
 // Data that a debugger or an earlier boot stage has left in low memory can be used.
-TEST(LowMemory, ContentsOfOthersAreFound) {
+TEST(LowMemory, DataLeftByEarlierStagesCanBeUsed) {
   Session session = Session::booted();
   constexpr uint64_t kBorder = 0x88000000;
   session.write_memory(kBorder - 64, session.board().options().tree);
@@ -87,7 +87,7 @@ TEST(LowMemory, ContentsOfOthersAreFound) {
 
 // Regions with "no-map" must not be mapped at any address, because the processor may access all mapped memory
 // speculatively.
-TEST(LowMemory, RegionsOfOthersAreNeverMapped) {
+TEST(LowMemory, NoMapRegionsAreNeverMapped) {
   Session session{{.tree = board_tree_with(R"(reserved-memory {
     a@87fff000 { reg = <0 0x87fff000 0 0x2000>; no-map; };
     b@a0000000 { reg = <0 0xa0000000 0 0x40000000>; no-map; }; };)")}};
@@ -100,7 +100,7 @@ TEST(LowMemory, RegionsOfOthersAreNeverMapped) {
 }
 
 // The board must start even if reserved regions overlap, or leave no suitable memory for the loader.
-TEST(LowMemory, OddRegionsDontStopTheBoard) {
+TEST(LowMemory, UnusualReservedRegionsDontStopTheBoard) {
   for (const char *regions : {"a@b0000000 { reg = <0 0xb0000000 0 0x8000000>; };"
                               "b@b4000000 { reg = <0 0xb4000000 0 0xc000000>; no-map; };",
                               "a@8a000000 { reg = <0 0x8a000000 0 0x36000000>; no-map; };",

@@ -7,7 +7,7 @@ namespace tarn {
 
 namespace {
 
-TEST(MemoryTest, ShownPageByPage) {
+TEST(MemoryTest, MdContinuesWhereItEnded) {
   Session session = Session::booted();
   session.write_memory(0x90000000, "The first sixteenand the rest...");
   EXPECT_EQ(session.run_command("md.b 90000000 10"),
@@ -17,7 +17,7 @@ TEST(MemoryTest, ShownPageByPage) {
             "Base Address: 0x00001000\n90000000: 6854" + std::string(37, ' ') + "Th\nBase Address: 0x00000000\n");
 }
 
-TEST(MemoryTest, ChangedStepByStep) {
+TEST(MemoryTest, MmAndMwChangeMemory) {
   Session session = Session::booted();
   session.type("mm.w 90000000\r1234\r\r-\r56789\rq\r");
   session.expect(Session::kPrompt);
@@ -27,7 +27,7 @@ TEST(MemoryTest, ChangedStepByStep) {
   EXPECT_EQ(session.word(0x90000020), 0u);
 }
 
-TEST(MemoryTest, CopiedAndCompared) {
+TEST(MemoryTest, CpCopiesAndCmpCompares) {
   Session session = Session::booted();
   session.run_ok("random 90000000 103 1234");
   session.run_ok("cp.b 90000000 90000010 103");
@@ -40,7 +40,7 @@ TEST(MemoryTest, CopiedAndCompared) {
   EXPECT_EQ(session.run_command("cp 90000000 90001000 0; echo $?"), "Zero length ???\n1\n");
 }
 
-TEST(MemoryTest, Tested) {
+TEST(MemoryTest, MtestTestsTheGivenRange) {
   Session session = Session::booted();
   std::string report = session.run_ok("mtest 90000000 90000100 5 2");
   EXPECT_TRUE(report.ends_with("\nTested 2 iteration(s) with 0 errors.\n")) << report;
@@ -48,7 +48,7 @@ TEST(MemoryTest, Tested) {
   EXPECT_TRUE(session.run_command("mtest 2 1").starts_with("Refusing to do empty test\n"));
 }
 
-TEST(MemoryTest, LongPropertiesCanBeInterrupted) {
+TEST(MemoryTest, PrintingLongPropertiesCanBeInterrupted) {
   Session session = Session::booted();
   std::vector<char> tree(17 << 20), value(16 << 20);
   ASSERT_EQ(fdt_create_empty_tree(tree.data(), int(tree.size())), 0);
@@ -106,7 +106,7 @@ TEST(MemoryTest, MistypedAddressesAreRefused) {
 }
 
 // Users who examine hardware learn from the crash that there is nothing at the address.
-TEST(MemoryTest, SingleAccessesGoAnywhere) {
+TEST(MemoryTest, SingleAccessesAreUncheckedAndMayCrash) {
   for (const char *command :
        {"md 0 1", "mm 0", "mw 0 1", "cp.b 0 90000000 10", "cp.b 90000000 0 10", "cmp 90000000 0 10", "loop 0 1",
         "itest *0 == 0", "setexpr x *0", "crc32 0 10", "md 60000000 1", "md c0000000 1"}) {
@@ -118,7 +118,7 @@ TEST(MemoryTest, SingleAccessesGoAnywhere) {
 }
 
 // Data may lack its end mark: commands must stop at the end of memory.
-TEST(MemoryTest, TextsEndWithTheMemory) {
+TEST(MemoryTest, UnterminatedStringsEndAtTheEndOfMemory) {
   Session session = Session::booted();
   session.run_ok("mw.b bfffff00 55 100");
   const std::string import = session.run_command("env import -t bfffff00");
@@ -129,7 +129,7 @@ TEST(MemoryTest, TextsEndWithTheMemory) {
 }
 
 // Commands must not write data to the running loader or to peripherals.
-TEST(MemoryTest, DataStaysWhereMemoryIsFree) {
+TEST(MemoryTest, DataNeverOverwritesTheLoaderOrPeripherals) {
   Session session = Session::booted({.spi_nor = true});
   session.run_ok("i2c dev 0");
   session.run_ok("sf probe");
@@ -151,7 +151,7 @@ TEST(MemoryTest, DataStaysWhereMemoryIsFree) {
 }
 
 // Reserved regions and the frame buffer are there to be written to.
-TEST(MemoryTest, DataMayGoToReservedMemory) {
+TEST(MemoryTest, DataMayBeWrittenToReservedRegions) {
   Session session{{.tree = board_tree_with("reserved-memory { a@98000000 { reg = <0 0x98000000 0 0x10000>; }; };")}};
   session.boot_to_prompt();
   for (const char *place : {"97ffff00", "98000000", "9800ff00", "bfa00000"})

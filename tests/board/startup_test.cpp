@@ -108,7 +108,7 @@ TEST(Startup, PoweroffSwitchesTheBoardOff) {
   EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff);
 }
 
-TEST(Startup, FirmwareThatRefusesIsReported) {
+TEST(Startup, FailedPoweroffAndResetAreReported) {
   Session session = Session::booted({.psci = PsciVersion::kRefusing});
   EXPECT_NE(session.run_command("poweroff").find("Power off not supported on this platform"), std::string::npos);
   session.type("reset\n");
@@ -178,7 +178,7 @@ TEST(Startup, NodesThatStopTheStartAreNamed) {
 
 // The earlier boot stage stores how the board was started in a register that survives a reset. The loader obeys a
 // forced mode once, and clears it.
-TEST(Startup, ForcedModeIsTakenOnce) {
+TEST(Startup, AForcedBootModeIsUsedOnce) {
   constexpr uint64_t kBootContext = simboard::Tamp::kBase + simboard::Tamp::kBootContext;
   Session session({.presets = {{kBootContext, 0xabcd6001}}});
   session.expect("Enter fastboot!");

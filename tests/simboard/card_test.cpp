@@ -127,7 +127,7 @@ TEST_F(CardTest, SdCardsKeepBlocksAtBothKindsOfAddress) {
   }
 }
 
-TEST_F(CardTest, ManyShortTransfersTakeAsLongAsTheirBits) {
+TEST_F(CardTest, TransferTimeDependsOnTheNumberOfBits) {
   put_in(std::make_shared<SdCard>(Image(64 << 20)));
   identify_sd(0);
   constexpr unsigned kBlocks = 1000, kBits = 512 * 8 + 2 * 48;
@@ -152,7 +152,7 @@ TEST_F(CardTest, DataOnlyPassWhenBothSidesAgreeOnTheWires) {
   EXPECT_EQ(move(17, 0, 512, true), kDataEnd);
 }
 
-TEST_F(CardTest, ThePowerGoesBehindTheChosenBlock) {
+TEST_F(CardTest, ThePowerFailsAfterTheChosenBlock) {
   auto card = std::make_shared<SdCard>(Image(64 << 20));
   put_in(card);
   identify_sd(0);
@@ -165,7 +165,7 @@ TEST_F(CardTest, ThePowerGoesBehindTheChosenBlock) {
   EXPECT_EQ(std::ranges::count(stored, std::byte(0x77)), 3 * 512);
 }
 
-TEST_F(CardTest, TheEmmcArrangesItselfByItsSettings) {
+TEST_F(CardTest, EmmcSettingsAreCheckedAndTakeEffect) {
   auto card = std::make_shared<Emmc>(Image(uint64_t(4) << 30));
   put_in(card);
   identify_emmc();
@@ -204,7 +204,7 @@ TEST_F(CardTest, TheEmmcArrangesItselfByItsSettings) {
   EXPECT_FALSE(set(143, 1)) << "can be set only once";
 }
 
-TEST(Image, CopiesShareWhatNobodyChanged) {
+TEST(Image, CopiesShareUnchangedData) {
   std::filesystem::path file = testing::TempDir() + "image-" + std::to_string(getpid());
   Image blank(1 << 20, std::byte(0xff));
   blank.write(4000, pattern(5000, 1));

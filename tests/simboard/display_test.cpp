@@ -6,7 +6,7 @@
 namespace tarn::simboard {
 namespace {
 
-TEST(DsiPanel, IsParticular) {
+TEST(DsiPanel, ReportsWrongTimingAndRegisterValues) {
   const DsiPanelShape simple{
       "simple", 720, 1280, 2, DsiPanelShape::Addressing::kBanks, false, "B9:FF 83;1B1:2*07;D3:?3;"};
   using Messages = std::vector<DsiParameters>;

@@ -92,7 +92,7 @@ TEST_F(Dwc3Test, ControlTransferStepByStep) {
   EXPECT_EQ(report(), "");
 }
 
-TEST_F(Dwc3Test, BreachesAreReported) {
+TEST_F(Dwc3Test, RuleViolationsAreReported) {
   const struct {
     const char *report;
     std::function<void()> breach;

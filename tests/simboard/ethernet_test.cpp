@@ -177,7 +177,7 @@ TEST_F(EthernetTest, ReceivedFramesWaitForDescriptorsAndLongOnesTakeSeveral) {
   EXPECT_EQ(descriptor(kReceiveRing, 2).words[3], kLast | 1700);
 }
 
-TEST_F(EthernetTest, NothingPassesWhileTheMacAndTheLinkDisagree) {
+TEST_F(EthernetTest, NothingIsSentIfMacAndLinkSpeedsDiffer) {
   start();
   write(0x0, read(0x0) | 1 << 14 | 1 << 15);  // 100 Mbit/s
   send(0, kQuestion);

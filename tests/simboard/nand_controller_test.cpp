@@ -12,7 +12,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-TEST(BchCode, FindsAsManyErrorsAsItShould) {
+TEST(BchCode, FindsErrorsUpToItsStrength) {
   for (unsigned strength : {4, 8}) {
     BchCode code(strength);
     EXPECT_EQ(code.parity_bytes(), strength == 4 ? 7u : 13u);
@@ -66,7 +66,7 @@ struct NandControllerTest : testing::Test {
   NandWindow window{controller};
 };
 
-TEST_F(NandControllerTest, DataWaitsForTheChip) {
+TEST_F(NandControllerTest, ReadsWaitUntilTheChipIsReady) {
   command(0x90);
   address({0x20});
   EXPECT_EQ(window.read(0, 4), 0x49464e4fu);
@@ -78,7 +78,7 @@ TEST_F(NandControllerTest, DataWaitsForTheChip) {
   EXPECT_GE(clock.now() - before, 20 * kMicrosecond);
 }
 
-TEST_F(NandControllerTest, EngineCodesAndDecodesWhatPasses) {
+TEST_F(NandControllerTest, TheEngineComputesAndChecksEcc) {
   command(0x80);
   address({0, 0, 0, 0});
   set_up(kBch8 | kWrites);
@@ -105,7 +105,7 @@ TEST_F(NandControllerTest, EngineCodesAndDecodesWhatPasses) {
   EXPECT_EQ(controller.read(0x280, 4), 803u | 4097u << 16);
 }
 
-TEST_F(NandControllerTest, BelongsToWhomTheFirmwareSays) {
+TEST_F(NandControllerTest, FollowsTheFirmwaresAccessRules) {
   constexpr uint32_t kNand = 0x30c + 8 * 5;
   controller.preset(kNand, 3 | 1 << 17);
   controller.write(kNand + 4, 4, 1);

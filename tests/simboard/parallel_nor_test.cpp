@@ -22,7 +22,7 @@ struct Bench {
 
 }  // namespace
 
-TEST(ParallelNorTest, StatusRegisterLanguageOnTwoChips) {
+TEST(ParallelNorTest, StatusRegisterCommandsOnTwoChips) {
   Bench bench(ParallelNorKind::kStatusRegister16M, 2);
   bench.write(0x55, 0x00980098);
   EXPECT_EQ(bench.read(0x10), 0x00510051u);
@@ -43,7 +43,7 @@ TEST(ParallelNorTest, StatusRegisterLanguageOnTwoChips) {
   EXPECT_EQ(bench.read(0x100), 0x1234ffffu);
 }
 
-TEST(ParallelNorTest, ToggleBitLanguage) {
+TEST(ParallelNorTest, ToggleBitCommands) {
   Bench bench(ParallelNorKind::kToggleBits32M, 1);
   bench.width = 2;
   auto unlock = [&](uint32_t command) {

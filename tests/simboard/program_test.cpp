@@ -72,7 +72,7 @@ TEST_F(ProgramTest, CardsKeepWhatIsWrittenUntilThePowerGoes) {
   EXPECT_NE(file("err").find("nothing"), std::string::npos);
 }
 
-TEST_F(ProgramTest, TheDisplayBecomesAPicture) {
+TEST_F(ProgramTest, ScreenshotsShowTheDisplay) {
   for (std::string name : {"picture.png", "picture.ppm"}) {
     EXPECT_EQ(run("--limit 60 --panel otm8009a --screenshot " + name, "\n\nlcdputs hello\npoweroff\n"), 0);
     EXPECT_EQ(file("err"), "");
@@ -114,7 +114,7 @@ TEST_F(ProgramTest, LoadsAndDumpsMemoryAndCountsInstructions) {
     EXPECT_NE(stats.find(point), std::string::npos) << stats;
 }
 
-TEST_F(ProgramTest, TheEarlierBootStageSaysWhereItCameFrom) {
+TEST_F(ProgramTest, BootFromOptionSetsTheBootDevice) {
   std::ofstream(folder / "card") << std::string(1 << 20, '\0');
   ASSERT_EQ(run("--limit 60 --sd card", "\n\necho from ${boot_device}${boot_instance}\npoweroff\n"), 0);
   EXPECT_NE(file("out").find("\nfrom mmc0"), std::string::npos);

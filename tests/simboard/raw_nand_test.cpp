@@ -59,7 +59,7 @@ struct Driver {
 
 constexpr int kDone = 0xe0, kFailed = 0xe1, kProtected = 0x60;
 
-TEST(RawNand, KeepsTheRulesOfItsCells) {
+TEST(RawNand, FollowsTheRulesForProgrammingPages) {
   Driver nand;
   EXPECT_EQ(nand.program(0, 0, {0x5a, 0xa5}), kDone);
   EXPECT_EQ(nand.program(0, 0, {0x0f}), kDone);
@@ -117,7 +117,7 @@ TEST(RawNand, ColumnsCanBeChangedAndStatusAskedInBetween) {
   }
 }
 
-TEST(RawNand, TellsWhatItIs) {
+TEST(RawNand, ReturnsItsIdAndParameterPages) {
   Driver nand;
   nand.command(0x90, {0});
   EXPECT_EQ(nand.read(6), (Data{0x2c, 0xf1, 0x80, 0x95, 2, 0}));
@@ -141,7 +141,7 @@ TEST(RawNand, TellsWhatItIs) {
   EXPECT_THROW(raw_nand_shape(uint64_t(12345)), std::runtime_error);
 }
 
-TEST(RawNand, ReportsWhoeverBreaksItsRules) {
+TEST(RawNand, ReportsBrokenRules) {
   constexpr struct {
     const char *rule;
     void (*act)(Driver &);
@@ -185,7 +185,7 @@ TEST(RawNand, ReportsWhoeverBreaksItsRules) {
   }
 }
 
-TEST(RawNand, LosesWhatItWasDoingWithThePower) {
+TEST(RawNand, APowerCutInterruptsProgrammingAndErasing) {
   Driver nand;
   PowerSupply power;
   nand.chip.connect(power);

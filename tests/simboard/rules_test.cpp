@@ -73,7 +73,7 @@ TEST_F(RulesTest, TheFirewallIsObeyed) {
 
 constexpr uint64_t kUsart2 = 0x400e0000, kUsart2Clock = Rcc::kBase + 0x780;
 
-TEST_F(RulesTest, APortIsNotChangedWhileItWorks) {
+TEST_F(RulesTest, ChangingAnEnabledPortIsReported) {
   run({{kUsart2, 1}, {kUsart2 + 0x0c, 100}});
   EXPECT_EQ(report().find("usart2: the divisor is written while the port is on"), 0u) << report();
   run({{kUsart2, 1}, {kUsart2Clock, 0}});
@@ -82,7 +82,7 @@ TEST_F(RulesTest, APortIsNotChangedWhileItWorks) {
   EXPECT_EQ(stop, Cpu::Stop::kRequested) << report();
 }
 
-TEST_F(RulesTest, ClocksMustBeThereAndInStep) {
+TEST_F(RulesTest, MissingClocksAndUnsynchronisedReadsAreReported) {
   run({});
   board->rng.write(0, 4, board->rng.read(0, 4) | 1 << 2);
   EXPECT_EQ(report().find("rng: switched on without a clock for its noise source"), 0u) << report();
@@ -105,7 +105,7 @@ TEST_F(RulesTest, ResetRegistersSetAndClear) {
 constexpr uint64_t kWatchdog = 0x44010000;
 constexpr std::pair<uint64_t, uint32_t> kClockOn{Rcc::kBase + 0x884, 2};
 
-TEST_F(RulesTest, AWatchdogLeftAloneBites) {
+TEST_F(RulesTest, AnUnservicedWatchdogResetsTheBoard) {
   run({kClockOn, {kWatchdog, 0x5555}, {kWatchdog + 4, 6}, {kWatchdog + 8, 1249}, {kWatchdog, 0xcccc}});
   EXPECT_EQ(stop, Cpu::Stop::kReset);
   EXPECT_NEAR(double(board->clock.now()), 10e9, 0.1e9);

@@ -104,7 +104,7 @@ TEST_F(SpiNorTest, LargeChipsTakeLongAddressesAndDescribeThemselves) {
 }
 
 // The status flag only says that one packet has arrived. Reading more than that is a violation.
-TEST_F(SpiNorTest, WhatHasNotArrivedCannotBeRead) {
+TEST_F(SpiNorTest, ReadingDataTooEarlyIsAViolation) {
   solder(16 << 20);
   board.spi.write(0x0c, 4, 0x84400000 | 2 << 17);
   board.spi.write(0x04, 4, 3);

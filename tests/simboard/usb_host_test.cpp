@@ -95,7 +95,7 @@ TEST_F(UsbHostTest, HighSpeedStickAndHubOnTheCompanion) {
   EXPECT_FALSE(board_.usb_host.left_undone());
 }
 
-TEST_F(UsbHostTest, NeedsItsTransceiver) {
+TEST_F(UsbHostTest, AMissingTransceiverClockIsReported) {
   board_.rcc.preset(0x800, 0);
   EXPECT_EQ(read(0), ~0u);
   EXPECT_NE(board_.rules.report().value_or("").find("transceiver has no clock"), std::string::npos);

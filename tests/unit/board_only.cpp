@@ -1,5 +1,5 @@
-// Replaces what needs the board's hardware: registers, memory at fixed addresses, caches, exception levels. A test that
-// needs more of a function than is here defines it itself, which overrides this definition.
+// Replaces what needs the board's hardware: registers, memory at fixed addresses, caches, exception levels. If a test
+// needs a function to do more than it does here, the test defines it itself, which replaces this definition.
 #include <cstdlib>
 
 #include "arch/arm/cpu/armv8/cpu.h"

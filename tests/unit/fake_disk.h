@@ -21,7 +21,7 @@ class FakeDisk {
   std::vector<u8> data;
   lbaint_t good_blocks;  // transfers end at the first bad block, which has this number
   int error = 0;         // if not 0, every transfer returns this error
-  // So many transfers succeed, then the next `errors` ones fail.
+  // The number of reads, or of writes, that succeed first. Then the next `errors` ones fail.
   ulong reads_until_error = std::numeric_limits<ulong>::max(), writes_until_error = reads_until_error, errors = 0;
   ulong blocks_read = 0, blocks_written = 0;
   ulong power_lasts = std::numeric_limits<ulong>::max();  // number of blocks that can be written before the power fails
@@ -29,7 +29,7 @@ class FakeDisk {
   // For blocks that are really stored elsewhere: called before some are read from `data`, and after some were written
   // to it.
   std::function<void(bool writes, lbaint_t start, lbaint_t count)> backing;
-  int hwpart = 0;  // the selected hardware partition; only transfers with 0 work
+  int hwpart = 0;  // the selected hardware partition; transfers fail unless it is 0
 
  private:
   udevice *parent_;

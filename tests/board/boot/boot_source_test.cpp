@@ -11,7 +11,7 @@ BoardOptions started_from(uint32_t context) {
   return {.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, context}}};
 }
 
-TEST(BootSource, IsToldToTheBootScripts) {
+TEST(BootSource, SetsBootVariablesAndSelectsTheEnvironment) {
   struct {
     uint32_t context;
     const char *device, *instance, *environment;
@@ -80,7 +80,7 @@ TEST(BootSource, AMissingStoreForUpdateMetadataStopsTheBoard) {
   session.expect("Please RESET the board");
 }
 
-TEST(Diagnostics, CommandsShowTheBoard) {
+TEST(Diagnostics, BoardInfoCacheAndTimerCommands) {
   Session session = Session::booted();
   std::string info = session.run_command("bdinfo");
   for (const char *line : {"-> size     = 0x0000000040000000\n", "Build       = 64-bit\n", "devicetree  = board\n"})
@@ -104,7 +104,7 @@ TEST(Diagnostics, TimeStampsAreStashed) {
   EXPECT_NE(session.run_command("bootstage stash 90000000 x").find("Usage:"), std::string::npos);
 }
 
-TEST(Diagnostics, APanicPrintsItsMessageAsItIs) {
+TEST(Diagnostics, APanicMessageIsNotAFormatString) {
   Session session = Session::booted();
   session.type("panic %s%s%s%n\n");
   session.expect("\n%s%s%s%n");

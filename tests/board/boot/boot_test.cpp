@@ -248,7 +248,7 @@ TEST_F(Boot, ALargeRamdiskStaysWhereItWasLoaded) {
 
 // The device tree goes to the highest free block that the kernel can access early on. Here, the ramdisk covers the end
 // of that memory.
-TEST_F(Boot, TheTreeSparesALargeRamdisk) {
+TEST_F(Boot, TheDeviceTreeDoesNotOverlapALargeRamdisk) {
   session.write_memory(kElsewhere, kernel());
   start("booti a0000000 88000000:d000000 95800000");
   expect_proper_entry(kElsewhere);
@@ -256,7 +256,7 @@ TEST_F(Boot, TheTreeSparesALargeRamdisk) {
 }
 
 // The ramdisk can't stay, since it overlaps a reservation, and doesn't fit into the memory where it usually goes.
-TEST_F(Boot, ALargeRamdiskLeavesWhatTheTreeReserves) {
+TEST_F(Boot, ALargeRamdiskMovesOffReservedMemory) {
   session.write_memory(kKernel, kernel());
   session.run_ok("setenv bootm_size 10000000; fdt addr 95800000; fdt resize; fdt rsvmem add 98000000 1000");
   start("booti 8f800000 95c00000:10000000 95800000");
@@ -265,7 +265,7 @@ TEST_F(Boot, ALargeRamdiskLeavesWhatTheTreeReserves) {
   expect_memory(address, ramdisk(), "ramdisk");
 }
 
-TEST_F(Boot, StepByStep) {
+TEST_F(Boot, StepsOfBootmRunOnlyInOrder) {
   session.write_memory(kKernel, legacy_kernel());
   EXPECT_NE(session.run_command("bootm loados").find("Trying to execute a command out of order\n"), std::string::npos);
   session.run_ok("bootm start 8f800000 95c00000:48000 95800000");
@@ -282,13 +282,13 @@ TEST_F(Boot, StepByStep) {
   expect_ramdisk(handed_over_tree(), ramdisk());
 }
 
-TEST_F(Boot, NoStepFollowsAFailedOne) {
+TEST_F(Boot, StepsAfterAFailedStepAreRejected) {
   EXPECT_NE(session.run_command("bootm start 8f800000").find("ERROR: can't get kernel image!\n"), std::string::npos);
   EXPECT_NE(session.run_command("bootm loados").find("Trying to execute a command out of order\n"), std::string::npos);
 }
 
 // Device trees in an image are stored back to back, so they may start at any address.
-TEST_F(Boot, AnyOfSeveralAndroidTreesIsTaken) {
+TEST_F(Boot, AnyDeviceTreeOfAnAndroidImageCanBeSelected) {
   std::string first = tree();
   first += std::string(first.size() % 4 ? 0 : 1, '\0');
   put_big_endian(first, 4, uint32_t(first.size()));
@@ -311,12 +311,12 @@ TEST_F(Boot, AnyOfSeveralAndroidTreesIsTaken) {
 }
 
 // Runs the steps of a boot that change the device tree one by one.
-TEST_F(Boot, ATreeIsFittedToTheBoard) {
+TEST_F(Boot, FdtCommandsAdaptTheTreeToTheBoard) {
   session.run_ok("fdt addr 95800000 4000; fdt boardsetup; fdt systemsetup; fdt memory 80000000 20000000");
   EXPECT_EQ(session.run_ok("fdt print /memory@0 reg"), "reg = <0x00000000 0x80000000 0x00000000 0x20000000>\n");
 }
 
-TEST_F(Boot, BytesOfAPropertyAreTakenWhole) {
+TEST_F(Boot, HalfBytesInPropertiesAreRejected) {
   session.run_ok("fdt addr 95800000 4000");
   const struct {
     const char *value, *stored;
@@ -338,7 +338,7 @@ TEST_F(Boot, DamagedTreesAreNotPrinted) {
   EXPECT_EQ(session.run_command("fdt print"), "libfdt fdt_check_header(): FDT_ERR_BADSTRUCTURE\n");
 }
 
-TEST_F(Boot, TreesMayLieAnywhere) {
+TEST_F(Boot, DeviceTreesMayBeUnaligned) {
   session.write_memory(kTree + 1, tree());
   session.run_ok("fdt addr 95800001");
   const std::string at_odd_address = session.run_ok("fdt print; fdt resize; fdt set / x <1>; fdt print / x");
@@ -347,7 +347,7 @@ TEST_F(Boot, TreesMayLieAnywhere) {
   EXPECT_EQ(session.run_ok("fdt print; fdt resize; fdt set / x <1>; fdt print / x"), at_odd_address);
 }
 
-TEST_F(Boot, TreesOfForgottenVersionsAreRefused) {
+TEST_F(Boot, DeviceTreesOfOldVersionsAreRejected) {
   session.run_ok("fdt addr 95800000; mw.l 95800014 02000000; mw.l 95800018 02000000");
   for (const char *command : {"fdt addr 95800000", "fdt print"})
     EXPECT_EQ(session.run_command(command), "libfdt fdt_check_header(): FDT_ERR_BADVERSION\n");
@@ -379,7 +379,7 @@ TEST_F(Boot, SilencesTheKernelOnDemand) {
 
 // The ramdisk goes to the highest free block that the kernel can access early on, and by default the kernel is at the
 // end of that memory.
-TEST_F(Boot, TheRamdiskSparesAKernelThatOverwroteItsImage) {
+TEST_F(Boot, TheRamdiskAvoidsAKernelThatOverwroteItsImage) {
   std::string large = kernel() + std::string(9 * kMiB, '\x5a');
   session.write_memory(kKernel, legacy_kernel(large, 0, kKernel));
   start("bootm 8f800000 95c00000:48000 95800000");
@@ -426,10 +426,11 @@ const Setting settings[] = {
     {"UnpackedOverItself", packed_kernel, "setenv kernel_comp_addr_r 8f800010", kUsual},
     {"UnpackedBehindItself", large_packed_kernel, "setenv kernel_comp_addr_r 8f000000", kUsual},
 };
-class OtherBoards : public Boot, public testing::WithParamInterface<Setting> {};
-INSTANTIATE_TEST_SUITE_P(Board, OtherBoards, testing::ValuesIn(settings), [](auto &info) { return info.param.name; });
+class SettingsOfOtherBoards : public Boot, public testing::WithParamInterface<Setting> {};
+INSTANTIATE_TEST_SUITE_P(Board, SettingsOfOtherBoards, testing::ValuesIn(settings),
+                         [](auto &info) { return info.param.name; });
 
-TEST_P(OtherBoards, LendTheirSettings) {
+TEST_P(SettingsOfOtherBoards, StillStartTheKernel) {
   session.write_memory(kKernel, GetParam().image());
   session.run_ok(std::string("setenv stay '") + kStay + "'");
   session.run_ok(GetParam().settings);
@@ -438,7 +439,7 @@ TEST_P(OtherBoards, LendTheirSettings) {
   expect_ramdisk(handed_over_tree(), ramdisk());
 }
 
-TEST(SavedSettings, StillStartTheBoard) {
+TEST(SavedSettings, StartTheKernelAfterAReset) {
   constexpr uint32_t kFromSd = 0x1100;
   Session session{{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, kFromSd}}}, [](Board &board) {
                     board.sd_slot().insert(std::make_shared<simboard::SdCard>(simboard::Image(16 << 20)));
@@ -466,17 +467,17 @@ struct KernelThatClearsMemory : Boot {
   std::string image = kernel();
 };
 
-TEST_F(KernelThatClearsMemory, IsSparedBehindALegacyHeader) {
+TEST_F(KernelThatClearsMemory, LegacyImageOverlapsNeitherRamdiskNorTree) {
   expect_sparing(legacy_kernel(image, 0, kKernel), "bootm 95a00000 95c00000:48000 95800000");
 }
 
-TEST_F(KernelThatClearsMemory, IsSparedInAnAndroidImage) {
+TEST_F(KernelThatClearsMemory, AndroidImageOverlapsNeitherRamdiskNorTree) {
   AndroidImage android{.kernel = image, .ramdisk = ramdisk(), .trees = tree(), .kernel_address = kKernel};
   expect_sparing(android.bytes(), "bootm 95a00000");
 }
 
 // The kernel needs 40 MiB, but only 32 MiB are free between the start of RAM and the secure firmware.
-TEST_F(KernelThatClearsMemory, GoesToWhereThereIsEnough) {
+TEST_F(KernelThatClearsMemory, IsMovedToALargeEnoughFreeBlock) {
   put_little_endian(image, 16, 40 * kMiB);
   std::string whole = image;
   whole.resize(40 * kMiB);
@@ -511,13 +512,13 @@ struct KernelOnReservedMemory : KernelThatClearsMemory {
     expect_memory(entry.address, image, "kernel");
   }
 };
-TEST_F(KernelOnReservedMemory, Leaves) { expect_leaving("booti 8f800000 - 95800000"); }
-TEST_F(KernelOnReservedMemory, LeavesWhenItCameInAnImage) { expect_leaving("bootm a0000000 - 95800000"); }
-TEST_F(KernelOnReservedMemory, LeavesAWindowWithoutRoom) {
+TEST_F(KernelOnReservedMemory, IsMoved) { expect_leaving("booti 8f800000 - 95800000"); }
+TEST_F(KernelOnReservedMemory, IsMovedIfItWasInALegacyImage) { expect_leaving("bootm a0000000 - 95800000"); }
+TEST_F(KernelOnReservedMemory, IsMovedOutsideATooSmallBootmWindow) {
   expect_leaving("setenv bootm_size 10000000; fdt move 95800000 b0000000 4000; booti 8f800000 - b0000000", 200 * kMiB);
 }
 // Old kernels only run at the start of RAM, even if that is reserved.
-TEST_F(KernelOnReservedMemory, StaysWhenItMust) {
+TEST_F(KernelOnReservedMemory, StaysIfItMustRunAtTheStartOfRam) {
   put_little_endian(image, 24, 0);
   session.run_ok("fdt addr 95800000; fdt resize; fdt rsvmem add 80008000 1000");
   session.write_memory(kElsewhere, android_image(image));
@@ -527,7 +528,7 @@ TEST_F(KernelOnReservedMemory, StaysWhenItMust) {
 
 // A compressed kernel may run where it was unpacked. In the last case, the loader chooses that address, because
 // kernel_comp_addr_r isn't in RAM.
-TEST_F(KernelThatClearsMemory, SparesWhatTheTreeReserves) {
+TEST_F(KernelThatClearsMemory, AvoidsMemoryReservedByTheDeviceTree) {
   put_little_endian(image, 16, 40 * kMiB);
   const struct {
     std::string file;
@@ -572,8 +573,8 @@ TEST_F(Boot, TreesReserveUpToAHundredSeparateRegions) {
 }
 
 // The kernel's memory overlaps a reserved region. A kernel that can't run elsewhere gets the rest of that memory.
-struct KernelBesideOthers : Boot {
-  KernelBesideOthers()
+struct KernelOverlappingReservedMemory : Boot {
+  KernelOverlappingReservedMemory()
       : Boot{{.tree =
                   board_tree_with("reserved-memory { a@80800000 { reg = <0 0x80800000 0 0x100000>; no-map; }; };")}} {}
   void start_at_beginning(uint32_t flags) {
@@ -586,13 +587,13 @@ struct KernelBesideOthers : Boot {
   }
 };
 
-TEST_F(KernelBesideOthers, MovesAway) {
+TEST_F(KernelOverlappingReservedMemory, IsMovedIfItCanRunElsewhere) {
   start_at_beginning(1 << 3);
   EXPECT_GT(entry.address, 0x80900000u);
   expect_proper_entry(entry.address);
 }
 
-TEST_F(KernelBesideOthers, KeepsItsMemory) {
+TEST_F(KernelOverlappingReservedMemory, KeepsItsOtherMemoryIfItCannotMove) {
   start_at_beginning(0);
   expect_proper_entry(kRam);
   EXPECT_GE(entry.x0, kRam + 24 * kMiB);
@@ -608,7 +609,7 @@ struct BootFromFlash : Boot {
 
 // Flash memory is read like RAM, but files for the kernel are copied to RAM, even if the settings say to leave them in
 // place.
-TEST_F(BootFromFlash, ImagesAreUsedWhereTheyLie) {
+TEST_F(BootFromFlash, ImagesAreReadInPlaceAndFilesCopiedToRam) {
   put(0x800000, several_file_kernel());
   session.run_ok("setenv fdt_high ffffffffffffffff; setenv initrd_high ffffffffffffffff; iminfo 60800000");
   start("bootm 60800000");
@@ -648,7 +649,7 @@ TEST_P(KernelInFlash, MayBeLarge) {
   expect_proper_entry(entry.address / (2 * kMiB) * (2 * kMiB));
 }
 
-TEST_F(BootFromFlash, TreesMayLieAtEachMultipleOfFour) {
+TEST_F(BootFromFlash, DeviceTreesNeedOnlyFourByteAlignment) {
   const std::string with_reservation = through(
       "dtc -q -I dts -O dtb",
       "/dts-v1/; /memreserve/ 0x90000000 0x1000; / "
@@ -677,7 +678,7 @@ TEST_F(BootFromFlash, ScriptsAndTreesAreReadButNotChanged) {
   session.run_ok("fdt move 60900000 90000000 4000; fdt set / model x");
 }
 
-TEST_F(Boot, TheRamdiskSparesTheTree) {
+TEST_F(Boot, TheRamdiskDoesNotOverwriteTheDeviceTree) {
   std::string large(12 * kMiB, '\xa5');
   session.write_memory(kRamdisk, large);
   session.write_memory(0x8fe00000, tree());
@@ -689,7 +690,7 @@ TEST_F(Boot, TheRamdiskSparesTheTree) {
   expect_ramdisk(source, large);
 }
 
-TEST_F(Boot, KernelsMayBeOfAnySize) {
+TEST_F(Boot, ALargeCompressedKernelStarts) {
   std::string large = kernel();
   large.resize(150 * kMiB);
   session.write_memory(kKernel, legacy_kernel(through("gzip -1 -c", large), 1));
@@ -718,10 +719,11 @@ const Roomy roomy[] = {
     {"StayingOverTheTree", "setenv initrd_high ffffffffffffffff; setenv fdt_high ffffffffffffffff",
      "booti 8f800000 95000000:2000000 95800000"},
 };
-class RamdiskWithRoom : public Boot, public testing::WithParamInterface<Roomy> {};
-INSTANTIATE_TEST_SUITE_P(Board, RamdiskWithRoom, testing::ValuesIn(roomy), [](auto &info) { return info.param.name; });
+class RamdiskWithTooLargeSize : public Boot, public testing::WithParamInterface<Roomy> {};
+INSTANTIATE_TEST_SUITE_P(Board, RamdiskWithTooLargeSize, testing::ValuesIn(roomy),
+                         [](auto &info) { return info.param.name; });
 
-TEST_P(RamdiskWithRoom, Starts) {
+TEST_P(RamdiskWithTooLargeSize, IsPassedToTheKernelIntact) {
   session.write_memory(kKernel, GetParam().image());
   session.run_ok(std::string("true; ") + GetParam().preparation);
   const std::string command = GetParam().command;
@@ -732,7 +734,7 @@ TEST_P(RamdiskWithRoom, Starts) {
   expect_memory(tree_number(source, "linux,initrd-start"), ramdisk(), "ramdisk");
 }
 
-TEST_F(Boot, TheRamdiskSparesWhatTheTreeReserves) {
+TEST_F(Boot, TheRamdiskAvoidsReservedMemory) {
   session.write_memory(kElsewhere, kernel());
   session.run_ok("fdt addr 95800000; fdt resize; fdt rsvmem add 8f000000 1000000");
   start("booti a0000000 95c00000:48000 95800000");
@@ -742,7 +744,7 @@ TEST_F(Boot, TheRamdiskSparesWhatTheTreeReserves) {
 }
 
 // An Image may require the start of RAM, where only the memory below the secure firmware is free.
-TEST_F(Boot, AnImageMayMoveToTheStartOfMemory) {
+TEST_F(Boot, AKernelMovesToTheStartOfRamIfItFits) {
   std::string image = kernel();
   put_little_endian(image, 24, 0);
   put_little_endian(image, 8, 0x80000);
@@ -926,7 +928,7 @@ TEST_F(Boot, ScriptsRunFromImages) {
             "## Executing script at 95c00000\nWrong image format for \"source\" command\n");
 }
 
-TEST_F(Boot, ImagesAreListedAndTakenApart) {
+TEST_F(Boot, PartsOfImagesAreListedAndExtracted) {
   const std::vector<std::string> files = {"first", "second!!", std::string(70000, 't')};
   LegacyImage several{.type = 4, .load = 0x1000, .entry = 0x2000, .name = std::string(40, 'n')};
   session.write_memory(kKernel, several.with(several_files(files)));
@@ -966,7 +968,7 @@ TEST_F(Boot, ImagesAreListedAndTakenApart) {
   expect_memory(0x8f800040, files[2], "unpacked part");
 }
 
-TEST_F(Boot, TablesOfTreesAreShownAndSearched) {
+TEST_F(Boot, AndroidDeviceTreeTablesAreShownAndSearched) {
   EXPECT_EQ(session.run_command("adtimg dump"), "Error: Please, call 'adtimg addr <addr>'. Aborting!\n");
   session.write_memory(kKernel, tree_table({tree(), tree()}));
   session.run_ok("adtimg addr 8f800000");

@@ -70,7 +70,7 @@ class CardBoot : public testing::Test {
   }
 };
 
-TEST_F(CardBoot, StartsWithoutAnyKey) {
+TEST_F(CardBoot, StartsWithoutUserInput) {
   for (bool emmc : {false, true}) {
     constexpr uint64_t kContext = simboard::Tamp::kBase + simboard::Tamp::kBootContext;
     Session session{{.presets = {{kContext, emmc ? kFromEmmc : kFromSdCard}}}, [&](Board &board) {
@@ -88,7 +88,7 @@ TEST_F(CardBoot, StartsWithoutAnyKey) {
 
 // If the given size is the exact size of the ramdisk, a file that overlaps its end has damaged it. A larger size may
 // just be an upper bound: then there is only a warning.
-TEST_F(CardBoot, AFileWhoseEndWasOverwrittenIsNoRamdisk) {
+TEST_F(CardBoot, APartlyOverwrittenRamdiskIsRejected) {
   Session session = Session::booted();
   session.board().sd_slot().insert(std::make_shared<SdCard>(image(), 1));
   session.run_ok("load mmc 0 90000000 /boot/Image; load mmc 0 95000000 /boot/initrd; setenv size $filesize");
@@ -107,7 +107,7 @@ std::shared_ptr<SdCard> dying_card() {
   return std::make_shared<SdCard>(worn, 2);
 }
 
-TEST_F(CardBoot, ADyingCardDoesntHoldUpTheOthers) {
+TEST_F(CardBoot, AFailingCardCausesOnlyShortDelays) {
   constexpr uint64_t kContext = simboard::Tamp::kBase + simboard::Tamp::kBootContext;
   Session session{{.presets = {{kContext, kFromEmmc}}}, [&](Board &board) {
                     board.emmc_slot().insert(std::make_shared<Emmc>(image()));
@@ -130,7 +130,7 @@ TEST_F(CardBoot, ADyingCardDoesntHoldUpTheOthers) {
 
 // Both cards have the same system. The SD card, which is tried first, fails permanently at one of its reads; the eMMC's
 // system must start then.
-TEST_F(CardBoot, ASystemStartsWhereverTheFirstCardDies) {
+TEST_F(CardBoot, TheSecondCardBootsIfTheFirstFailsAtAnyRead) {
   bool reached = true;
   for (unsigned at = 1; reached; at += 1 + at / 4) {
     SCOPED_TRACE(at);
@@ -149,7 +149,7 @@ TEST_F(CardBoot, ASystemStartsWhereverTheFirstCardDies) {
 }
 
 // The partition table can still be read, so UEFI looks for a file system in each unreadable partition.
-TEST_F(CardBoot, DeadPartitionsDontAddUp) {
+TEST_F(CardBoot, ManyUnreadablePartitionsCauseNoLongDelay) {
   Session session = Session::booted();
   auto card = std::make_shared<SdCard>(Image{64 << 20}, 2);
   session.board().sd_slot().insert(card);
@@ -185,7 +185,7 @@ TEST_F(CardBoot, TheScanStartsWhatItFinds) {
             std::string::npos);
 }
 
-TEST_F(CardBoot, TheScanSearchesTheMainArea) {
+TEST_F(CardBoot, TheScanSearchesTheUserAreaOfAnEmmc) {
   Session session = Session::booted();
   session.board().emmc_slot().insert(std::make_shared<Emmc>(image()));
   session.run_ok("setenv boot_targets mmc1; mmc dev 1 1");
@@ -194,7 +194,7 @@ TEST_F(CardBoot, TheScanSearchesTheMainArea) {
 }
 
 // Loading a file must not overwrite the running loader, whatever address a variable contains.
-TEST_F(CardBoot, FilesStayOutOfTheLoader) {
+TEST_F(CardBoot, FilesNeverOverwriteTheLoader) {
   Session session = Session::booted();
   session.board().sd_slot().insert(std::make_shared<SdCard>(image(), 1));
   session.run_command("setenv kernel_addr_r bf800000; setenv pxe_label_override second");

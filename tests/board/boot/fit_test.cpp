@@ -46,7 +46,7 @@ TEST_F(SignedScript, RunsOnlyUnchanged) {
 
 // Without a script in the configuration, the default image is run. No signature covers that, so boards with a key
 // reject it.
-TEST_F(SignedScript, NoUnsignedOneTakesItsPlace) {
+TEST_F(SignedScript, IsRequiredIfTheBoardHasAKey) {
   write("image.dts", R"(/dts-v1/; / { description = ""; timestamp = <1>; images { default = "s";
       s { type = "script"; data = "echo the script runs"; }; }; };)");
   tool("dtc -q -O dtb -o image image.dts");
@@ -146,7 +146,7 @@ class OnlySigned : public SecuredBoards {
 constexpr char kStarts[] = "Starting kernel ...\n", kRefuses[] = "This board starts only signed FIT images",
                kScriptRuns[] = "the script runs\n";
 
-TEST_F(OnlySigned, NothingElseStarts) {
+TEST_F(OnlySigned, UnsignedSystemsAndScriptsAreRejected) {
   const Bytes tree = control_tree("conf", kSecured);
   const struct {
     const char *commands, *expected;
@@ -156,7 +156,8 @@ TEST_F(OnlySigned, NothingElseStarts) {
       {"source 90000000", kScriptRuns},
       {"setenv loadaddr 92000000", kRefuses},
       {"setenv autostart yes; bootm 92000000 - $fdtcontroladdr", kRefuses},
-      // Only the kernel has to be signed: "preboot", one of the board's own settings, may name any ramdisk and tree.
+      // "preboot" is one of the board's own settings. It may name any ramdisk and tree, and may start a raw kernel,
+      // which can't be signed.
       {"bootm 90000000 93000000 94000000", kStarts},
       {"booti 92000040 - $fdtcontroladdr", kStarts},
       {"bootm 91000000", "## Transferring control to EFI"},
@@ -181,9 +182,9 @@ TEST_F(OnlySigned, NothingElseStarts) {
   EXPECT_NE(output.find("Bad Data Hash\n"), output.npos) << output;
 }
 
-// Only boards that have both a required key and no prompt reject unsigned images. Each of these boards meets just one
-// of the two conditions.
-TEST_F(OnlySigned, OtherBoardsStartEverything) {
+// Legacy images, and images that are selected by their own name, are only rejected by boards that have both a required
+// key and no prompt. Each of these boards meets just one of the two conditions.
+TEST_F(OnlySigned, BoardsWithAPromptOrWithoutAKeyStartEverything) {
   const Bytes trees[] = {control_tree("none", kSecured), control_tree("conf")};
   for (const Bytes &tree : trees) {
     const std::string output = start(tree, "source 95000000; source 90000000:s; bootm 92000000 93000000 94000000");

@@ -62,7 +62,7 @@ INSTANTIATE_TEST_SUITE_P(OtherSystems, Netbsd,
                          testing::Values("bootm 8f800000 root=wd0a -s", "setenv bootargs root=wd0a -s; bootm 8f800000",
                                          "bootm start 8f800000; bootm loados; bootm go root=wd0a -s"));
 
-TEST_F(OtherSystems, RtemsGetsTheBoardsFacts) {
+TEST_F(OtherSystems, RtemsGetsTheBoardInformation) {
   start(kRtems, "bootm 8f800000", "## Transferring control to RTEMS (at address a0000000)");
   EXPECT_NE(x[0], 0u);
 }
@@ -76,7 +76,7 @@ TEST_F(OtherSystems, Plan9FindsItsConfiguration) {
   EXPECT_EQ(text_at(session, 0x98000000), "console=0\nuser=glenda");
 }
 
-TEST_F(OtherSystems, VxworksChoosesItsKindOfTree) {
+TEST_F(OtherSystems, VxworksBootFlagsSelectTheDeviceTreeFormat) {
   session.run_ok("fdt move $fdtcontroladdr 95800000; fdt addr 95800000");
   start(kVxworks, "setenv bootargs 'host f=0x8'; bootm 8f800000 - 95800000", "## Starting vxWorks at 0xa0000000");
   EXPECT_NE(session.transcript().find("Using legacy DTB"), std::string::npos);

@@ -125,7 +125,7 @@ class SecuredSystem : public SecuredBoard, public testing::WithParamInterface<Ki
   }
 };
 
-TEST_P(SecuredSystem, StartsWholeOrNotAtAll) {
+TEST_P(SecuredSystem, StartsOnlyIfAllPartsAreIntact) {
   const TakenApart image{system_on_refuges(GetParam(), {{"ramdisk", kKernel}})};
   Places places;
   {
@@ -190,7 +190,7 @@ INSTANTIATE_TEST_SUITE_P(
     [](auto &info) { return std::string{info.param.name}; });
 
 // Kernel and loadable already overlap in the signed system.
-TEST_F(SecuredBoard, DoesntStartAKernelOnALoadable) {
+TEST_F(SecuredBoard, RejectsAKernelThatOverlapsALoadable) {
   for (uint64_t place : {kKernel + 0x2000, kKernel - 4}) {
     const TakenApart image{system({.packer = "none", .may_lie_anywhere = false}, {{place, "a loadable"}})};
     const Start start = this->start(*board_with(image.laid().value(), "bootm"));
@@ -242,7 +242,7 @@ class OpenBoard : public Systems {
   }
 };
 
-TEST_F(OpenBoard, UnpacksKernelsOverTheirOwnData) {
+TEST_F(OpenBoard, UnpacksKernelsThatOverlapTheirCompressedData) {
   const std::pair<const char *, uint8_t> packers[] = {{"gzip", 1}, {"lzma", 3}, {"lzo", 4}, {"lz4", 5}};
   for (auto [packer, compression] : packers) {
     const TakenApart image{system({.packer = packer}, {})};
@@ -262,7 +262,7 @@ TEST_F(OpenBoard, UnpacksKernelsOverTheirOwnData) {
 
 // In the second case, the kernel's memory ends where the image starts, shortly before the ramdisk. In the last one, the
 // ramdisk directly follows the unpacked kernel.
-TEST_F(OpenBoard, SparesRamdisksInTheWay) {
+TEST_F(OpenBoard, DoesNotOverwriteRamdisksNearTheKernel) {
   const std::pair<Kind, Layout> cases[] = {
       {{.packer = "none"}, {{"ramdisk", kKernel}}},
       {{.packer = "lz4", .load = kFile - 0x8000, .memory = 0x8000, .blank = 0},
@@ -275,12 +275,12 @@ TEST_F(OpenBoard, SparesRamdisksInTheWay) {
 }
 
 // The loadable is at the highest address to which the ramdisk could move.
-TEST_F(OpenBoard, SparesLoadablesInTheWay) {
+TEST_F(OpenBoard, MovesNoRamdiskOntoALoadable) {
   expect_whole(TakenApart{system({.packer = "none"}, {{kTrace.start - 0x2000, "a loadable"}})}.laid().value());
 }
 
 // A kernel that can't run elsewhere overwrites the loadable.
-TEST_F(OpenBoard, WarnsOfAKernelOnALoadable) {
+TEST_F(OpenBoard, WarnsIfTheKernelOverwritesALoadable) {
   for (const char *packer : {"none", "gzip"}) {
     for (uint64_t place : {kKernel + 0x2000, kKernel - 4}) {
       SCOPED_TRACE(packer);

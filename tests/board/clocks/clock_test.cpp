@@ -25,7 +25,7 @@ TEST(Clocks, RatesAreSetByTheSecureFirmware) {
   EXPECT_EQ(session.run_command("clk setfreq nothing 1"), "clock 'nothing' not found.\n");
 }
 
-TEST(Clocks, ADeviceDoesWithARateThatTheSecureFirmwareKeeps) {
+TEST(Clocks, ADeviceWorksIfItsClockRateCannotBeChanged) {
   Session session{{.tree = board_tree_with("panel-lvds { assigned-clock-rates = <12345678>; "
                                            "assigned-clocks = <&{/firmware/scmi/protocol@14} 7>; };")}};
   session.boot_to_prompt();
@@ -33,7 +33,7 @@ TEST(Clocks, ADeviceDoesWithARateThatTheSecureFirmwareKeeps) {
   session.run_ok("lcdputs x");
 }
 
-TEST(Clocks, WhatTheFirewallKeepsIsNotRegistered) {
+TEST(Clocks, ClocksOfFirewalledDevicesAreNotRegistered) {
   constexpr uint64_t kFirewall = 0x42080000;
   // i2c1 belongs to the secure world. i2c2 is shared by means of a semaphore, which is free and must stay so.
   Session session = Session::booted(
@@ -44,7 +44,7 @@ TEST(Clocks, WhatTheFirewallKeepsIsNotRegistered) {
   EXPECT_EQ(session.board().rifsc.read(0x104 + 8 * 42, 4), 0u);
 }
 
-TEST(Clocks, NobodyIsProbedUnasked) {
+TEST(Clocks, DevicesAreProbedOnlyWhenNeeded) {
   Session session = Session::booted();
   std::string tree = session.run_ok("dm tree");
   for (const char *name : {"regulator@0", "gpio@44250000", "protocol@16"}) {
@@ -71,7 +71,7 @@ TEST(Resets, LinesMayBelongToTheSecureFirmware) {
 }
 
 // An earlier boot stage has switched these supplies on and selected 1.8 V. Showing their status must not change that.
-TEST(Supplies, StayAsTheyAreWhenLookedAt) {
+TEST(Supplies, AreNotChangedByShowingTheirStatus) {
   constexpr uint32_t kBankB = 0x44250000, kMode = 0x00, kOutput = 0x14;
   Session session({.tree = board_tree_with(R"(
                      io { compatible = "regulator-gpio"; regulator-name = "io"; states = <1800000 1 3300000 0>;
@@ -131,7 +131,7 @@ constexpr char kOtherWays[] = R"(
   soc@0 { sram@a040000 { channel80: channel@80 { reg = <0x80 0x80>; }; channel100: channel@100 { reg = <0x100 0x80>; }; }; };
 )";
 
-TEST(Supplies, AreReachedByEveryWayToTheServer) {
+TEST(Supplies, CanBeSwitchedThroughEveryTransport) {
   Session session = Session::booted({.tree = board_tree_with(kOtherWays)});
   size_t shared = session.board().secure_os->shared_buffers();
   const struct {
@@ -154,7 +154,7 @@ TEST(Supplies, AreReachedByEveryWayToTheServer) {
   EXPECT_TRUE(contains(session.run_command("regulator disable"), "Error: -110"));
 }
 
-TEST(Supplies, AServerWithAFaultDoesNoHarm) {
+TEST(Supplies, InvalidAnswersOfTheFirmwareAreReported) {
   using simboard::ScmiFault;
   Session session = Session::booted();
   session.run_ok("regulator dev sdcard-io");

@@ -42,7 +42,7 @@ TEST(Console, APastedLineArrivesComplete) {
   EXPECT_EQ(session.run_command("echo " + text), text + "\n");
 }
 
-TEST(Console, VariablesMoveTheFilesToOtherDevices) {
+TEST(Console, TheStdoutVariableRedirectsTheOutput) {
   Session session = Session::booted();
   session.run_ok("setenv stdout nothing,serial@400e0000");
   EXPECT_NE(session.run_command("coninfo").find("|-- serial@400e0000 (IO)\n|   |-- stdout\n"), std::string::npos);
@@ -91,7 +91,7 @@ TEST(Console, LogMessagesAndPeriodicFunctions) {
   EXPECT_NEAR(frequency, 1, 0.1);
 }
 
-TEST(StandaloneProgram, CallsTheLoaderBothWays) {
+TEST(StandaloneProgram, CallsTheLoaderByTableAndByNumber) {
   constexpr uint64_t kAddress = 0x90000000;
   Session session = Session::booted();
   session.write_memory(kAddress, simboard::read_file(BUILD_DIRECTORY "/hello.bin"));

@@ -142,7 +142,7 @@ TEST(Prompt, EditsRepeatsAndInterrupts) {
   EXPECT_EQ(session.run_command("echo $?"), "1\n");
 }
 
-TEST(Shell, NumbersMayEndLikeLinesOfOtherSystems) {
+TEST(Shell, NumbersMayEndWithACarriageReturn) {
   Session session = Session::booted({.spi_nor = true});
   session.board().sd_slot().insert(std::make_shared<simboard::SdCard>(simboard::Image(16 << 20)));
   const std::string_view settings = "one=1\r\nzero=0\r\nkernel=90001000\r\n";
@@ -158,7 +158,7 @@ TEST(Shell, NumbersMayEndLikeLinesOfOtherSystems) {
 }
 
 // "mmc write ... && reset" must not restart a board whose new system wasn't written.
-TEST(Shell, AScriptStopsAtWhatCouldNotBeWritten) {
+TEST(Shell, FailedWritesReturnAnErrorToScripts) {
   Session session = Session::booted({.spi_nor = true, .nand = true});
   auto card = std::make_shared<simboard::SdCard>(simboard::Image(16 << 20));
   card->faults().write_protected = true;

@@ -117,7 +117,7 @@ INSTANTIATE_TEST_SUITE_P(Display, EachPanel,
 
 // Panels described as in the device trees of operating systems. The arrays contain sync length, back porch and front
 // porch.
-TEST(Display, ShowsOnPanelsOfEverySize) {
+TEST(Display, WorksWithPanelsOfManySizes) {
   using Order = simboard::Lvds::BitOrder;
   const struct {
     unsigned width, height, clock;
@@ -175,7 +175,7 @@ TEST(Display, ScrollsWithOneCopy) {
 }
 
 // The layer's registers take effect at the next reload, the backlight's pin at once.
-TEST(Display, FollowsItsRegisters) {
+TEST(Display, RegisterChangesTakeEffect) {
   Session session = Session::booted();
   session.run_ok("lcdputs X");
   EXPECT_EQ(text_on(shown(session))[0], "X");
@@ -188,7 +188,7 @@ TEST(Display, FollowsItsRegisters) {
   EXPECT_EQ(session.board().display.look().picture.at(0, 0), kBlack);
 }
 
-TEST(Display, BootsOnWithoutAPicture) {
+TEST(Display, FailuresAreReportedAndDontStopTheBoot) {
   const std::string timing = "/panel-lvds/display-timings/timing ", dsi = "/soc@0/bus@42080000/dsi@48000000/";
   struct {
     Bytes tree;
@@ -236,7 +236,7 @@ TEST(Display, ABootMenuHasItsBackground) {
 
 // An operating system without a driver for this hardware continues to use the loader's picture; one with a driver
 // starts without flicker.
-TEST(Display, TheSystemFindsThePicture) {
+TEST(Display, TheOperatingSystemGetsTheFrameBuffer) {
   // The display layers are shared with other processors, which wait until the loader releases them.
   constexpr uint32_t kFirewall = 0x42080000, kRules = 0x100 + 8 * 120, kShared = 1 << 17 | 1 << 1 | 1;
   Session session = Session::booted({.presets = {{kFirewall + kRules, kShared}}});

@@ -29,7 +29,7 @@ class BootManager : public testing::Test {
   Session session = Session::booted();
 };
 
-TEST_F(BootManager, FollowsNextThenOrder) {
+TEST_F(BootManager, TriesBootNextBeforeBootOrder) {
   put(1, "/EFI/BOOT/BOOTAA64.EFI");
   put(2, "/EFI/first.efi");
   put(3, "/EFI/second.efi");
@@ -59,7 +59,7 @@ TEST_F(BootManager, FollowsNextThenOrder) {
 
 // Without any key, the board starts the system that BootOrder names or, if there is none, the program with the default
 // path for removable media.
-TEST_F(BootManager, StartsByItself) {
+TEST_F(BootManager, StartsWithoutUserInput) {
   put(4, "/EFI/BOOT/BOOTAA64.EFI");
   put(5, "/EFI/system.efi");
   medium.insert_into(session);
@@ -74,7 +74,7 @@ TEST_F(BootManager, StartsByItself) {
 }
 
 // A RAM disk is offered for one start only, so that the next one can offer its own.
-TEST_F(BootManager, RamDisksBelongToTheirOption) {
+TEST_F(BootManager, ARamDiskIsOfferedOnlyToItsBootOption) {
   put(1, "/EFI/system.efi");
   medium.run("echo 'the RAM disk' > initrd && cp " BUILD_DIRECTORY "/firmware/efi_applications/ramdisk.efi .");
   for (const char *name : {"initrd", "ramdisk.efi"}) medium.put(name, name);
@@ -92,7 +92,7 @@ TEST_F(BootManager, RamDisksBelongToTheirOption) {
 }
 
 // The menus keep one boot option for each medium that is present.
-TEST_F(BootManager, MediaHaveOptionsOfTheirOwn) {
+TEST_F(BootManager, TheMenuAddsABootOptionForEachMedium) {
   put(6, "/EFI/BOOT/BOOTAA64.EFI");
   medium.insert_into(session);
   auto look_at_menu = [&] {

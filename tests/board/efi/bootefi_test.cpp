@@ -19,7 +19,7 @@ std::string bootefi(Session &session, const std::string &name) {
   return command;
 }
 
-TEST(Bootefi, TheExampleTellsWhereItIs) {
+TEST(Bootefi, HelloPrintsVersionOptionsAndBootDevice) {
   Session session = Session::booted();
   session.run_ok("setenv bootargs some options");
   std::string output = session.run_ok("bootefi hello");
@@ -29,7 +29,7 @@ TEST(Bootefi, TheExampleTellsWhereItIs) {
 }
 
 // The terminal's answer would be mixed with keys typed ahead, so the size is requested the next time.
-TEST(Bootefi, TheTerminalIsAskedForItsSizeWhenNobodyTypes) {
+TEST(Bootefi, TheTerminalSizeIsNotRequestedWhileKeysArePending) {
   Session session = Session::booted();
   auto was_asked = [&] { return session.transcript().find("\33[999;999H\33[6n") != std::string::npos; };
   session.type("bootefi hello\nx");
@@ -76,7 +76,7 @@ TEST(Bootefi, OperatingSystemsGetAllMemory) {
   EXPECT_NE(session.run_ok("efidebug memmap").find(top), map.npos) << "the memory above the loader is missing";
 }
 
-TEST(Bootefi, ProgramsThatReturnLeaveOneTreeAtMost) {
+TEST(Bootefi, RepeatedStartsDontLeakDeviceTrees) {
   Session session = Session::booted();
   // The new tree is allocated before the old one is freed, so their addresses alternate.
   const char *twice = "bootefi hello $fdtcontroladdr; bootefi hello $fdtcontroladdr";
@@ -86,7 +86,7 @@ TEST(Bootefi, ProgramsThatReturnLeaveOneTreeAtMost) {
   EXPECT_EQ(session.run_ok("efidebug memmap"), map);
 }
 
-TEST(Bootefi, RefusalsSayWhy) {
+TEST(Bootefi, RejectedCommandsPrintTheReason) {
   Session session = Session::booted();
   const std::pair<const char *, const char *> cases[] = {
       {"bootefi", "Usage:"},
@@ -103,7 +103,7 @@ TEST(Bootefi, RefusalsSayWhy) {
   }
 }
 
-TEST(RuntimeServices, GoOnWhenNothingElseOfTheLoaderIsLeft) {
+TEST(RuntimeServices, WorkAfterOtherLoaderMemoryIsOverwritten) {
   Session session = Session::booted();
   const auto screen = session.board().display.look().picture;
   session.type(bootefi(session, "after_the_loader.efi") + "\n");
@@ -114,7 +114,7 @@ TEST(RuntimeServices, GoOnWhenNothingElseOfTheLoaderIsLeft) {
   session.expect("Hit any key");
 }
 
-TEST(ExitBootServices, StopsEveryDeviceWhateverAProgramHolds) {
+TEST(ExitBootServices, StopsAllDevicesEvenIfAProgramUsesThem) {
   SystemPartition card;
   card.run("truncate -s 16M stick");
   Session session = Session::booted();
@@ -128,7 +128,7 @@ TEST(ExitBootServices, StopsEveryDeviceWhateverAProgramHolds) {
 }
 
 // A program's events, keys, protocols and tables are removed when it ends, because its memory may be reused.
-TEST(Bootefi, NothingOfAProgramIsLeftWhenItEnds) {
+TEST(Bootefi, ResourcesOfAProgramAreRemovedWhenItEnds) {
   SystemPartition card;
   Session session = Session::booted();
   card.insert_into(session);

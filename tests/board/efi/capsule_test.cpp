@@ -72,7 +72,7 @@ class Capsules : public testing::Test {
   std::unique_ptr<Session> session;
 };
 
-TEST_F(Capsules, NewFirmwareReachesItsPlaceAndOldIsRefused) {
+TEST_F(Capsules, NewFirmwareIsInstalledAndOldIsRejected) {
   session->run_ok("setenv dfu_alt_info 'mmc 0=fip part 0 4'");
   std::string output = update(capsule(3));
   EXPECT_TRUE(output.starts_with("Firmware version 3 too low. Expecting >= 4. Aborting update\n")) << output;
@@ -93,7 +93,7 @@ TEST_F(Capsules, NewFirmwareReachesItsPlaceAndOldIsRefused) {
   EXPECT_EQ(output.find("Acceptance: no\n"), output.npos) << output;
 }
 
-TEST_F(Capsules, FilesOnTheDiskAreAppliedAndProveThemselves) {
+TEST_F(Capsules, FilesOnTheDiskAreInstalledOnTrial) {
   put("b.cap", capsule());
   put("A.cap", capsule());
   medium.insert_into(*session);
@@ -115,7 +115,7 @@ TEST_F(Capsules, FilesOnTheDiskAreAppliedAndProveThemselves) {
 }
 
 // A bank must not start if only a part of the update was written to it.
-TEST_F(Capsules, AllOfThemCountOrNone) {
+TEST_F(Capsules, APartlyUpdatedBankDoesNotStart) {
   const std::string good = capsule();
   put("a.cap", good);
   std::string damaged = good;
@@ -135,7 +135,7 @@ TEST_F(Capsules, AllOfThemCountOrNone) {
 }
 
 // On a worn-out card that can only be read, the request can't be deleted: the board would update and restart forever.
-TEST_F(Capsules, AreNotAppliedWhenTheRequestStays) {
+TEST_F(Capsules, AreNotInstalledIfTheRequestCannotBeDeleted) {
   put("new.cap", capsule());
   medium.insert_into(*session);
   session->run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi; efidebug boot order 1");

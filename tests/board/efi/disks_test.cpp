@@ -4,7 +4,7 @@
 namespace tarn {
 namespace {
 
-TEST(EfiDisks, FollowTheCard) {
+TEST(EfiDisks, AreUpdatedWhenTheCardChanges) {
   SystemPartition card;
   card.run("truncate -s 32M plain && PATH=$PATH:/usr/sbin mkfs.vfat plain");
   Session session = Session::booted();
@@ -41,7 +41,7 @@ TEST(EfiDisks, FollowTheCard) {
 }
 
 // Whichever read fails while the board starts, UEFI finds the system and the variables all the same.
-TEST(EfiDisks, OutliveASingleErrorAtTheStart) {
+TEST(EfiDisks, AreFoundDespiteASingleReadErrorAtStartUp) {
   SystemPartition card;
   Session session = Session::booted();
   card.insert_into(session);

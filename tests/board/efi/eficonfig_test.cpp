@@ -137,7 +137,7 @@ TEST_F(Eficonfig, LeavingTheFileBrowserLeadsToTheEditor) {
   expect("  ** Add Boot Option ** ");
 }
 
-TEST_F(Eficonfig, SavesNothingThatIsNotComplete) {
+TEST_F(Eficonfig, SavesNoIncompleteBootOption) {
   press("eficonfig\r");
   press("\r");
   press(std::string(kUp) + kDown + kDown + kDown + kDown + "\r");

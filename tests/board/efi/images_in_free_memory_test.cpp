@@ -58,7 +58,7 @@ class ImagesInFreeMemory : public testing::Test {
   std::string program_ = bytes_of(GUEST_PROGRAMS "/program.bin"), tree_, content_;
 };
 
-TEST_F(ImagesInFreeMemory, AreReadBeforeTheirPlaceIsUsed) {
+TEST_F(ImagesInFreeMemory, AreReadBeforeTheirMemoryIsReused) {
   for (uint64_t distance : {0x0, 0x3000, 0x8000, 0x20000}) {
     for (bool program_is_last : {false, true}) {
       const uint64_t end = top_ - distance, program_room = padded(program_, 4096).size(),
@@ -84,7 +84,7 @@ TEST_F(ImagesInFreeMemory, AreReadBeforeTheirPlaceIsUsed) {
 
 // Users may give a size larger than the program's. The memory after the program must not matter, whether it is free or
 // not.
-TEST_F(ImagesInFreeMemory, LargeProgramsFindRoomBesideTheirFile) {
+TEST_F(ImagesInFreeMemory, LargeProgramsAreNotLoadedOverTheirFile) {
   constexpr size_t kSizeOfData = 296, kSize = 40 << 20;  // in the program's headers
   put_little_endian(program_, kSizeOfData, kSize);
   constexpr uint64_t kLow = 0x84800000;  // less than the program needs is free below

@@ -39,7 +39,7 @@ TEST_F(LargeProgram, GetsItsTreeFromTheCard) {
   }
 }
 
-TEST_F(LargeProgram, GetsItsTreeFromTheNetworkOrTheBoardsOwn) {
+TEST_F(LargeProgram, GetsItsTreeFromTheNetworkOrFromTheLoader) {
   ServedFolder folder;
   std::filesystem::copy_file(card_.folder + "/program", folder.path() / "program.efi");
   session_.board().ethernet.plug_into(folder.network("program.efi"));

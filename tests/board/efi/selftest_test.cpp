@@ -40,7 +40,7 @@ TEST(SelfTest, AllUnitsPass) {
   EXPECT_EQ(session.run_to_end(), Session::End::kReset);
 }
 
-TEST(SelfTest, RunsOnlyWhatWasAskedFor) {
+TEST(SelfTest, RunsOnlyTheSelectedUnits) {
   Session session = Session::booted();
   std::string list = run(session, "list");
   EXPECT_NE(list.find("\nAvailable tests:\n'block image transfer' - on request\n'block device'\n"), std::string::npos)
@@ -62,7 +62,7 @@ TEST(SelfTest, RunsOnlyWhatWasAskedFor) {
   session.expect("Press any key...");
 }
 
-TEST(SelfTest, UnitsForPeopleAndBrokenBoards) {
+TEST(SelfTest, InteractiveAndCrashingUnitsWork) {
   Session session = Session::booted();
   session.type("setenv efi_selftest 'text input'; bootefi selftest\n");
   session.expect("To terminate type 'x'");
@@ -106,7 +106,7 @@ TEST(SelfTest, TheWatchdogRestartsTheBoard) {
 
 // The unit draws a submarine and asks the user to check that it has three port holes. The third one was copied on the
 // screen, and from there into the bitmap.
-TEST(SelfTest, TheSubmarineHasThreePortHoles) {
+TEST(SelfTest, BlockTransfersDrawTheExpectedPicture) {
   Session session = Session::booted();
   session.type("setenv efi_selftest 'block image transfer'; bootefi selftest\n");
   session.expect("Press any key to continue");
@@ -185,7 +185,7 @@ uint64_t find_table(Session &session, char kind) {
   return start + text.rfind(signature);
 }
 
-TEST(SelfTest, UnitsNoticeWhenAServiceLies) {
+TEST(SelfTest, UnitsDetectFaultyServices) {
   constexpr uint64_t stub = 0x90000000;
   for (const Lie &lie : kLies) {
     SCOPED_TRACE(std::string{lie.unit} + ": " + lie.report);

@@ -49,7 +49,7 @@ class SeveralMedia : public testing::Test {
   std::shared_ptr<Emmc> emmc_ = insertable<Emmc>(soldered_);
 };
 
-TEST_F(SeveralMedia, ACardHidesTheBoardsVariablesOnlyWithItsOwn) {
+TEST_F(SeveralMedia, ACardWithoutVariablesDoesNotHideThoseOfTheEmmc) {
   struct {
     const char *made_by, *owner;  // commands for a board with only the card
   } cases[] = {
@@ -84,7 +84,7 @@ TEST_F(SeveralMedia, ACardHidesTheBoardsVariablesOnlyWithItsOwn) {
 }
 
 // Boot entries identify partitions by GUIDs, which are the same on all cards made from one image.
-TEST_F(SeveralMedia, AnEntryMeansTheMediumThatItIsSavedOn) {
+TEST_F(SeveralMedia, ABootOptionRefersToTheMediumThatStoresIt) {
   soldered_.run("mcopy -i card@@1M " GUEST_PROGRAMS "/program.bin ::/own.efi");
   Started session{kFromNor, insertable<Emmc>(soldered_)};
   session.run_ok("efidebug boot add -b 1 Own mmc 1:1 /own.efi; efidebug boot order 1");
@@ -95,7 +95,7 @@ TEST_F(SeveralMedia, AnEntryMeansTheMediumThatItIsSavedOn) {
 }
 
 // No medium has any variables yet.
-TEST_F(SeveralMedia, TheFirstIsTakenWhereNoneHasVariables) {
+TEST_F(SeveralMedia, NewVariablesAreSavedOnTheCardIfNoMediumHasAny) {
   Started session{kFromNor, emmc_};
   session.run_ok("env set -e Owner");
   auto card = insertable<SdCard>(medium_);
@@ -108,7 +108,7 @@ TEST_F(SeveralMedia, TheFirstIsTakenWhereNoneHasVariables) {
 }
 
 // Selecting a card creates the devices for its partitions again.
-TEST_F(SeveralMedia, LookingAtACardDoesNotChangeWhoseVariablesCount) {
+TEST_F(SeveralMedia, SelectingACardDoesNotChangeTheVariablesInUse) {
   Started session{kFromNor, emmc_};
   auto card = insertable<SdCard>(medium_);
   session.board().emmc_slot().insert(nullptr);
@@ -126,7 +126,7 @@ TEST_F(SeveralMedia, LookingAtACardDoesNotChangeWhoseVariablesCount) {
 }
 
 // Users who start the board from a card want the card's system, not one that the eMMC's variables name.
-TEST_F(SeveralMedia, ABoardThatStartsFromTheCardUsesTheCard) {
+TEST_F(SeveralMedia, ABoardStartedFromTheCardUsesTheCardsVariables) {
   Started session{kFromSdCard, emmc_};
   auto card = insertable<SdCard>(medium_);
   session.restart_with(card);
@@ -138,7 +138,7 @@ TEST_F(SeveralMedia, ABoardThatStartsFromTheCardUsesTheCard) {
 
 // If the eMMC's file can't be read, variables must not be saved on the card: they would hide those of the eMMC
 // permanently.
-TEST_F(SeveralMedia, AnUnreadableFileIsNotNone) {
+TEST_F(SeveralMedia, AnUnreadableVariableFileIsNotTreatedAsMissing) {
   Started session{kFromNor, emmc_};
   const Image whole = emmc_->image();
   auto card = insertable<SdCard>(medium_);
@@ -154,7 +154,7 @@ TEST_F(SeveralMedia, AnUnreadableFileIsNotNone) {
 }
 
 // While the board is running, it only changes to another medium's variables if the current medium is removed.
-TEST_F(SeveralMedia, AnExchangeLeadsToTheVariablesThatAreLeft) {
+TEST_F(SeveralMedia, ExchangingTheCardSwitchesToTheEmmcsVariables) {
   Started session{kFromNor, emmc_};
   auto with_variables = insertable<SdCard>(medium_), without = insertable<SdCard>(medium_);
   session.board().emmc_slot().insert(nullptr);

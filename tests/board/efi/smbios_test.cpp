@@ -8,7 +8,7 @@
 namespace tarn {
 namespace {
 
-TEST(Smbios, IsUnderstoodByOtherPeoplesTools) {
+TEST(Smbios, TablesAreUnderstoodByDmidecode) {
   Session session = Session::booted();
   session.run_ok("setenv efi_selftest list; bootefi selftest");  // brings UEFI up
   constexpr uint64_t start = 0x80000000, size = 1 << 30;

@@ -36,7 +36,7 @@ TEST_F(EfiConsole, VariablesAreSetShownAndKept) {
 }
 
 // When cards are exchanged, each one must keep its own variables.
-TEST_F(EfiConsole, ACardBringsItsOwnVariables) {
+TEST_F(EfiConsole, EachCardKeepsItsOwnVariables) {
   SystemPartition other;
   auto second = std::make_shared<simboard::SdCard>(
       simboard::Image(other.folder + "/card", simboard::Image::Changes::kKeptInMemory));
@@ -61,7 +61,7 @@ TEST_F(EfiConsole, ACardBringsItsOwnVariables) {
 
 // Whichever operation of the card fails while a variable is being changed, the other variables and files must not be
 // affected.
-TEST_F(EfiConsole, VariablesOutliveTheFaultsOfTheirCard) {
+TEST_F(EfiConsole, ACardErrorDamagesNoOtherVariableOrFile) {
   const std::string text(20'000, 'f');
   session.write_memory(0x90000000, text);
   session.run_ok("fatwrite mmc 0:1 90000000 file 4e20");
@@ -90,7 +90,7 @@ TEST_F(EfiConsole, VariablesOutliveTheFaultsOfTheirCard) {
   }
 }
 
-TEST(FullVariableStore, RoomIsMadeByTheUsualCommands) {
+TEST(FullVariableStore, SpaceIsFreedByDeletingAVariable) {
   SystemPartition medium;
   // A file of the maximum size with a single variable: "a" with the global GUID.
   medium.run(
@@ -108,7 +108,7 @@ TEST(FullVariableStore, RoomIsMadeByTheUsualCommands) {
   EXPECT_EQ(session.run_command("env set -e a; env set -e -bs b more"), "");
 }
 
-TEST_F(EfiConsole, RefusalsSayWhy) {
+TEST_F(EfiConsole, RejectedCommandsPrintTheReason) {
   const std::pair<const char *, const char *> cases[] = {
       {"env set -e SecureBoot =0x01", "## Failed to set EFI variable (read only)\n"},
       {"env set -e nothing", "## Failed to set EFI variable (not found)\n"},
@@ -148,7 +148,7 @@ TEST_F(EfiConsole, BootOptionsAreEdited) {
   EXPECT_EQ(session.run_command("efidebug boot rm 1"), "Cannot remove Boot0001\n");
 }
 
-TEST_F(EfiConsole, TheSystemIsShown) {
+TEST_F(EfiConsole, EfidebugShowsTablesMemoryAndHandles) {
   has("efidebug tables", "  EFI System Resource Table\n");
   has("efidebug memmap", "\nRUNTIME CODE     ");
   has("efidebug dh", "  Simple File System\n");

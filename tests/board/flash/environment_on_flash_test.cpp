@@ -66,7 +66,7 @@ TEST_P(EnvironmentOnFlash, IsSavedLoadedAndErased) {
 // A list of protected variables takes effect at the next start, and only if it is on HyperFlash: other media can't be
 // read before the first variable is created. Boards may have stored lists there that were always ignored: these must
 // not start to reject settings.
-TEST_P(EnvironmentOnFlash, ProtectionFollowsTheMedium) {
+TEST_P(EnvironmentOnFlash, SavedProtectionAppliesOnlyOnHyperFlash) {
   session.run_ok(
       "setenv fixed 1; setenv text a; setenv bootcmd 'echo booted'"
       "; setenv .flags 'fixed:dr,text:d,boot.*:sr,later:sr'; saveenv");
@@ -88,7 +88,7 @@ TEST_P(EnvironmentOnFlash, ProtectionFollowsTheMedium) {
   EXPECT_EQ(session.run_command("echo $later"), "5\n");
 }
 
-TEST_P(EnvironmentOnFlash, CountdownAndSpeedAreTheUsersChoice) {
+TEST_P(EnvironmentOnFlash, TheSavedBootDelayAndBaudRateAreUsed) {
   session.run_ok("setenv bootdelay 3; setenv .callbacks baudrate:; setenv baudrate fast; setenv .callbacks; saveenv");
   session.cycle_power();
   session.expect("## Baudrate 0 bps not supported");
@@ -119,7 +119,7 @@ TEST(EnvironmentOnTwoFlashes, IsOnTheOneThatTheBoardStartedFrom) {
 }
 
 // The chip keeps its old data without reporting an error.
-TEST(EnvironmentOnWornFlash, IsNotSaidToBeErased) {
+TEST(EnvironmentOnWornFlash, AFailedEraseIsReported) {
   auto chip = std::make_shared<simboard::SpiNor>(simboard::Image(16 << 20, std::byte(0xff)));
   Session session{{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, 0x4100}}, .spi_nor = true},
                   [&](Board &board) { board.spi.connect(0, chip); }};

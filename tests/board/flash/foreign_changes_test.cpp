@@ -42,7 +42,7 @@ class ForeignChanges : public testing::TestWithParam<Way> {
   Session session = Session::booted(started_from(GetParam().context, GetParam().fitted));
 };
 
-TEST_P(ForeignChanges, LeaveAWholeImage) {
+TEST_P(ForeignChanges, DetachUbiAndLeaveTheNewImageIntact) {
   attach();
   session.run_ok("ubi create old 10000; random 90000000 10000 1; ubi write 90000000 old 10000");
   const std::string image = ubi_image(kernel, GetParam().block, GetParam().page);
@@ -86,7 +86,7 @@ struct SettingsInUbi : testing::Test {
   const std::string size = (std::ostringstream{} << std::hex << image.size()).str();
 };
 
-TEST_F(SettingsInUbi, GoIntoTheNewImageOrSayThatTheyCannot) {
+TEST_F(SettingsInUbi, AreSavedInTheNewImageOrReportAnError) {
   session.run_ok("ubi create qtarn_config 2000; ubi create qtarn_config_r 2000; setenv greeting hello; saveenv");
   session.run_ok("nand erase.part UBI");
   std::string output = session.run_command("saveenv; echo result $?");
@@ -104,7 +104,7 @@ TEST_F(SettingsInUbi, GoIntoTheNewImageOrSayThatTheyCannot) {
 
 // Changes outside UBI's partition must not detach UBI, although the table of bad blocks is at the end of that
 // partition.
-TEST_F(SettingsInUbi, ChangesBesideThemDisturbNobody) {
+TEST_F(SettingsInUbi, ChangesOutsideThePartitionDontDetachUbi) {
   std::string output = session.run_ok(
       "ubi create data 20000; nand erase 0 400000; nand write 90000000 3e0000 20000; nand markbad 20000; "
       "mtd erase nand0 0 400000; ubi write 90000000 data 20000");
@@ -112,7 +112,7 @@ TEST_F(SettingsInUbi, ChangesBesideThemDisturbNobody) {
   EXPECT_TRUE(contains(session.run_ok("nand markbad 400000"), kDetached));
 }
 
-TEST_F(SettingsInUbi, ThePowerFailsBetweenErasingAndWriting) {
+TEST_F(SettingsInUbi, CanBeSavedAfterRepeatingAnInterruptedUpdate) {
   session.run_ok("ubi create qtarn_config 2000; ubi create qtarn_config_r 2000; setenv greeting hello; saveenv");
   session.write_memory(0x90000000, image);
   session.run_ok("nand erase.part UBI");
@@ -131,7 +131,7 @@ TEST_F(SettingsInUbi, ThePowerFailsBetweenErasingAndWriting) {
 }
 
 // The volume is only partly written when its flash memory is erased.
-TEST_F(SettingsInUbi, AnUpdateOfAVolumeEndsWithAnError) {
+TEST_F(SettingsInUbi, ErasingTheFlashAbortsAVolumeUpdate) {
   session.run_ok("ubi create data 200000; ubi write.part 90000000 data 30000 80000");
   EXPECT_TRUE(contains(session.run_ok("mtd erase UBI 0 20000"), kDetached));
   EXPECT_EQ(session.run_command("ubi write.part 90000000 data 50000"), "Error, no UBI device selected!\n");
@@ -158,7 +158,7 @@ TEST(DfuOverUbi, TheImageArrivesWhole) {
 
 // After the image is written, the loader still erases old blocks. Meanwhile, the host starts another download or is
 // unplugged.
-TEST(DfuOverUbi, TheLastStepsAreNotDisturbed) {
+TEST(DfuOverUbi, TheHostCannotInterruptTheFinalErase) {
   const std::string kernel = pattern(150'000, 3), image = ubi_image(kernel, 64 << 10, 1);
   for (bool stays : {true, false}) {
     DfuHost board{started_from(0, &BoardOptions::spi_nor)};
@@ -195,7 +195,7 @@ TEST(DfuOverUbi, TheLastStepsAreNotDisturbed) {
 }
 
 // NOR flash, which takes seconds to erase a few blocks. The host waits only five seconds for each answer.
-TEST(DfuOverUbi, SlowMemoriesKeepTheHost) {
+TEST(DfuOverUbi, TheHostDoesntTimeOutOnSlowMemories) {
   constexpr struct {
     bool BoardOptions::*fitted;
     const char *partitions, *flash;

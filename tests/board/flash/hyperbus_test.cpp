@@ -19,7 +19,7 @@ struct HyperBusSession : Session {
 
 }  // namespace
 
-TEST(HyperBusTest, EachClockHasItsCalibration) {
+TEST(HyperBusTest, TheFlashWorksAtEachFrequency) {
   constexpr struct {
     const char *frequency;
     uint32_t divider;
@@ -31,14 +31,14 @@ TEST(HyperBusTest, EachClockHasItsCalibration) {
   }
 }
 
-TEST(HyperBusTest, AnOlderChip) {
+TEST(HyperBusTest, AnOlderChipWithCfiIsDetected) {
   HyperBusSession session{"compatible = \"cfi-flash\";", [](Board &board) {
                             board.connect(std::make_shared<HyperFlash>(HyperFlash::kWithCfi, board.clock));
                           }};
   EXPECT_NE(session.transcript().find("Flash: 64 MiB"), std::string::npos) << session.transcript();
 }
 
-TEST(HyperBusTest, NothingIsReadRight) {
+TEST(HyperBusTest, AFailedCalibrationDisablesTheFlash) {
   HyperBusSession session{"", [](Board &board) {
                             board.octal1.eyes.receive = board.octal1.eyes.receive_late = {40, 41};
                           }};
@@ -49,7 +49,7 @@ TEST(HyperBusTest, NothingIsReadRight) {
 }
 
 // All other code reads the flash memory through the window, so it must still work after a failed command.
-TEST(HyperBusTest, AFailedCommandLeavesTheWindowOpen) {
+TEST(HyperBusTest, TheFlashIsReadableAfterAFailedCommand) {
   Session session = Session::booted({.hyperflash = true});
   session.board().octal1.hyperflash()->image().write(0, std::as_bytes(std::span("flash", 5)));
   session.board().octal1.stall_commands(1);

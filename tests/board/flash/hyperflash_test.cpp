@@ -21,7 +21,7 @@ struct HyperFlashTest : testing::Test {
   Session session = Session::booted({.hyperflash = true});
 };
 
-TEST_F(HyperFlashTest, WritesAndErasesWholeSectorsOnly) {
+TEST_F(HyperFlashTest, WritesAnyRangeButErasesOnlyWholeSectors) {
   session.write_memory(kMemory, "what is written and nothing else");
   const std::string ones(4, '\xff');
   // In a sector of 4 KiB, of 128 KiB, and over the boundary of two large ones.
@@ -72,7 +72,7 @@ TEST_F(HyperFlashTest, AWornSectorIsReported) {
   session.run_ok("cp.b 90000000 600c0000 4");
 }
 
-TEST_F(HyperFlashTest, ErasingByNameGoesOnBehindProtectedAndWornSectors) {
+TEST_F(HyperFlashTest, MtdEraseContinuesAfterProtectedAndWornSectors) {
   session.write_memory(kMemory, "kept");
   for (const char *sector : {"60040000", "600c0000"}) session.run_ok(std::string{"cp.b 90000000 "} + sector + " 4");
   session.run_ok("protect on 60040000 +1");

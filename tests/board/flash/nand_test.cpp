@@ -32,7 +32,7 @@ class NandCommand : public testing::Test {
 };
 
 // The partition "kernel" has the blocks 8 to 11.
-TEST_F(NandCommand, WorksAroundBadBlocksAndStaysInside) {
+TEST_F(NandCommand, SkipsBadBlocksAndStaysInsideThePartition) {
   chip().mark_factory_bad(9);
   EXPECT_EQ(session.run_ok("nand bad"),
             "\nDevice 0 bad blocks:\n  0x00120000\n  0x07f80000\t (bbt reserved)\n  0x07fa0000\t (bbt reserved)\n"
@@ -54,7 +54,7 @@ TEST_F(NandCommand, WorksAroundBadBlocksAndStaysInside) {
   EXPECT_EQ(page(9), marked);
 }
 
-TEST_F(NandCommand, ErasesTheStretchOrAsMuchAsIsNeeded) {
+TEST_F(NandCommand, EraseCommandsSkipBadBlocks) {
   chip().mark_factory_bad(1);
   session.run_ok("mw.b 90000000 5a 80000");
   session.run_ok("nand write 90000000 0 80000");
@@ -81,7 +81,7 @@ TEST_F(NandCommand, ErasesTheStretchOrAsMuchAsIsNeeded) {
   EXPECT_TRUE(session.run_ok("nand bad").starts_with("\nDevice 0 bad blocks:\n  0x00020000\n  0x07f80000"));
 }
 
-TEST_F(NandCommand, MeansPartitionsOfItsOwnChip) {
+TEST_F(NandCommand, PartitionNamesReferToItsOwnChip) {
   Session both = Session::booted({.spi_nand = true, .nand = true});
   both.run_ok("setenv mtdparts 'spi-nand0:1m(a),1m(data);nand0:2m(b),1m(data)'");
   EXPECT_TRUE(contains(both.run_ok("nand erase.part data"), "device 0 offset 0x200000, size 0x100000"));
@@ -99,7 +99,7 @@ TEST_F(NandCommand, NamesInPlaceOfNumbersAreRefused) {
   EXPECT_EQ(used_blocks(0, 20), "0 ");
 }
 
-TEST_F(NandCommand, WornAndProtectedFlashIsNoSuccess) {
+TEST_F(NandCommand, ErrorsOfWornAndProtectedFlashAreReported) {
   chip().wear_out(2);
   session.run_ok("nand erase 0 100000");
   EXPECT_TRUE(contains(session.run_command("nand erase 40000 20000"), "ERROR"));
@@ -112,7 +112,7 @@ TEST_F(NandCommand, WornAndProtectedFlashIsNoSuccess) {
   EXPECT_TRUE(contains(session.run_command("nand write 90000000 0 800"), "ERROR"));
 }
 
-TEST_F(NandCommand, ShowsAndCopiesCellsAsTheyAre) {
+TEST_F(NandCommand, DumpAndRawAccessCorrectNothing) {
   session.run_ok("mw.b 90000000 5a 1000");
   session.run_ok("nand write 90000000 0 1000");
   std::string first = session.run_command("nand dump 12"), next = session.run_command("");

@@ -17,7 +17,7 @@ constexpr char kFlashNode[] =
 
 }  // namespace
 
-TEST(OctalSpiNorTest, ReadsCostLittle) {
+TEST(OctalSpiNorTest, ReadsAreFastAndCorrect) {
   for (uint64_t size : {16 << 20, 32 << 20}) {
     auto chip = std::make_shared<SpiNor>(Image(size, std::byte(0xff)));
     Session session({.tree = board_tree_with(kFlashNode), .spi_nand = true},

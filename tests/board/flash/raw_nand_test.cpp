@@ -100,7 +100,7 @@ TEST(RawNandOnBoard, TwoDiesAreOneDevice) {
   EXPECT_TRUE(std::ranges::equal(page, std::span(data).first(2048)));
 }
 
-TEST(RawNandOnBoard, LongWorkServesTheWatchdog) {
+TEST(RawNandOnBoard, LongCommandsServiceTheWatchdog) {
   PatientWatchdog *watchdog = nullptr;
   NandSession session{std::make_shared<RawNand>(small_chip(128)), kPatientWatchdogNode,
                       [&](Board &board) { watchdog = PatientWatchdog::join(board); }};
@@ -119,7 +119,7 @@ TEST(RawNandOnBoard, LongWorkServesTheWatchdog) {
   EXPECT_LT(watchdog->longest_wait, 6 * kSecond);
 }
 
-TEST(RawNandOnBoard, APowerCutCostsNoBadBlockItsMark) {
+TEST(RawNandOnBoard, BadBlocksAreStillKnownAfterAPowerCut) {
   auto chip = std::make_shared<RawNand>(small_chip(64));
   chip->mark_factory_bad(5);
   NandSession session{chip};

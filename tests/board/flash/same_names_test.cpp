@@ -21,7 +21,7 @@ struct TwoFlashes : testing::Test {
 };
 
 // The name "UBI" must mean the memory that the board started from, even after commands for the other one.
-TEST_F(TwoFlashes, TheNameMeansTheOneThatTheBoardStartedFrom) {
+TEST_F(TwoFlashes, AnAmbiguousNameMeansTheBootFlash) {
   constexpr struct {
     uint32_t context;
     const char *meant, *other;
@@ -39,7 +39,7 @@ TEST_F(TwoFlashes, TheNameMeansTheOneThatTheBoardStartedFrom) {
 }
 
 // The number of erased blocks shows which memory was used.
-TEST(TwoNorFlashes, TheNameMeansTheOneThatTheBoardStartedFrom) {
+TEST(TwoNorFlashes, AnAmbiguousNameMeansTheBootFlash) {
   for (auto [context, blocks] : {std::pair{0x8100u, "(1 eraseblock(s))"}, {0x4100u, "(4 eraseblock(s))"}}) {
     BoardOptions options{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, context}}};
     options.hyperflash = options.spi_nor = true;
@@ -50,7 +50,7 @@ TEST(TwoNorFlashes, TheNameMeansTheOneThatTheBoardStartedFrom) {
 }
 
 // The memory that the board started from is damaged. A system on the other memory must not be used instead.
-TEST_F(TwoFlashes, AfterAFailureTheOtherIsNotTaken) {
+TEST_F(TwoFlashes, ADamagedBootFlashIsNotReplacedByTheOther) {
   Session session = started_from(kFromNand);
   session.run_ok("nand erase.part UBI; random 90000000 800000 1; nand write 90000000 UBI 800000; mtd erase spi-nand0");
   session.cycle_power();
@@ -62,7 +62,7 @@ TEST_F(TwoFlashes, AfterAFailureTheOtherIsNotTaken) {
 }
 
 // Saving the settings must not select another partition: a user may be in the middle of something.
-TEST_F(TwoFlashes, SavingSettingsLeavesTheSelectedPartition) {
+TEST_F(TwoFlashes, SavingSettingsKeepsTheSelectedPartition) {
   Session session = started_from(kFromNand);
   session.run_ok("ubi create qtarn_config 2000; ubi create qtarn_config_r 2000; ubi create system 20000");
   session.run_ok("ubi detach; setenv mtdparts 'nand0:4m(boot),-(UBI);spi-nand0:-(data)'; mtd erase spi-nand0");

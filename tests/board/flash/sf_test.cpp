@@ -55,7 +55,7 @@ TEST_F(SerialFlash, ReadingMovesWholeWords) {
   EXPECT_TRUE(std::ranges::equal(session.memory(0x92000001, 0x1f), std::span(content).subspan(0x12345, 0x1f)));
 }
 
-TEST_F(SerialFlash, ChangesStayInTheirPlace) {
+TEST_F(SerialFlash, CommandsChangeOnlyTheGivenRange) {
   session.run_ok("setenv mtdids nor1=nor1; setenv mtdparts nor1:64k(boot),128k(env),-(rest)");
   const Bytes erased(2 * kSector, std::byte(0xff));
   EXPECT_EQ(session.run_ok("sf erase env +10001"), "SF: 131072 bytes @ 0x10000 Erased: OK\n");
@@ -88,7 +88,7 @@ TEST_F(SerialFlash, ChangesStayInTheirPlace) {
   expect_changed(0, {});
 }
 
-TEST_F(SerialFlash, IsLeftQuietlyForAnOperatingSystem) {
+TEST_F(SerialFlash, PrintsNothingAfterStartingTheKernel) {
   constexpr uint32_t kStayHere = 0x14000000;
   uint64_t kernel[8] = {kStayHere, 0, 0x1000, 0xa, 0, 0, 0, 0x644d5241};
   session.write_memory(kMemory, std::as_bytes(std::span(kernel)));
@@ -121,7 +121,7 @@ TEST_F(SerialFlash, AFaultyChipIsReported) {
 }
 
 // The SPI controller's counter ends at 1023 in this test, and its clock can't be divided to every speed.
-TEST(SpiController, KnowsItsLimits) {
+TEST(SpiController, SplitsLongTransfersAndChecksTheSpeed) {
   Session session = Session::booted({.spi_nor = true});
   const Bytes content = random_bytes(kSize);
   auto chip = std::make_shared<SpiNor>(Image(kSize, std::byte(0xff)));

@@ -76,7 +76,7 @@ INSTANTIATE_TEST_SUITE_P(, SpiNandChips,
                          testing::Values("GD5F1GQ4UExxG", "MX35LF2GE4AB", "MT29F4G01ADAGD", "MT29F8G01ADAFD",
                                          "TC58CVG0S3HRAIG", "TC58CVG2S0HRAIJ", "W25M02GV", "W25N01GV"));
 
-TEST(SpiNandTest, BadBlocksAreSkippedAndKept) {
+TEST(SpiNandTest, BadBlocksAreSkippedAndNotErased) {
   SpiNandSession board{"W25N01GV"};
   board.chip->mark_factory_bad(1);
   const std::byte mark{0};
@@ -121,7 +121,7 @@ TEST(SpiNandTest, FlippedBits) {
 }
 
 // Writing to a worn block must be reported as an error.
-TEST(SpiNandTest, AWornBlockFails) {
+TEST(SpiNandTest, WritingToAWornBlockIsAnError) {
   SpiNandSession board{"W25N01GV"};
   board.fill_source(board.block);
   board.erase(0, 2 * board.block);
@@ -131,7 +131,7 @@ TEST(SpiNandTest, AWornBlockFails) {
 }
 
 // The chip is busy nearly all of the time, and the driver shouldn't keep asking it.
-TEST(SpiNandTest, LookingForBadBlocksCostsLittle) {
+TEST(SpiNandTest, TheScanForBadBlocksIsFast) {
   SpiNandSession board{"W25N01GV"};
   uint64_t before = board.session.board().clock.state.instructions;
   board.session.run_ok("mtd bad spi-nand0");
@@ -139,7 +139,7 @@ TEST(SpiNandTest, LookingForBadBlocksCostsLittle) {
 }
 
 // Neither a reset of the board nor the chip's own reset command selects the first die again.
-TEST(SpiNandTest, EachStartFindsTheFirstDie) {
+TEST(SpiNandTest, TheFirstDieIsSelectedAfterUseAndAtStartUp) {
   SpiNandSession board{"W25M02GV"};
   Bytes data = board.fill_source(board.block);
   board.mtd("write", kSource, 0, board.block);

@@ -75,7 +75,7 @@ INSTANTIATE_TEST_SUITE_P(, SpiNorChips,
                          });
 
 // A chip that was delivered locked, and that the loader can't unlock.
-TEST(LockedSpiNor, IsNotSaidToBeWritten) {
+TEST(LockedSpiNor, FailedWritesAndErasesAreReported) {
   auto chip = std::make_shared<SpiNor>(simboard::spi_nor_kind("MX25L12805D"));
   ASSERT_GT(chip->protected_range().length, 0u);
   Session session{{.spi_nor = true}, [&](Board &board) { board.spi.connect(0, chip); }};
@@ -92,9 +92,9 @@ struct WayToLeave {
   const char *command;
   Session::End end;
 };
-class SpiNorIsLeft : public testing::TestWithParam<WayToLeave> {};
+class SpiNorAtExit : public testing::TestWithParam<WayToLeave> {};
 
-TEST_P(SpiNorIsLeft, AsAfterPowerOn) {
+TEST_P(SpiNorAtExit, IsInItsPowerOnState) {
   std::string nodes = kNodes;
   for (size_t at = nodes.find("ommanager"); (at = nodes.find("<4>", at)) != nodes.npos;) nodes[at + 1] = '8';
   auto long_addresses = std::make_shared<SpiNor>(simboard::spi_nor_kind("W25Q256FV"));
@@ -118,7 +118,7 @@ TEST_P(SpiNorIsLeft, AsAfterPowerOn) {
 }
 
 INSTANTIATE_TEST_SUITE_P(
-    , SpiNorIsLeft,
+    , SpiNorAtExit,
     testing::Values(WayToLeave{"reset", Session::End::kReset}, WayToLeave{"poweroff", Session::End::kPowerOff},
                     WayToLeave{"setenv efi_selftest reset system; bootefi selftest", Session::End::kReset},
                     WayToLeave{"booti 90000000 - $fdtcontroladdr", Session::End::kStillRunning}),

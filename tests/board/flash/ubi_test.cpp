@@ -6,7 +6,7 @@
 namespace tarn {
 namespace {
 
-TEST(UbiOnBoard, SettingsAndVolumesOutliveThePower) {
+TEST(UbiOnBoard, SettingsAndVolumesSurviveAPowerCycle) {
   constexpr uint32_t kStartedFromNand = 0x3100;
   Session session = Session::booted(
       {.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, kStartedFromNand}}, .nand = true});
@@ -51,7 +51,7 @@ void attach_to_hanging_chip(const char *flash, Faults hangs, auto connect) {
   }
 }
 
-TEST(UbiOnBoard, AHangingChipIsNotTakenForAnEmptyOne) {
+TEST(UbiOnBoard, AHangingChipIsNotTreatedAsEmpty) {
   using simboard::Image, simboard::SpiNor;
   attach_to_hanging_chip(
       "nand0", simboard::FlashFaults{.stays_busy = true}, [](Board & board) -> auto & { return *board.fmc.chip(0); });

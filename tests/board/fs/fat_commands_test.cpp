@@ -55,7 +55,7 @@ TEST_F(FileCommands, LoadListAndSave) {
   EXPECT_NE(tool("fsck.vfat -n now").find("\nnow: 5 files"), std::string::npos);
 }
 
-TEST_F(FileCommands, LoadWhateverManyOthersHaveReserved) {
+TEST_F(FileCommands, LoadWorksWithManyReservedRegions) {
   std::string regions;
   for (int i = 10; i < 50; i++) {
     const std::string address = "a0" + std::to_string(i) + "0000";
@@ -67,7 +67,7 @@ TEST_F(FileCommands, LoadWhateverManyOthersHaveReserved) {
   other.run_ok("load mmc 0 90000000 numbers");
 }
 
-TEST_F(FileCommands, RefusalsSayWhy) {
+TEST_F(FileCommands, RejectedCommandsPrintTheReason) {
   const struct {
     const char *command, *message;
   } cases[] = {

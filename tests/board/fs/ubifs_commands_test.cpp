@@ -63,7 +63,7 @@ TEST_F(UbifsCommands, MountListLoad) {
 }
 
 // Scripts may load a file up to a limit, and give that limit as the ramdisk's size.
-TEST_F(UbifsCommands, OnlyAWholeFileIsARamdiskOfExactSize) {
+TEST_F(UbifsCommands, OnlyTheSizeOfAWholeFileCountsAsExact) {
   session.write_memory(0x90000000, LegacyImage{}.with("kernel"));
   session.run_ok("ubifsmount ubi0:boot");
   const struct {
@@ -84,7 +84,7 @@ TEST_F(UbifsCommands, OnlyAWholeFileIsARamdiskOfExactSize) {
   }
 }
 
-TEST_F(UbifsCommands, AMountedVolumeCanGoAway) {
+TEST_F(UbifsCommands, AMountedVolumeCanBeRemoved) {
   session.run_ok("ubifsmount ubi0_0");
   EXPECT_NE(session.run_ok("ubi remove boot").find("Unmounting UBIFS volume boot!\n"), std::string::npos);
   std::string output = session.run_command("ubifsmount ubi0:boot");

@@ -57,7 +57,7 @@ class CachesTest : public testing::Test {
   Session session;
 };
 
-TEST_F(CachesTest, MeetWhereTheFirmwareMaintainsThem) {
+TEST_F(CachesTest, MaintenanceMakesDataVisible) {
   maintain(kClean);
   EXPECT_EQ(device_reads(), 0x11111111u);
   maintain(kInvalidate);
@@ -86,7 +86,7 @@ TEST_F(CachesTest, OldDataIsReported) {
   expect_report("reads old data");
 }
 
-TEST_F(CachesTest, DirtyLinesUnderADeviceAreReported) {
+TEST_F(CachesTest, DeviceWritesToDirtyLinesAreReported) {
   maintain(kClean);
   store(5, kBuffer + 60);
   device_writes(1);
@@ -102,7 +102,7 @@ TEST_F(CachesTest, ChangesDuringATransferAreReported) {
       << report;
 }
 
-TEST_F(CachesTest, NeighboursOfABufferAreNotInvalidated) {
+TEST_F(CachesTest, InvalidatingPartsOfCacheLinesIsReported) {
   EXPECT_NE(report_of(kInvalidate, kBuffer + 20).find("only a part belongs to the buffer"), std::string::npos);
 }
 
@@ -124,7 +124,7 @@ TEST(StaleData, IsReportedWhenItIsRead) {
   EXPECT_NE(report.find("address 0x90000000"), std::string::npos) << report;
 }
 
-TEST(ForgottenMaintenance, IsReportedWhereCodeIsChangedOrLeft) {
+TEST(ForgottenMaintenance, IsReportedForChangedCodeAndDirtyCaches) {
   const struct {
     const char *program, *report;
   } kCases[] = {{"changes_itself", "changed instructions are executed without an invalidation"},
@@ -140,7 +140,7 @@ TEST(ForgottenMaintenance, IsReportedWhereCodeIsChangedOrLeft) {
 }
 
 // Uncached memory needs no maintenance.
-TEST_F(CachesTest, DoNotMatterWhileOff) {
+TEST_F(CachesTest, NeedNoMaintenanceWhileOff) {
   session.run_ok("dcache off");
   store(7);
   EXPECT_EQ(device_reads(), 7u);
@@ -164,7 +164,7 @@ TEST_F(CachesTest, DoNotMatterWhileOff) {
 }
 
 // The loader continues with the MMU on, even if a program has switched it off.
-TEST_F(CachesTest, AreOffWhenAProgramSwitchedThemOff) {
+TEST_F(CachesTest, StayOffIfAProgramHasDisabledThem) {
   const uint64_t linked =
       std::stoull(output_of("nm " BUILD_DIRECTORY "/q-tarn.elf | grep ' __asm_dcache_disable$'"), nullptr, 16);
   const uint64_t pc = session.board().cpu.pc();

@@ -72,7 +72,7 @@ TEST(EnvironmentOnCard, APowerCutLeavesOldOrNewSettings) {
   }
 }
 
-TEST(EnvironmentOnCard, AFailedSaveSaysSo) {
+TEST(EnvironmentOnCard, AFailedSaveIsReported) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession session{kFromSd, card};
   session.run_ok("saveenv");
@@ -81,7 +81,7 @@ TEST(EnvironmentOnCard, AFailedSaveSaysSo) {
   session.run_ok("saveenv");
 }
 
-TEST(EnvironmentOnCard, LiesWhereItIsExpected) {
+TEST(EnvironmentOnCard, IsSavedAtTheConfiguredLocation) {
   struct {
     const char *configuration, *table;
     uint64_t first, second;
@@ -104,13 +104,13 @@ TEST(EnvironmentOnCard, LiesWhereItIsExpected) {
 }
 
 // Secured boards ignore the saved environment, because anyone with access to the card could choose what they start.
-TEST(EnvironmentOnCard, IsIgnoredWhereTheTreeSaysSo) {
+TEST(EnvironmentOnCard, IsIgnoredIfTheDeviceTreeForbidsLoadingIt) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession{kFromSd, card}.run_ok("setenv version mine; saveenv");
   EXPECT_EQ((CardSession{kFromSd, card, "load-environment = <0>;"}.run_command("echo $version")), "\n");
 }
 
-TEST(EnvironmentOnCard, OtherPeoplesPartitionsAreLeftAlone) {
+TEST(EnvironmentOnCard, OtherPartitionsAreNotOverwritten) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession session{kFromSd, card};
   session.run_ok("gpt write mmc 0 \"name=files,size=-\"");
@@ -122,7 +122,7 @@ TEST(EnvironmentOnCard, OtherPeoplesPartitionsAreLeftAlone) {
 
 // When the built-in variables are in use, each start saves them. That must not replace variables that just can't be
 // read.
-TEST(EnvironmentOnCard, WhatCantBeReadIsNotReplaced) {
+TEST(EnvironmentOnCard, UnreadableSettingsAreNotOverwritten) {
   constexpr uint64_t kCopies[] = {4114, 4098}, kBlocks = 32768;
   auto original = std::make_shared<SdCard>(Image(kBlocks * 512));
   {
@@ -157,7 +157,7 @@ TEST(EnvironmentOnCard, WhatCantBeReadIsNotReplaced) {
 }
 
 // Whatever single read fails while the board starts, the settings are there at the next start.
-TEST(EnvironmentOnCard, NoSingleReadErrorCostsSettings) {
+TEST(EnvironmentOnCard, ASingleReadErrorLosesNoSettings) {
   auto original = std::make_shared<SdCard>(Image(16 * kMiB));
   {
     CardSession session{kFromSd, original};
@@ -185,7 +185,7 @@ TEST(EnvironmentOnCard, NoSingleReadErrorCostsSettings) {
 }
 
 // An image written to the card has its own partition table, which applies from then on.
-TEST(EnvironmentOnCard, ANewImageOnTheCardIsLeftAlone) {
+TEST(EnvironmentOnCard, ANewlyWrittenImageIsNotOverwritten) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession session{kFromSd, card};
   session.run_ok("gpt write mmc 0 \"name=files,size=-\"; mmc read 90000000 0 8000");
@@ -197,7 +197,7 @@ TEST(EnvironmentOnCard, ANewImageOnTheCardIsLeftAlone) {
   EXPECT_EQ(blocks_of(*card, 0, 32768), image);
 }
 
-TEST(EnvironmentOnCard, FileSystemsWithoutAPartitionAreLeftAlone) {
+TEST(EnvironmentOnCard, UnpartitionedFileSystemsAreNotOverwritten) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   Bytes sector(512);
   auto put = [&](size_t offset, std::string_view text) { memcpy(&sector[offset], text.data(), text.size()); };
@@ -220,7 +220,7 @@ TEST(EnvironmentOnCard, FileSystemsWithoutAPartitionAreLeftAlone) {
 
 // The card was first used without partitions, and partitioned later. Then, a file was written over a copy of the
 // settings.
-TEST(EnvironmentOnCard, OldSettingsDontOpenTheWayToFiles) {
+TEST(EnvironmentOnCard, FilesThatReplacedOldSettingsAreNotOverwritten) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession session{kFromSd, card};
   session.run_ok("saveenv; saveenv");
@@ -249,7 +249,7 @@ std::shared_ptr<SdCard> changed_card(const Image &image, const std::string &comm
 
 // The first start saves the variables. Even if their usual location is blank, it may belong to a partition or file
 // system.
-TEST(EnvironmentOnCard, TheFirstStartOnlyTakesWhatIsNobodys) {
+TEST(EnvironmentOnCard, TheFirstStartOnlyUsesFreeSpace) {
   const std::string image = "truncate -s 32M card; sgdisk -n 1:2048:0 card; truncate -s 16M card",
                     covering = "sgdisk -n 1:2048:0 card", behind = "sgdisk -n 1:20480:0 card",
                     without_mbr = "; dd if=/dev/zero of=card count=1 conv=notrunc",
@@ -299,7 +299,7 @@ TEST(EnvironmentOnCard, TheFirstStartOnlyTakesWhatIsNobodys) {
 }
 
 // Older loaders saved settings at the usual location without any check.
-TEST(EnvironmentOnCard, SettingsThatLieThereGoOnBeingSaved) {
+TEST(EnvironmentOnCard, ExistingSettingsCanStillBeSaved) {
   auto saved_once = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession{kFromSd, saved_once}.run_ok("setenv version old; saveenv");
   for (const char *commands : {"truncate -s 32M card; sgdisk -n 1:2048:0 card; truncate -s 16M card", "mkswap card"}) {
@@ -318,7 +318,7 @@ TEST(EnvironmentOnCard, SettingsThatLieThereGoOnBeingSaved) {
 }
 
 // The location of the other copy is blank, but the file system may use it for a file.
-TEST(EnvironmentOnCard, OneOldCopyDoesNotOpenAFileSystem) {
+TEST(EnvironmentOnCard, AFileSystemWithOneOldCopyIsNotOverwritten) {
   auto saved_once = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession{kFromSd, saved_once}.run_ok("saveenv");
   auto card = changed_card(saved_once->image(), "mke2fs -q -F -E nodiscard card");
@@ -361,7 +361,7 @@ struct UsedCard {
   CardSession session{kFromSd, card};
 };
 
-TEST(EnvironmentOnCard, SettingsAreRecognisedWhereverTheirSavingWasCutOff) {
+TEST(EnvironmentOnCard, PartlySavedSettingsAreRecognised) {
   std::string many, mark(5, '\0');
   for (int i = 0; many.size() < 5000; i++) many += "name" + std::to_string(i) + "=its value" + '\0';
   mark += "erased=yes";  // by "env erase"
@@ -379,7 +379,7 @@ TEST(EnvironmentOnCard, SettingsAreRecognisedWhereverTheirSavingWasCutOff) {
   }
 }
 
-TEST(EnvironmentOnCard, FilesAreNoSettings) {
+TEST(EnvironmentOnCard, FilesAreNotMistakenForSettings) {
   const std::string of_exact_size = "# Environment block\nsaved_entry=0\n";
   const std::string files[] = {
       "option=value\n",
@@ -402,7 +402,7 @@ TEST(EnvironmentOnCard, SmallPartitionsAreRefused) {
   EXPECT_NE(session.run_command("saveenv").find("Invalid ENV offset in MMC, copy=1\n"), std::string::npos);
 }
 
-TEST(EnvironmentOnCard, ErasingKeepsTheRestOfTheGroup) {
+TEST(EnvironmentOnCard, ErasingKeepsOtherDataInTheEraseGroup) {
   auto card = std::make_shared<Emmc>(Image(16 * kMiB));
   constexpr uint64_t kFirst = 9216, kGroups = 3 * 1024;
   Bytes around(kGroups * 512);

@@ -74,7 +74,7 @@ TEST_F(MmcTest, SdCardsAreReadWrittenAndErased) {
   }
 }
 
-TEST_F(MmcTest, NothingIsTouchedBehindTheLastBlock) {
+TEST_F(MmcTest, NothingIsWrittenBeyondTheLastBlock) {
   auto card = insert_sd(64 * kMiB);
   card->image().write(0, pattern(16 * 512));
   session.run_ok("mmc dev 0");
@@ -117,7 +117,7 @@ TEST_F(MmcTest, TransferErrors) {
 }
 
 // The card is still busy when it reports the error.
-TEST_F(MmcTest, WhoComesAfterAFailedWriteIsServed) {
+TEST_F(MmcTest, TheCommandAfterAFailedWriteSucceeds) {
   const std::shared_ptr<simboard::MemoryCard> cards[] = {insert_sd(), insert_emmc()};
   for (int number : {0, 1}) {
     session.run_ok("mmc dev " + std::to_string(number));
@@ -132,7 +132,7 @@ TEST_F(MmcTest, WhoComesAfterAFailedWriteIsServed) {
   }
 }
 
-TEST_F(MmcTest, ACardThatIsPulledOutIsNotWaitedForLong) {
+TEST_F(MmcTest, RemovingACardDuringAWriteCausesNoLongWait) {
   auto card = insert_sd();
   session.run_ok("mmc dev 0");
   card->planned_faults() = {.at = 1, .faults = {.withdrawn = true}};
@@ -141,7 +141,7 @@ TEST_F(MmcTest, ACardThatIsPulledOutIsNotWaitedForLong) {
   EXPECT_LT(session.board().clock.now() - start, 15 * kSecond);
 }
 
-TEST_F(MmcTest, AnUnreadableSectorCostsSeconds) {
+TEST_F(MmcTest, ReadingAnUnreadableSectorFailsWithinSeconds) {
   auto card = insert_sd();
   card->image().damage(100 * 512, 512);
   session.run_ok("mmc dev 0");
@@ -153,7 +153,7 @@ TEST_F(MmcTest, AnUnreadableSectorCostsSeconds) {
   session.run_ok("mmc read 90000000 0 64");
 }
 
-TEST_F(MmcTest, CardsComeAndGo) {
+TEST_F(MmcTest, CardsCanBeRemovedAndExchanged) {
   expect_output("mmc info", "MMC: no card present\n");
   insert_sd()->image().write(0, pattern(512, 1));
   session.run_ok("mmc read 90000000 0 1");
@@ -188,7 +188,7 @@ TEST_F(MmcTest, PartitionsAreThoseOfThePresentCard) {
   expect_output("dfu 0 mmc 0 list", "name: data");
 }
 
-TEST_F(MmcTest, ProtectedCardsSaySo) {
+TEST_F(MmcTest, WritesToProtectedCardsAreErrors) {
   auto card = insert_sd();
   card->faults().write_protected = true;
   session.run_ok("mmc dev 0");
@@ -199,7 +199,7 @@ TEST_F(MmcTest, ProtectedCardsSaySo) {
 }
 
 // An eMMC's erase groups are larger than this range.
-TEST_F(MmcTest, AnEmmcErasesOnlyWhatItIsTold) {
+TEST_F(MmcTest, AnEmmcErasesOnlyTheGivenBlocks) {
   auto card = insert_emmc();
   Bytes content = pattern(4 * 512);
   card->image().write(0, content);
@@ -262,7 +262,7 @@ TEST_F(MmcTest, HardwarePartitionsOfAnEmmc) {
   expect_output("mmc dev 1 8", "#part_num shouldn't be larger than 7");
 }
 
-TEST_F(MmcTest, AnEmmcIsPartitionedOnce) {
+TEST_F(MmcTest, AnEmmcCanBePartitionedOnlyOnce) {
   auto card = insert_emmc();
   session.run_ok("mmc dev 1");
   expect_output("mmc hwpartition gp1 16384", "Usage:");
@@ -280,7 +280,7 @@ TEST_F(MmcTest, AnEmmcIsPartitionedOnce) {
     EXPECT_NE(report.find(line), report.npos) << line << report;
 }
 
-TEST_F(MmcTest, AnEmmcRunsAsFastAsItCan) {
+TEST_F(MmcTest, TheFastestModeOfAnEmmcIsUsed) {
   constexpr size_t kRevision = 192, kDeviceType = 196;
   auto card = insert_emmc();
   for (auto [type, mode] : {std::pair{0, "Mode: MMC legacy\n"},

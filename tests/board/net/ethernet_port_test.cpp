@@ -29,7 +29,7 @@ struct EthernetPort : testing::Test {
   Session session = Session::booted();
 };
 
-TEST_F(EthernetPort, FollowsTheLink) {
+TEST_F(EthernetPort, AdaptsToTheSpeedOfTheLink) {
   const struct {
     uint16_t abilities, gigabit_abilities;
   } partners[] = {{0x45e1, 0x0800}, {0x4181, 0}, {0x4081, 0}, {0x4061, 0}, {0x4021, 0}};
@@ -47,7 +47,7 @@ TEST_F(EthernetPort, FollowsTheLink) {
 }
 
 // Damaged copies and random frames arrive before each good frame.
-TEST_F(EthernetPort, BadNeighboursDoNoHarm) {
+TEST_F(EthernetPort, InvalidFramesDoNoHarm) {
   std::minstd_rand random{2};
   auto any = [&](size_t limit) { return random() / 7 % limit; };
   auto nonsense = [&](size_t longest) {
@@ -104,7 +104,7 @@ TEST_F(EthernetPort, WaitingForTheLinkCanBeInterrupted) {
 
 // The cable is unplugged for a moment. The second time, the link returns at another speed, so the port has to be
 // restarted.
-TEST_F(EthernetPort, TransfersOutliveTheLossOfTheLink) {
+TEST_F(EthernetPort, TransfersContinueAfterALossOfTheLink) {
   const std::string content = random_bytes(1'000'000);
   folder.put("file", content);
   session.run_ok("setenv ipaddr 10.0.2.15; setenv serverip 10.0.2.2; setenv netretry once; ping 10.0.2.2");
@@ -123,7 +123,7 @@ TEST_F(EthernetPort, TransfersOutliveTheLossOfTheLink) {
 }
 
 // Frames that nothing receives any more must not delay the end of a command.
-TEST_F(EthernetPort, AFloodDoesNotDelayTheEnd) {
+TEST_F(EthernetPort, AFloodOfFramesDoesNotDelayTheEndOfACommand) {
   disturb([&](Direction direction, uint64_t, const Frame &frame) -> Arrivals {
     Arrivals arrivals{{frame}};
     Frame broadcast(60, std::byte(0xff));
@@ -137,7 +137,7 @@ TEST_F(EthernetPort, AFloodDoesNotDelayTheEnd) {
 }
 
 // It takes seconds until the link is up. The watchdog must be serviced meanwhile.
-TEST(EthernetLink, LeavesTimeForTheWatchdog) {
+TEST(EthernetLink, TheWatchdogIsServicedWhileWaiting) {
   Session session{{.tree = board_tree_with("soc@0 { bus@42080000 { watchdog@44010000 { q-tarn,autostart; }; }; };")}};
   ServedFolder folder;
   session.board().ethernet.plug_into(folder.network());
@@ -147,7 +147,7 @@ TEST(EthernetLink, LeavesTimeForTheWatchdog) {
 }
 
 // If the fuses contain no address, a random one is used. Once saved, it stays the same.
-TEST(EthernetAddress, StaysTheSameFromStartToStart) {
+TEST(EthernetAddress, ARandomAddressStaysTheSameOnceSaved) {
   constexpr uint32_t kFromSd = 0x1100;
   Session session{{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, kFromSd}}}, [](Board &board) {
                     board.sd_slot().insert(std::make_shared<simboard::SdCard>(simboard::Image(16 << 20)));

@@ -6,7 +6,7 @@
 namespace tarn {
 namespace {
 
-TEST(UpdateFromServer, EachPieceOfAPackageGoesToItsPlaceOnTheCard) {
+TEST(UpdateFromServer, EachPieceIsWrittenToItsLocationOnTheCard) {
   ServedFolder folder;
   folder.put("loader", random_bytes(1'000'000));
   folder.put("logo", random_bytes(7'001));

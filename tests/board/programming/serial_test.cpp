@@ -189,7 +189,7 @@ struct SerialProgramming : testing::Test {
   Flasher host{session};
 };
 
-TEST_F(SerialProgramming, FillsAnEmptyBoard) {
+TEST_F(SerialProgramming, ProgramsAnEmptyBoard) {
   EXPECT_EQ(host.ask(Flasher::kGet), std::string("\x40\x00\x01\x02\x03\x11\x12\x21\x31", 9));
   EXPECT_EQ(host.command(Flasher::kGetVersion), kAck);
   EXPECT_EQ(host.receive(2), "\x03\x79");
@@ -223,7 +223,7 @@ TEST(SerialProgrammingOfASecuredBoard, RunsTheScriptOfTheHost) {
   EXPECT_EQ(session.word(0xa0000000), 0x12345678u);
 }
 
-TEST_F(SerialProgramming, GoesOnAfterABrokenConnection) {
+TEST_F(SerialProgramming, ContinuesAfterABrokenConnection) {
   const std::string &layout = product().layout, &image = product().images.at(0x04);
   auto half_a_packet = [&](uint32_t number, std::string_view data) {
     ASSERT_EQ(host.command(Flasher::kDownload), kAck);
@@ -250,7 +250,7 @@ TEST_F(SerialProgramming, GoesOnAfterABrokenConnection) {
   expect_programmed(emmc);
 }
 
-TEST_F(SerialProgramming, RefusesWhatIsDamaged) {
+TEST_F(SerialProgramming, RejectsDamagedAndUnexpectedPackets) {
   host.send("\x55");
   EXPECT_EQ(host.answer(), kNack);
   host.send("\x03\x03");
@@ -276,7 +276,7 @@ TEST_F(SerialProgramming, RefusesWhatIsDamaged) {
 }
 
 // With the secure OS, and without it.
-TEST(ProgrammingFuses, AreBurntWhenAllHaveCome) {
+TEST(ProgrammingFuses, BurnsFusesOnlyAfterACompleteTransfer) {
   for (bool secure_os : {true, false}) {
     SCOPED_TRACE(secure_os);
     BoardOptions options = started_by_host();
@@ -305,7 +305,7 @@ TEST(ProgrammingFuses, AreBurntWhenAllHaveCome) {
   }
 }
 
-TEST(ProgrammingFuses, OfAClosedDeviceAreNobodysBusiness) {
+TEST(ProgrammingFuses, FailsOnAClosedDevice) {
   constexpr uint32_t kLifeCycle = 18, kOther = 300;
   for (bool writes : {false, true}) {
     SCOPED_TRACE(writes);

@@ -66,7 +66,7 @@ struct UsbProgramming : testing::Test, DfuHost {
   std::shared_ptr<simboard::Emmc> emmc = blank_emmc();
 };
 
-TEST_F(UsbProgramming, FillsAnEmptyBoard) {
+TEST_F(UsbProgramming, ProgramsAnEmptyBoard) {
   send_layout(product().layout);
   constexpr uint8_t kProduct = 2;
   EXPECT_TRUE(string(kProduct).ends_with(',')) << "cut: " << string(kProduct);
@@ -99,7 +99,7 @@ TEST_F(UsbProgramming, FillsAnEmptyBoard) {
 }
 
 // Phases have no medium before the host connects for the second time.
-TEST_F(UsbProgramming, NothingCanBeChosenTooEarly) {
+TEST_F(UsbProgramming, PhasesCanBeSelectedOnlyAfterReconnecting) {
   send_layout(product().layout);
   use(kCommands);
   EXPECT_EQ(download("\x04\0\0\0\0"s), (Status{0x0e, kError}));
@@ -145,7 +145,7 @@ struct OnEveryMedium : UsbProgramming {
   }
 };
 
-TEST_F(OnEveryMedium, ArrivesWhatBelongsThere) {
+TEST_F(OnEveryMedium, ImagesArriveIntact) {
   auto card = std::make_shared<simboard::SdCard>(simboard::Image(16 << 20));
   session.board().sd_slot().insert(card);
   send_layout(
@@ -189,7 +189,7 @@ TEST_F(OnEveryMedium, AMissingCopyIsAnError) {
 }
 
 // A separate test, because a layout can't have more devices than the one above.
-TEST_F(OnEveryMedium, ArrivesOnHyperFlash) {
+TEST_F(OnEveryMedium, ImagesForHyperFlashArriveIntact) {
   send_layout("P\t0x04\tchip\tRawImage\tnor0\t0\n");
   leave();
   ASSERT_TRUE(host.enumerate(60 * kSecond)) << session.transcript();
@@ -203,12 +203,12 @@ TEST_F(OnEveryMedium, ArrivesOnHyperFlash) {
 }
 
 // The board's settings are in UBI, which is therefore attached from the start.
-struct OfABoardThatStartedFromNand : UsbProgramming {
-  OfABoardThatStartedFromNand()
+struct UsbProgrammingOfNandBoard : UsbProgramming {
+  UsbProgrammingOfNandBoard()
       : UsbProgramming({.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, 0x3100}}, .nand = true}) {}
 };
 
-TEST_F(OfABoardThatStartedFromNand, TheNewSystemStaysWhole) {
+TEST_F(UsbProgrammingOfNandBoard, SavingSettingsKeepsTheNewSystemIntact) {
   send_layout("-\t0x04\tboot\tBinary\tnand0\t0\nP\t0x20\tUBI\tSystem\tnand0\t4194304\n");
   leave();
   ASSERT_TRUE(host.enumerate(60 * kSecond)) << session.transcript();
@@ -226,7 +226,7 @@ TEST_F(OfABoardThatStartedFromNand, TheNewSystemStaysWhole) {
   EXPECT_TRUE(std::ranges::equal(session.memory(0x98000000, kernel.size()), std::as_bytes(std::span(kernel))));
 }
 
-TEST_F(UsbProgramming, TellsWhatIsWrongAndResets) {
+TEST_F(UsbProgramming, ReportsAMissingMediumAndResets) {
   send_layout("P\t1\ta\tBinary\tmmc0\t1048576\n");
   leave();
   ASSERT_TRUE(host.enumerate());
@@ -235,7 +235,7 @@ TEST_F(UsbProgramming, TellsWhatIsWrongAndResets) {
   EXPECT_EQ(session.run_to_end(), Session::End::kReset);
 }
 
-TEST_F(UsbProgramming, TellsWhatIsWrongWithTheTextAndResets) {
+TEST_F(UsbProgramming, ReportsAnInvalidLayoutAndResets) {
   send_layout("P\t1\ta\n");
   EXPECT_EQ(state_of_service().substr(9), "Layout line 1: no enought column");
   leave();

@@ -27,7 +27,7 @@ TEST(SecureOsTest, GivesTheSameFusesAsTheFirmware) {
   EXPECT_NE(by_firmware.run_command("fuse prog -y 0 70 1").find("ERROR\n"), std::string::npos);
 }
 
-TEST(SecureOsTest, GetsWhatItAsksFor) {
+TEST(SecureOsTest, RequestsOfTheSecureOsAreAnswered) {
   Session session = Session::booted();
   session.run_ok("i2c dev 0");
   session.run_ok("i2c mw 57 10 a5 4");
@@ -66,7 +66,7 @@ TEST(SecureOsTest, RandomNumbersComeInPieces) {
   EXPECT_EQ(session.board().secure_os->open_sessions(), 0u);
 }
 
-TEST(SecureOsTest, OtherOnesAreNotUsed) {
+TEST(SecureOsTest, AnIncompatibleOrMissingSecureOsIsNotUsed) {
   const struct {
     std::function<void(simboard::SecureOs &)> change;
     const char *message;

@@ -55,7 +55,7 @@ TEST(WatchdogTest, ResetsABoardThatHangs) {
   EXPECT_EQ(session.run_to_end(5 * kSecond), Session::End::kReset);
 }
 
-TEST(WatchdogTest, OneThatRunsAlreadyIsServed) {
+TEST(WatchdogTest, AWatchdogThatIsAlreadyRunningIsServiced) {
   Session session({.presets = {{0x44010000, 0xcccc}}});  // started by an earlier boot stage
   session.boot_to_prompt();
   session.run_for(100 * kSecond);

@@ -26,7 +26,7 @@ struct DevicePort : testing::Test {
   UsbHost host{session};
 };
 
-TEST_F(DevicePort, IsADisk) {
+TEST_F(DevicePort, UmsOffersACardAsADisk) {
   session.type("ums 0 mmc 0\r");
   ASSERT_TRUE(host.enumerate()) << session.transcript();
   EXPECT_EQ(host.control(0x80, 6, 0x100, 0, 64).data.size(), 18u);
@@ -49,7 +49,7 @@ TEST_F(DevicePort, IsADisk) {
 }
 
 // The computer cancels a write and starts over. It must not get the answer to the cancelled command.
-TEST_F(DevicePort, AResetInTheMidstOfAWriteIsNotForgotten) {
+TEST_F(DevicePort, AWriteCancelledByAResetGetsNoAnswer) {
   using namespace std::string_literals;
   constexpr uint32_t kSize = 0x400 * 512;  // in several pieces
   session.type("ums 0 mmc 0\r");

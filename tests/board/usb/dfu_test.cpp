@@ -25,7 +25,7 @@ struct Dfu : testing::Test, DfuHost {
   }
 };
 
-TEST_F(Dfu, EveryMediumTakesAndGives) {
+TEST_F(Dfu, DownloadsAndUploadsWorkOnEveryMedium) {
   auto card = std::make_shared<SdCard>(Image(32 << 20));
   session.board().sd_slot().insert(card);
   session.run_ok("setenv mtdids nand0=nand0; setenv mtdparts 'mtdparts=nand0:1m(first),1m(second)'");
@@ -88,7 +88,7 @@ TEST_F(Dfu, PartitionsAreFoundWhateverAreaIsSelected) {
 
 // Scripts select the area with one command and download with a later one. If the loader itself reads from the card in
 // between, the data must still go to the selected area.
-TEST_F(Dfu, PlainBlocksGoToTheAreaThatWasNamedLast) {
+TEST_F(Dfu, RawBlocksAreWrittenToTheLastSelectedArea) {
   struct {
     const char *commands;
     size_t area;
@@ -126,7 +126,7 @@ TEST_F(Dfu, PlainBlocksGoToTheAreaThatWasNamedLast) {
   }
 }
 
-TEST_F(Dfu, FilesAreCompleteWhenItSaysSo) {
+TEST_F(Dfu, FilesAreCompleteWhenSuccessIsReported) {
   char name[] = "/tmp/dfuXXXXXX";
   const std::string folder = mkdtemp(name);
   output_of("cd " + folder +
@@ -201,7 +201,7 @@ TEST_F(Dfu, AScriptMayRunAnyCommand) {
   EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff) << session.transcript();
 }
 
-TEST_F(Dfu, WhatIsBrokenOffBeginsAnew) {
+TEST_F(Dfu, AbortedTransfersStartOver) {
   serve("ram 0=one ram 90000000 10000;two ram 91000000 10000");
   const std::string image = pattern(20000, 4);
   ASSERT_TRUE(tell(kDownload, 0, image.substr(0, kBlock)).done());
@@ -219,7 +219,7 @@ TEST_F(Dfu, WhatIsBrokenOffBeginsAnew) {
   EXPECT_EQ(upload().substr(0, 5000), pattern(5000, 5));
 }
 
-TEST_F(Dfu, RulesAreKept) {
+TEST_F(Dfu, InvalidRequestsAreRejected) {
   serve("ram 0=one ram 90000000 10000");
   EXPECT_EQ(host.control(0x81, 6, 0x2100, 0, 4).data.size(), 4u);
   EXPECT_EQ(host.control(1, 11, 7, 0).result, UsbHost::Result::kStalled) << "there is no such alternate";
@@ -271,13 +271,13 @@ TEST(DfuToHyperFlash, LeavesProtectionAsItWas) {
   board.session.run_ok("cp.b 60000000 60000000 1; cp.b 60002000 60002000 1");
 }
 
-TEST(DfuToSpiFlash, FindsAMemoryThatNobodyAskedForYet) {
+TEST(DfuToSpiFlash, FindsAFlashThatWasNotProbedYet) {
   Session session = Session::booted({.spi_nor = true});
   std::string list = session.run_ok("setenv dfu_alt_info 'mtd nor1=all raw 0 100000'; dfu 0 list");
   EXPECT_NE(list.find("dev: MTD alt: 0 name: all layout: RAW_ADDR"), std::string::npos) << list;
 }
 
-TEST_F(Dfu, TheBoardOffersAllItHas) {
+TEST_F(Dfu, AllMediaAreOfferedByDefault) {
   char name[] = "/tmp/dfuXXXXXX";
   const std::string folder = mkdtemp(name);
   output_of("cd " + folder +

@@ -136,7 +136,7 @@ TEST_F(Gadget, FlashesTheBootAreasOfAnEmmc) {
 }
 
 // An answer that fills its last packet must be followed by an empty packet, unless it has the requested length.
-TEST_F(Gadget, AnswersOfWholePackets) {
+TEST_F(Gadget, FullLastPacketsAreFollowedByAnEmptyOne) {
   session.run_ok("env set -f serial# 1234567890123456789012345678901");
   start("fastboot usb 0");
   for (uint16_t length : {8, 63, 64, 65, 255})
@@ -161,7 +161,7 @@ TEST_F(Gadget, DownloadsReachMemory) {
   EXPECT_FALSE(host.has_device());
 }
 
-TEST_F(Gadget, StartsASystemWithTheControllerAtRest) {
+TEST_F(Gadget, StopsTheControllerBeforeBooting) {
   session.run_ok("setenv fastboot_bootcmd 'echo started'");
   start("fastboot usb 0");
   EXPECT_EQ(say("boot"), "OKAY");
@@ -175,7 +175,7 @@ TEST_F(Gadget, StartsASystemWithTheControllerAtRest) {
 }
 
 // An unplugged cable, a bus reset or Ctrl-C may interrupt a transfer at any moment.
-TEST_F(Gadget, InterruptedAnywhere) {
+TEST_F(Gadget, TransfersCanBeInterruptedAtAnyTime) {
   for (int when = 0; when < 24; when++) {
     SCOPED_TRACE(when);
     start("fastboot usb 0");
@@ -201,7 +201,7 @@ TEST_F(Gadget, InterruptedAnywhere) {
 }
 
 // A computer may cancel a control transfer, or reset the bus, before the data has been transferred.
-TEST_F(Gadget, ControlTransfersAreGivenUpAnywhere) {
+TEST_F(Gadget, ControlTransfersCanBeCancelledAtAnyTime) {
   constexpr uint8_t kDfuDownload = 1;
   session.run_ok("setenv dfu_alt_info 'ram 0=memory ram 90000000 1000000'");
   start("dfu 0");

@@ -139,7 +139,7 @@ TEST_F(UsbStick, LargeDisksAndLargeBlocks) {
   EXPECT_EQ(end.substr(0, 15), std::string("the last block") + '\0');
 }
 
-TEST_F(UsbStick, UnpluggedInTheMiddleIsAnErrorAndNoMore) {
+TEST_F(UsbStick, UnpluggingDuringAReadCausesOnlyAnError) {
   const fs::path image = stick("stick");
   for (Port port : {Port::kHost, Port::kDualRole}) {
     Plugged plugged{{.image = image, .port = port}};
@@ -157,7 +157,7 @@ TEST_F(UsbStick, UnpluggedInTheMiddleIsAnErrorAndNoMore) {
   }
 }
 
-TEST_F(UsbStick, AFailingReadOrWriteIsAnErrorAndNoMore) {
+TEST_F(UsbStick, AFailedReadOrWriteCausesOnlyAnError) {
   const std::string contents(150'001, 'x');
   std::ofstream(folder_ / "file") << contents;
   const fs::path image = stick("stick", "mcopy -i stick@@1M file ::");
@@ -184,7 +184,7 @@ TEST_F(UsbStick, AFailingReadOrWriteIsAnErrorAndNoMore) {
   EXPECT_GT(failed, 1);
 }
 
-TEST_F(UsbStick, StartsASystemByItself) {
+TEST_F(UsbStick, StartsASystemWithoutUserInput) {
   std::ofstream(folder_ / "extlinux.conf") << "default one\nlabel one\nlinux /Image\nfdt /board.dtb\nappend root=usb\n";
   const fs::path image = stick("stick",
                                "mmd -i stick@@1M ::/extlinux && mcopy -i stick@@1M extlinux.conf ::/extlinux/ && "
@@ -204,7 +204,7 @@ TEST_F(UsbStick, StartsASystemByItself) {
 
 // Starting a system stops USB, which removes the disks. If the system doesn't start, the scan must go on with the next
 // one.
-TEST_F(UsbStick, TheScanOutlivesASystemThatDoesNotStart) {
+TEST_F(UsbStick, TheScanContinuesIfASystemFailsToStart) {
   auto bootable = [&](const std::string &name, const std::string &label) {
     std::ofstream(folder_ / (name + ".conf")) << "label one\nlinux /Image\nfdt /board.dtb\n" << label;
     return stick(name, "mmd -i " + name + "@@1M ::/extlinux && mcopy -i " + name + "@@1M " + name +

@@ -49,7 +49,7 @@ TEST_F(Api, SignatureCanBeChecked) {
   EXPECT_EQ(crc32(0, &copy, sizeof(copy)), signature->checksum);
 }
 
-TEST_F(Api, UnknownCallsAreNotMade) {
+TEST_F(Api, UnknownCallsAreIgnored) {
   int result = 77;
   for (int number : {-1, 0, 20}) EXPECT_EQ(syscall(number, &result), 0);
   EXPECT_EQ(result, 77);

@@ -87,14 +87,14 @@ TEST_F(ModuleTrees, MissingHardwareDisappears) {
   EXPECT_EQ(console_output, "");  // nodes that are missing anyway cause no errors
 }
 
-TEST_F(ModuleTrees, OneCoreTakesAllInterrupts) {
+TEST_F(ModuleTrees, InterruptsAreReducedToASingleCore) {
   ModuleVariant single{code("1F39"), code("9999")};
   fit_loader_tree(fdt(), single);
   EXPECT_EQ(cells("/memory@80000000", "reg"), (std::vector<u32>{0, 0x80000000, 1, 0}));
   EXPECT_EQ(cells("/arm-pmu", "interrupts"), (std::vector<u32>{0, 368, 4, 0, 0, 0}));
   EXPECT_EQ(cells("/arm-pmu", "interrupt-affinity"), (std::vector<u32>{1, 0}));
-  // This tree has fewer timer interrupts than that of the largest chip. Cells after the end of the property stay
-  // intact.
+  // The board's tree has four timer interrupts, this one only two. Nothing may be written beyond the end of the
+  // property.
   EXPECT_EQ(cells("/timer", "interrupts"), (std::vector<u32>{1, 13, 0x108, 1, 14, 0x108}));
 
   blob_ = compile_tree(kTree, 1000);
@@ -103,7 +103,7 @@ TEST_F(ModuleTrees, OneCoreTakesAllInterrupts) {
   EXPECT_EQ(cells("/arm-pmu", "interrupt-affinity"), (std::vector<u32>{1}));
 }
 
-TEST_F(ModuleTrees, TheOperatingSystemLearnsWhatTheCombinedPhyServes) {
+TEST_F(ModuleTrees, WithoutPcieTheCombinedPhyServesUsb) {
   fit_os_tree(fdt(), {code("7F99"), code("9390")});
   EXPECT_EQ(text(BUS "/pcie@48400000", "status"), std::string("disabled\0", 9));
   constexpr const char *kPhy = BUS "/phy@480c0000", *kUsb = BUS "/usb@48300000/usb@48300000";

@@ -128,7 +128,7 @@ TEST_F(BootflowTest, MethodsThenPartitionsThenDevicesByPriority) {
 }
 
 // After a system was found, the rest of the same device must still be scanned.
-TEST_F(BootflowTest, TheScanGoesOnBehindAFind) {
+TEST_F(BootflowTest, TheScanContinuesAfterAFoundSystem) {
   bootable = "slow/0/first";
   EXPECT_EQ(bootflow_scan_first(&iter, false, &bflow), 0);
   EXPECT_EQ(bflow.dev->name, std::string("slow"));
@@ -140,7 +140,7 @@ TEST_F(BootflowTest, TheScanGoesOnBehindAFind) {
 }
 
 // The memory of removed devices may be in use for something else when the scan goes on.
-TEST_F(BootflowTest, ASystemMayTakeDevicesWithIt) {
+TEST_F(BootflowTest, AFailedBootMayRemoveDevices) {
   add("test_bootdev_slow", "slower");
   bootable = "slow/0/first";
   system_runs = [] {
@@ -155,7 +155,7 @@ TEST_F(BootflowTest, ASystemMayTakeDevicesWithIt) {
   EXPECT_EQ(steps, all("slower/0") + "slower/1/first " + all("new/0") + "new/1/first ");
 }
 
-TEST_F(BootflowTest, AMissingMediumEndsOnlyItsOwnPart) {
+TEST_F(BootflowTest, AMissingMediumDoesNotEndTheScan) {
   missing = "fast/0/first";
   bootable = "slow/0/pxe";
   EXPECT_EQ(bootflow_scan_first(&iter, false, &bflow), 0);
@@ -173,7 +173,7 @@ TEST_F(BootflowTest, MethodsWithoutADeviceComeFirst) {
 }
 
 // `boot_targets` may come from a file, with tabs and carriage returns.
-TEST_F(BootflowTest, LabelsStandBetweenBlanksOfAnyKind) {
+TEST_F(BootflowTest, LabelsMayBeSeparatedByAnyWhitespace) {
   env_set("boot_targets", " mmc1\tusb0  pxe\r");
   bool ok;
   char **order = bootstd_get_bootdev_order(&ok);
@@ -184,7 +184,7 @@ TEST_F(BootflowTest, LabelsStandBetweenBlanksOfAnyKind) {
   tarn::free(order);
 }
 
-TEST_F(BootflowTest, LabelsThatLeadNowhereAreSkipped) {
+TEST_F(BootflowTest, UnusableLabelsAreSkipped) {
   env_set("boot_targets", "ubifs0  mmc1 usb0");
   EXPECT_EQ(bootflow_scan_first(&iter, false, &bflow), -ENODEV);
   EXPECT_EQ(steps, "");

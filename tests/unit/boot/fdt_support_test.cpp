@@ -132,7 +132,7 @@ TEST_F(FdtSupport, PreparesTheTreeOfTheOperatingSystem) {
   EXPECT_EQ(image_setup_libfdt(&images, nullptr, 0, &lmb), 0) << "a boot without a tree";
 }
 
-TEST_F(FdtSupport, ForgetsWhatAnEarlierLinuxWasTold) {
+TEST_F(FdtSupport, RemovesBootPropertiesOfAnEarlierStart) {
   constexpr char kSaved[] = R"(#address-cells = <2>; #size-cells = <2>; chosen {
     linux,initrd-end = <0 0x87001000>; linux,initrd-start = <0 0x87000000>; linux,uefi-mmap-size = <1>;
     linux,uefi-system-table = <0 1>; linux,usable-memory-range = <0 0 0 1>; q-tarn,bootconf = "old";
@@ -219,7 +219,7 @@ TEST_F(FdtSupport, FindsTheTreeThatTheUserNames) {
   EXPECT_EQ(choose(memory_ + 0x3f000), 1) << "no tree at this address";
 }
 
-TEST_F(FdtSupport, RelocatesWhereItIsTold) {
+TEST_F(FdtSupport, FdtHighControlsTheRelocation) {
   lmb lmb;
   lmb_init(&lmb);
   (void)lmb_add(&lmb, ulong(memory_) + 0x10000, 0x20000);
@@ -254,7 +254,7 @@ TEST_F(FdtSupport, RelocatesWhereItIsTold) {
   EXPECT_EQ(boot_relocate_fdt(&lmb, &tree, &size), 0);
 }
 
-TEST_F(FdtSupport, MovesItsOwnReservationWhenShrinking) {
+TEST_F(FdtSupport, UpdatesTheTreesOwnReservationWhenShrinking) {
   void *tree = load("#address-cells = <1>; #size-cells = <1>;", 0x1008);
   ASSERT_EQ(fdt_add_mem_rsv(tree, ulong(tree), 1), 0);
   int size = fdt_shrink_to_minimum(tree, 0);
@@ -381,7 +381,7 @@ TEST_F(FdtSupport, CommandGetsAndSets) {
 }
 
 // In trees of these versions, nodes have a path instead of a name, and libfdt may follow a null pointer.
-TEST_F(FdtSupport, TreesOfForgottenVersionsAreRefused) {
+TEST_F(FdtSupport, DeviceTreesOfOldVersionsAreRejected) {
   auto tree = compile_tree("a { b = <1>; };");
   for (u32 version : {2u, 15u}) {
     fdt_set_version(tree.data(), version);

@@ -161,7 +161,7 @@ TEST_F(Fit, LoadsWhatAConfigurationNames) {
   EXPECT_EQ(load(IH_TYPE_KERNEL, FIT_LOAD_REQUIRED), -EBADF);
 }
 
-TEST_F(Fit, OnlyTheKernelTellsTheArchitecture) {
+TEST_F(Fit, ARamdiskDoesNotChangeTheArchitecture) {
   const Bytes disk = text("disk");
   build("disk { type = \"ramdisk\"; os = \"linux\"; arch = \"arm\"; data = " + hex(disk) + "; };",
         "default = \"c\"; c { ramdisk = \"disk\"; };");
@@ -170,7 +170,7 @@ TEST_F(Fit, OnlyTheKernelTellsTheArchitecture) {
   EXPECT_EQ(record.os.arch, IH_ARCH_ARM64);
 }
 
-TEST_F(Fit, RefusesToLoadOverWhatTheBootNeeds) {
+TEST_F(Fit, LoadAddressesInUseAreRejected) {
   const Bytes disk = text("ramdisk");
   build(image("disk", "ramdisk", disk, "load = <1 2>;"), "default = \"c\"; c { ramdisk = \"disk\"; };");
   be64 inside = ulong(fit.data()) + 100;
@@ -236,7 +236,7 @@ void append(Tree &fit, const Bytes &payload) {
   memcpy(fit.data() + start, payload.data(), payload.size());
 }
 
-TEST_F(Fit, PayloadsMayLieBehindTheTree) {
+TEST_F(Fit, DataMayBeStoredAfterTheTree) {
   const Bytes kernel = text("external kernel.");
   const std::string image = "k { type = \"kernel\"; os = \"linux\"; arch = \"arm64\"; data-size = <16>; ";
   for (const char *place : {"data-offset", "data-position"}) {
@@ -285,7 +285,7 @@ class FitOverlays : public Fit {
   }
 };
 
-TEST_F(FitOverlays, GrowATreeAtItsLoadAddress) {
+TEST_F(FitOverlays, AreAppliedAtTheTreesLoadAddress) {
   std::vector<u64> place(4000);
   build_with(image("base", "flat_dt", bytes_of(compile_tree(kBaseTree)), "load = " + number(ulong(place.data()))));
   ASSERT_GE(load_tree("plain"), 0) << output;
@@ -307,7 +307,7 @@ TEST_F(FitOverlays, GrowATreeAtItsLoadAddress) {
   EXPECT_EQ(load_tree(), -FDT_ERR_NOSPACE) << "it is followed by a kernel that was already checked";
 }
 
-TEST_F(FitOverlays, NeverGrowATreeOverItsNeighbours) {
+TEST_F(FitOverlays, NeverOverwriteWhatFollowsTheTree) {
   build_with(image("base", "flat_dt", bytes_of(compile_tree(kBaseTree))));
   EXPECT_EQ(load_tree(), -EBADF);
   EXPECT_TRUE(has(output, "Overlayed FDT requires relocation\n"));
@@ -487,7 +487,7 @@ TEST_F(FitSignature, SignedNodesMustBeTheOnesThatBoot) {
 }
 
 // A node's name that contains a slash would change the paths of all nodes after it.
-TEST_F(FitSignature, NamesAreNoPaths) {
+TEST_F(FitSignature, NodeNamesWithSlashesAreRejected) {
   build_signed();
   trust(key("first", "sha256,rsa2048", kRequired));
   int node = fdt_path_offset(fit.data(), "/images/kernel-1/hash-1");
@@ -497,7 +497,7 @@ TEST_F(FitSignature, NamesAreNoPaths) {
 }
 
 // Anybody can add a script to an image with a signed kernel, and make it the default.
-TEST_F(FitSignature, ASignedKernelVouchesForNoScript) {
+TEST_F(FitSignature, ASignedKernelDoesNotCoverScripts) {
   const Bytes kernel = text("signed kernel");
   build("default = \"s\"; " + image("kernel-1", "kernel", kernel, hash(kernel)) + image("s", "script", text("reset")),
         "default = \"c\"; c { kernel = \"kernel-1\"; " +
@@ -591,7 +591,7 @@ TEST_F(FitSignature, LargeConfigurationsAreRefused) {
   }
 }
 
-TEST_F(FitSignature, ImagesCanBeSignedThemselves) {
+TEST_F(FitSignature, ImagesCanBeSignedIndividually) {
   const Bytes data = text("payload");
   auto build_image = [&](const std::string &file) {
     Bytes value = through_tool("openssl dgst -sha256 -sign " + folder + "/" + file, data);
@@ -615,7 +615,7 @@ TEST_F(FitSignature, ImagesCanBeSignedThemselves) {
 }
 
 // Unchecked bytes would make it possible to forge signatures for keys with a small exponent, without the private key.
-TEST(Padding, EachByteCounts) {
+TEST(Padding, EveryByteIsChecked) {
   const checksum_algo *checksum = image_get_checksum_algo("sha256,");
   image_sign_info info{.checksum = checksum};
   const Bytes hash(32, 'h');
@@ -633,7 +633,7 @@ TEST(Padding, EachByteCounts) {
   }
 }
 
-TEST_F(FitSignature, KeysInStandardEncodingAreCheckedFirst) {
+TEST_F(FitSignature, InvalidDerKeysAreRejected) {
   trust("");
   const Bytes data = text("signed");
   image_region region{data.data(), int(data.size())};

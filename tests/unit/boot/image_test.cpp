@@ -92,7 +92,7 @@ TEST(LegacyImage, PartsStartAtFourByteBoundaries) {
 }
 
 // The memory after the image contains unrelated data.
-TEST(LegacyImage, APartThatEndsBehindTheImageIsNone) {
+TEST(LegacyImage, PartsBeyondTheEndOfTheImageAreIgnored) {
   std::string image = LegacyImage{.type = 4}.with(several_files({"first", "second"}));
   for (uint32_t size : {6, 7, 8, 9}) {
     put_big_endian(image, kLegacyHeader + 4, size);
@@ -102,7 +102,7 @@ TEST(LegacyImage, APartThatEndsBehindTheImageIsNone) {
   }
 }
 
-TEST(LegacyImage, DamageStaysInside) {
+TEST(LegacyImage, DamagedImagesAreReadWithinBounds) {
   const std::string good = LegacyImage{.type = 4}.with(several_files({"first", "second!!", std::string(300, 'x')}));
   with_damage(good, kLegacyHeader + 16, [](std::string &image) {
     put_big_endian(image, 0, IH_MAGIC);
@@ -187,7 +187,7 @@ class AndroidImages : public testing::Test {
   }
 };
 
-TEST_F(AndroidImages, AreasFollowEachOtherOnPages) {
+TEST_F(AndroidImages, SectionsStartAtPageBoundaries) {
   AndroidImage image{.kernel = std::string(5000000, 'k'), .ramdisk = std::string(1000000, 'r')};
   image.trees = small_tree("first") + small_tree("second");
   Memory memory{image.bytes()};
@@ -220,7 +220,7 @@ TEST_F(AndroidImages, ExtendsTheCommandLine) {
 }
 
 // The kernel may have a legacy header of its own, whose size must not exceed the kernel's area.
-TEST_F(AndroidImages, AKernelEndsWithItsArea) {
+TEST_F(AndroidImages, AKernelsHeaderCannotExceedItsArea) {
   std::string kernel = LegacyImage{}.with("kernel");
   for (auto [size, result] : {std::pair{6, 0}, {7, -EINVAL}}) {
     put_big_endian(kernel, 12, uint32_t(size));
@@ -230,7 +230,7 @@ TEST_F(AndroidImages, AKernelEndsWithItsArea) {
   }
 }
 
-TEST_F(AndroidImages, DamageStaysInside) {
+TEST_F(AndroidImages, DamagedImagesAreReadWithinBounds) {
   for (uint32_t version : {0, 1, 2}) {
     AndroidImage image{.version = version, .kernel = LegacyImage{}.with("kernel"), .ramdisk = "ramdisk", .second = "2"};
     image.trees = version == 2 ? small_tree("a tree") + small_tree("another") : "";
@@ -253,7 +253,7 @@ TEST_F(AndroidImages, DamageStaysInside) {
   }
 }
 
-TEST(TreeTable, DamageStaysInside) {
+TEST(TreeTable, DamagedTablesAreReadWithinBounds) {
   const std::string good = tree_table({small_tree("first"), small_tree("second")});
   {
     Memory memory{good};

@@ -158,7 +158,7 @@ TEST_F(PxeTest, DamagedTextIsNeverReadBeyondItsEnd) {
 
 // A line that is incomplete or unknown must not prevent the start. People write such files for other boards, and with
 // the editors of other systems.
-TEST_F(PxeTest, WhatOneLineLacksDoesntCostTheSystem) {
+TEST_F(PxeTest, IncompleteLinesDontPreventBooting) {
   const std::string expected = "booti " + address("kernel_addr_r") + " " + address("ramdisk_addr_r") + ":7 c0";
   const std::string cases[] = {
       "default a\r\n\r\nlabel a\r\n\r\n\tkernel /Image\r\n\t\r\n\tinitrd /initrd\r\n",
@@ -204,7 +204,7 @@ TEST_F(PxeTest, AFitImageBringsItsOwnParts) {
   EXPECT_EQ(boots[0], "booti " + kernel + " " + kernel + " " + kernel);
 }
 
-TEST_F(PxeTest, OnlyAFitImageHasOverlaysOfItsOwn) {
+TEST_F(PxeTest, TheOverlaysVariableAppliesOnlyToFitImages) {
   env_set("overlays", "one#two");
   run("label plain\nkernel /Image\n");
   EXPECT_EQ(boots[0], "booti " + address("kernel_addr_r") + " - c0")
@@ -214,7 +214,7 @@ TEST_F(PxeTest, OnlyAFitImageHasOverlaysOfItsOwn) {
   EXPECT_EQ(boots[1], "bootm " + address("kernel_addr_r") + "#conf-1#one#two");
 }
 
-TEST_F(PxeTest, AnEmptyFileIsNotWhatWasLoadedBefore) {
+TEST_F(PxeTest, AnEmptyFileDoesNotReuseEarlierData) {
   files_["/empty"] = "";
   run("include /empty\nlabel a\nkernel /Image\ninitrd /nowhere\nlabel b\nkernel /empty\n"
       "label c\nkernel /Image\nfdt /empty\n");
@@ -223,7 +223,7 @@ TEST_F(PxeTest, AnEmptyFileIsNotWhatWasLoadedBefore) {
               printed("Skipping c for failure retrieving FDT\n"));
 }
 
-TEST_F(PxeTest, NoFileIsLoadedIntoTheKernel) {
+TEST_F(PxeTest, FilesThatOverwriteEachOtherAreDetected) {
   env_set_hex("fdt_addr_r", env_get_hex("kernel_addr_r", 0) + 5);
   env_set("fdtfile", "initrd");
   run("label x\nkernel /Image\nfdt /initrd\nlabel y\nkernel /Image\nfdtdir /\n");
@@ -243,7 +243,7 @@ TEST_F(PxeTest, NoFileIsLoadedIntoTheKernel) {
   EXPECT_TRUE(boots.empty()) << boots[0];
 }
 
-TEST_F(PxeTest, AnEarlierTreeDoesNotCompleteAShorterOne) {
+TEST_F(PxeTest, ATruncatedTreeIsNotCompletedByEarlierData) {
   const std::string whole = tree("node { text = \"" + std::string(300, 'x') + "\"; };");
   files_["/whole"] = whole;
   files_["/half"] = whole.substr(0, whole.size() / 2);
@@ -289,7 +289,7 @@ TEST_F(PxeTest, OverlaysCompleteTheTreeAndBadOnesAreLeftOut) {
               printed("Failed loading overlay /absent\n"));
 }
 
-TEST_F(PxeTest, OverlaysWithoutATreeAreMissedAloud) {
+TEST_F(PxeTest, IgnoredOverlaysAreReported) {
   for (const char *tree : {"", "fdtdir /nowhere\n", "fdt /Image\n"}) {
     console_output.clear();
     run(std::string("label x\nkernel /Image\nfdtoverlays /good\n") + tree);

@@ -109,7 +109,7 @@ TEST_F(UpdateTest, ADamagedPieceIsLeftOutAndReported) {
 
 // A piece without a hash is accepted. An update package has no configuration that could be signed, so only a key that
 // is required for images protects it. Boards that start only signed systems reject all updates if there is no such key.
-TEST_F(UpdateTest, WhatNobodySignedChangesNothingWhereImagesMustBe) {
+TEST_F(UpdateTest, UnsignedUpdatesAreRejectedIfImagesMustBeSigned) {
   auto fit = package("one { type = \"firmware\"; load = <0>; data = \"unchecked\"; };" + piece("two", "second"));
   const struct {
     const char *config, *required;
@@ -148,7 +148,7 @@ TEST_F(UpdateTest, FlashIsProtectedAgainAfterwards) {
   flash_result = 0;
 }
 
-TEST_F(UpdateTest, OnlyWholeRequestsAreTaken) {
+TEST_F(UpdateTest, PackagesWithoutFirmwareAreRejected) {
   EXPECT_EQ(fit_update(nullptr), -EINVAL);
   std::vector<u64> nothing(32);
   EXPECT_EQ(fit_update(nothing.data()), -EINVAL);

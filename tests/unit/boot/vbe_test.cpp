@@ -76,7 +76,7 @@ TEST_F(VbeTest, RequestsOfTheKernelAreAnswered) {
   EXPECT_EQ(property("/chosen/hint", "note"), std::string("kept\0", 5));
 }
 
-TEST_F(VbeTest, RequestsThatMustNotFailStopTheBoot) {
+TEST_F(VbeTest, FailedRequiredRequestsStopTheBoot) {
   start("rng { compatible = \"test,counting-rng\"; };");
   EXPECT_EQ(fix_up("move { compatible = \"vbe,aslr-move\"; vbe,required; };"), -ENOTSUPP);
   EXPECT_EQ(fix_up("seed { compatible = \"vbe,random-rand\"; vbe,size = <257>; };"), -E2BIG);
@@ -108,7 +108,7 @@ class VbeSimpleTest : public VbeTest {
   std::optional<FakeDisk> disk_;
 };
 
-TEST_F(VbeSimpleTest, TheInstalledFirmwareIsTold) {
+TEST_F(VbeSimpleTest, TheTreeDescribesTheInstalledFirmware) {
   start_method();
   ASSERT_EQ(fix_up(), 0);
   const char *node = "/chosen/fwupd/firmware0";

@@ -42,7 +42,7 @@ class Bootstage : public testing::Test {
   }
 };
 
-TEST_F(Bootstage, TheFirstMarkOfAnIdWinsAndTotalsAreListedApart) {
+TEST_F(Bootstage, RepeatedMarksAreIgnoredAndTotalsListedSeparately) {
   bootstage_add_record(BOOTSTAGE_ID_MAIN_LOOP, "main_loop", 0, 2000000);
   bootstage_add_record(BOOTSTAGE_ID_MAIN_LOOP, "again", 0, 3000000);
   bootstage_start(BOOTSTAGE_ID_ACCUM_DM_F, "dm_f");
@@ -54,7 +54,7 @@ TEST_F(Bootstage, TheFirstMarkOfAnIdWinsAndTotalsAreListedApart) {
   EXPECT_GT(text.find("dm_f"), text.find("Accumulated time:"));
 }
 
-TEST_F(Bootstage, AFullTableRefusesEverythingNew) {
+TEST_F(Bootstage, AFullTableRejectsNewRecords) {
   for (int id = 1; id < 60; id++) bootstage_add_record(id, "x", 0, id);
   size_t told = console_output.find("space exhasuted");
   EXPECT_NE(told, std::string::npos);
@@ -80,7 +80,7 @@ TEST_F(Bootstage, AStashIsReadBackByALaterStage) {
   EXPECT_NE(text.find("id=199"), std::string::npos);
 }
 
-TEST_F(Bootstage, AHostileStashAddsNothing) {
+TEST_F(Bootstage, InvalidStashesAreRejected) {
   constexpr int kSize = 20 + 32 + 6;
   struct {
     int offset;
@@ -108,7 +108,7 @@ TEST_F(Bootstage, AHostileStashAddsNothing) {
   }
 }
 
-TEST_F(Bootstage, RelocationTakesTheNamesAlong) {
+TEST_F(Bootstage, RelocationCopiesTheNames) {
   char name[] = "gone";
   bootstage_mark_name(5, name);
   int size = bootstage_get_size();

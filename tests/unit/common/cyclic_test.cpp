@@ -28,7 +28,7 @@ cyclic_info *add(void (*func)(void *), u64 delay_us, const char *name) {
   return cyclic_register(func, delay_us, name, const_cast<char *>(name));
 }
 
-TEST_F(Cyclic, NewestFirstAndEachInItsOwnPeriod) {
+TEST_F(Cyclic, FunctionsRunInTheirOwnPeriodsNewestFirst) {
   add(note, 0, "a");
   add(note, 1000, "b");
   schedule();

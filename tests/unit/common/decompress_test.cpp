@@ -76,7 +76,7 @@ class Decompress : public testing::TestWithParam<Format> {};
 INSTANTIATE_TEST_SUITE_P(Formats, Decompress, testing::ValuesIn(formats),
                          [](const auto &info) { return std::string{info.param.name}; });
 
-TEST_P(Decompress, GivesBackWhatTheHostPacked) {
+TEST_P(Decompress, UnpacksFilesOfHostTools) {
   for (size_t size : {size_t{1}, size_t{100}, size_t{3000000}}) {
     Bytes data = sample(size), packed = through(GetParam().command, data), out(size), small;
     size_t length = size;
@@ -92,8 +92,8 @@ TEST_P(Decompress, GivesBackWhatTheHostPacked) {
   }
 }
 
-// An interrupted download leaves such a file.
-TEST_P(Decompress, APartOfAFileIsRefused) {
+// Interrupted downloads leave truncated files.
+TEST_P(Decompress, TruncatedFilesAreRejected) {
   constexpr size_t kTrailer = 8;  // ignored by the decoders
   const Bytes data = sample(100000), packed = through(GetParam().command, data);
   for (size_t size = 1; size < packed.size() - kTrailer; size += packed.size() / 20) {
@@ -105,7 +105,7 @@ TEST_P(Decompress, APartOfAFileIsRefused) {
 }
 
 // The memory after the result may contain other data.
-TEST_P(Decompress, NothingChangesBehindTheResult) {
+TEST_P(Decompress, NothingIsWrittenAfterTheResult) {
   for (size_t blocks : {0, 1, 3}) {
     for (size_t rest = 1; rest < 60; rest += 7) {
       Bytes data(blocks * 65536 + rest);
@@ -140,7 +140,7 @@ TEST_P(Decompress, DamagedStreamsStayInBounds) {
 }
 
 // If the header states the size, the data needs no end mark.
-TEST(Lzma, EndsAtItsSize) {
+TEST(Lzma, NeedsNoEndMarkIfTheSizeIsKnown) {
   Bytes ten_zeros{0x5d, 0, 0, 1, 0, 10};
   ten_zeros.resize(30);
   Bytes out(20, 0xee);
@@ -153,7 +153,7 @@ TEST(Lzma, EndsAtItsSize) {
   EXPECT_EQ(std::ranges::count(out, 0), 10);
 }
 
-TEST(Gunzip, TellsWhyAHeaderIsRefused) {
+TEST(Gunzip, InvalidHeadersAreRejected) {
   u8 reserved_flag[20] = {0x1f, 0x8b, 8, 0x20};
   u8 endless_name[20] = {0x1f, 0x8b, 8, 0x08, 0, 0, 0, 0, 0, 3, 'x', 'x', 'x', 'x', 'x', 'x', 'x', 'x', 'x', 'x'};
   EXPECT_EQ(gzip_parse_header(reserved_flag, sizeof reserved_flag), -1);
@@ -162,7 +162,7 @@ TEST(Gunzip, TellsWhyAHeaderIsRefused) {
 }
 
 // Some tools add optional fields to the header.
-TEST(Gunzip, SkipsWhatAHeaderMayHold) {
+TEST(Gunzip, OptionalHeaderFieldsAreSkipped) {
   const Bytes data = sample(1000);
   Bytes packed = through("gzip -c", data), out(data.size());
   packed[3] = 0x1e;
@@ -189,7 +189,7 @@ TEST_F(GzWrite, FillsTheLastBlockWithZerosAndTouchesNothingElse) {
   EXPECT_EQ(disk.data, expected);
 }
 
-TEST_F(GzWrite, ReportsWhatWentWrong) {
+TEST_F(GzWrite, FailsOnWriteErrorsAndInvalidInput) {
   disk.good_blocks = 20;
   EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 8 * kBlock, 0, 0), -1) << "short write";
   disk.good_blocks = kBlocks;
@@ -204,7 +204,7 @@ TEST_F(GzWrite, ReportsWhatWentWrong) {
   EXPECT_EQ(gzwrite(wrong_crc.data(), wrong_crc.size(), &disk.device, 8 * kBlock, 0, 0), -1);
 }
 
-TEST_F(GzWrite, NeverWritesBehindTheExpectedSize) {
+TEST_F(GzWrite, NeverWritesBeyondTheExpectedSize) {
   Bytes lying = packed;
   u32 claimed = 4 * kBlock;
   memcpy(&lying[lying.size() - 4], &claimed, 4);

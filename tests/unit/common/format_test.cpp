@@ -188,7 +188,7 @@ TEST(Numbers, BaseRules) {
   }
 }
 
-TEST(Numbers, WholeTexts) {
+TEST(Numbers, StrictParsingRejectsTrailingCharacters) {
   ulong value;
   for (const char *text : {"42", "42\n", "42\r", "42\r\n"}) {  // one line end is ignored
     EXPECT_EQ(strict_strtoul(text, 10, &value), 0);

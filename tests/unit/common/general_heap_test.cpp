@@ -88,7 +88,7 @@ TEST_F(GeneralHeap, ImpossibleRequestsLeaveItUsable) {
       << "a block that was freed twice must not be allocated twice";
 }
 
-TEST_F(GeneralHeap, ARefusedShrinkTouchesNothing) {
+TEST_F(GeneralHeap, AnInvalidShrinkChangesNothing) {
   u8 *start = static_cast<u8 *>(sbrk(4096));
   start[4095] = 9;
   EXPECT_EQ(sbrk(-8192), reinterpret_cast<void *>(-1));

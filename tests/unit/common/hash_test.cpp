@@ -72,7 +72,7 @@ TEST(Hash, ChecksumsDifferInByteOrder) {
   EXPECT_EQ(in_pieces("crc16-ccitt", data), (Bytes{0xd6, 0x9d}));
 }
 
-TEST(Hash, RefusesWhatItCannotDo) {
+TEST(Hash, UnknownAlgorithmsAndWrongSizesAreRejected) {
   const hash_algo *algo;
   image_region region{"", 0};
   u8 digest[HASH_MAX_DIGEST_SIZE];

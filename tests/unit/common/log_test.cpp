@@ -46,7 +46,7 @@ int emit(int category, int level, const char *text, const char *file = "drivers/
   return _log(log_category_t(category), level, file, 123, "probe", "%s", text);
 }
 
-TEST_F(Log, LevelDecidesUnlessForced) {
+TEST_F(Log, MessagesAreFilteredByLevelUnlessForced) {
   for (bool ready : {false, true}) {
     if (!ready) gd->flags &= ~GD_FLG_LOG_READY;
     else (void)log_init();

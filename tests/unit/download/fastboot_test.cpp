@@ -105,7 +105,7 @@ TEST_F(FastbootTest, FlashesOverTheWire) {
 }
 
 // The host's request to boot is only carried out after the answer has been sent and the controller has been stopped.
-TEST_F(FastbootTest, BootsWhenTheControllerRests) {
+TEST_F(FastbootTest, BootsOnlyAfterStoppingTheController) {
   env_set("fastboot_bootcmd", "setenv booted yes");
   for (bool answer_is_taken : {false, true}) {
     UsbCable cable;
@@ -124,7 +124,7 @@ TEST_F(FastbootTest, BootsWhenTheControllerRests) {
   }
 }
 
-TEST_F(FastbootTest, CablePulledAndHostConfused) {
+TEST_F(FastbootTest, IncompleteDownloadsAreNotFlashed) {
   UsbCable cable;
   cable.plug_in([&] {
     for (int when = 0; when < 12; when++) {
@@ -213,7 +213,7 @@ TEST_F(FastbootTest, OemCommandsTakeNumbersOnly) {
   EXPECT_EQ(say("oem format"), "FAILpartitions not set");
 }
 
-TEST_F(FastbootTest, PlacesToFlash) {
+TEST_F(FastbootTest, FlashesAliasesRawAreasAndPartitionTables) {
   without_wire();
   std::string image = pattern(5000);
   load(image);
@@ -330,7 +330,7 @@ TEST_F(FastbootTest, ErasesThePartitionOnly) {
 }
 
 // The ramdisk and the device trees after the kernel are moved if the new kernel needs another number of pages.
-TEST_F(FastbootTest, NewKernelInABootImage) {
+TEST_F(FastbootTest, ReplacesTheKernelOfABootImage) {
   without_wire();
   constexpr u32 kPage = 2048;
   auto paged = [](std::string part) {

@@ -30,7 +30,7 @@ int parse(std::string_view text, FlashLayout *layout) {
   return parse_flash_layout(bytes_at(static_cast<const void *>(exact.data()), exact.size()), layout, {report});
 }
 
-TEST(FlashLayoutText, TellsWhatGoesWhere) {
+TEST(FlashLayoutText, ValidLayoutsAreParsed) {
   FlashLayout layout;
   ASSERT_EQ(parse("#Opt\tId\tName\tType\tIP\tOffset\r\n\n"
                   "P\t0x04\tfsbl1\tBinary(2)\tnand0\t0\r\n"
@@ -74,7 +74,7 @@ TEST(FlashLayoutText, TellsWhatGoesWhere) {
   }
 }
 
-TEST(FlashLayoutText, RefusalsNameTheLine) {
+TEST(FlashLayoutText, ErrorMessagesNameTheLine) {
   const struct {
     const char *line, *message;
   } cases[] = {

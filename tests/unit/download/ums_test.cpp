@@ -142,7 +142,7 @@ TEST_F(UmsTest, FailuresOfTheDiskReachTheHost) {
   });
 }
 
-TEST_F(UmsTest, AWriteThatTheHostBreaksOffLeavesWhatLiesBehind) {
+TEST_F(UmsTest, AnAbortedWriteChangesNoLaterBlocks) {
   std::string before = on_disk(2, 6);
   serve("ums 0 mmc 0", [&] {
     EXPECT_TRUE(cable.send(kOut, wrapper(write10(0, 8), 8 * 512, false)));
@@ -154,7 +154,7 @@ TEST_F(UmsTest, AWriteThatTheHostBreaksOffLeavesWhatLiesBehind) {
 }
 
 // The length and direction that the host announces may differ from those of its command.
-TEST_F(UmsTest, HostAndCommandDisagree) {
+TEST_F(UmsTest, MismatchedLengthsAndDirectionsAreReported) {
   serve("ums 0 mmc 0", [&] {
     Answer inquiry = ask(std::string("\x12\0\0\0\xff\0", 6), 255);
     EXPECT_EQ(inquiry.data.substr(0, 36), std::string("\0\x80\x02\x02\x1f\0\0\0", 8) + "Linux   UMS disk 0      ffff");
@@ -255,7 +255,7 @@ TEST_F(UmsTest, SurvivesInterruptions) {
 }
 
 // An invalid command wrapper ends the "ums" command, whatever is wrong with it.
-TEST_F(UmsTest, GarbageEndsIt) {
+TEST_F(UmsTest, AnInvalidCommandWrapperEndsTheUmsCommand) {
   std::string good = wrapper(read10(0, 1), 512, true);
   for (size_t place : {0, 12, 13, 14, 31}) {
     SCOPED_TRACE(place);

@@ -44,7 +44,7 @@ class Firewall : public DriverModelTest {
   }
 };
 
-TEST_F(Firewall, OnlyPeripheralsThatWeMayUseAreBound) {
+TEST_F(Firewall, OnlyAccessiblePeripheralsAreBound) {
   struct {
     u32 secure, rules, semaphore;
     bool bound;
@@ -73,7 +73,7 @@ TEST_F(Firewall, OnlyPeripheralsThatWeMayUseAreBound) {
   }
 }
 
-TEST_F(Firewall, ASharedPeripheralIsHeldOnlyWhileInUse) {
+TEST_F(Firewall, ASharedPeripheralIsLockedOnlyWhileInUse) {
   rules() = kFiltered | kShared | kSharedWithUs;
   start(tree());
   udevice *dev = find();

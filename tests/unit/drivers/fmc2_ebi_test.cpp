@@ -42,7 +42,7 @@ std::string bank(int number, int type, std::initializer_list<const char *> prope
   return text + "}; ";
 }
 
-TEST_F(ExternalBus, PropertiesBecomeRegisters) {
+TEST_F(ExternalBus, PropertiesSetTheRegisters) {
   struct {
     const char *name;
     std::string node;
@@ -82,7 +82,7 @@ TEST_F(ExternalBus, PropertiesBecomeRegisters) {
   }
 }
 
-TEST_F(ExternalBus, TheMostImpatientMemoryLimitsAllSelects) {
+TEST_F(ExternalBus, MaximumLowPulseTimesAreObserved) {
   std::string banks = bank(0, 0, {"max-low-pulse-ns = <375>"}) + bank(1, 0, {"max-low-pulse-ns = <187>"}) +
                       bank(2, 0, {"max-low-pulse-ns = <375>"});
   EXPECT_EQ(probe(kVexor1, banks), 0);
@@ -93,7 +93,7 @@ TEST_F(ExternalBus, TheMostImpatientMemoryLimitsAllSelects) {
   EXPECT_EQ(reg(8) >> 20 & 3, 2u);
 }
 
-TEST_F(ExternalBus, RefusesWhatCannotWork) {
+TEST_F(ExternalBus, InvalidDeviceTreeNodesAreRejected) {
   const std::string nand = "nand@4 { reg = <4 0 0x100>; }; ";
   struct {
     int generation;
@@ -121,7 +121,7 @@ TEST_F(ExternalBus, RefusesWhatCannotWork) {
   }
 }
 
-TEST_F(ExternalBus, TouchesOnlyWhatBelongsToUs) {
+TEST_F(ExternalBus, ResourcesOfOtherOwnersAreNotUsed) {
   constexpr u32 kFiltered = 1, kShared = 2, kWithUs = 1 << 17;
   struct {
     u32 secure, rules, semaphore;

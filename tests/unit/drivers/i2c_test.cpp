@@ -178,7 +178,7 @@ int search_timing(const vexa_i2c_setup &setup, int rise_max_mode, vexa_i2c_timin
   return found ? 0 : -EPERM;
 }
 
-TEST(I2cTiming, IsTheBestThereIs) {
+TEST(I2cTiming, MatchesAnExhaustiveSearch) {
   for (u32 clock : {8000000, 24000000, 64000000, 133000000, 200000000})
     for (int mode : {0, 1, 2})
       for (bool filter : {false, true}) {

@@ -73,7 +73,7 @@ TEST_F(MiscDevices, OtpWordsComeFromTheFirmware) {
   EXPECT_EQ(misc_read(otp, 13 * 4, words, 4), -EINVAL);  // rejected by the firmware
 }
 
-TEST_F(MiscDevices, AMirrorInMemoryServesForReading) {
+TEST_F(MiscDevices, OtpWordsAreReadFromACopyInMemory) {
   u32 mirror[2 + 2 * 256] = {0x42534543, 0, /* word 0 */ 0xaa, 0, /* word 1 */ 0xbb, 0};
   start(cells_ + "copy: memory { " + reg(mirror, sizeof(mirror)) +
         "}; otp { compatible = \"zq,vexor25-bsec\"; reg = <0 0 0x1000>; memory-region = <&copy>; };");
@@ -87,7 +87,7 @@ TEST_F(MiscDevices, AMirrorInMemoryServesForReading) {
   EXPECT_EQ(misc_write(otp, 4, &word, 4), -1);
 }
 
-TEST_F(MiscDevices, BackupRegistersFollowTheirZones) {
+TEST_F(MiscDevices, AccessToBackupRegistersDependsOnTheirZone) {
   u32 block[0x100 / 4] = {}, bank[14];
   auto start_bank = [&](u32 filtering) {
     block[0x70 / 4] = 2, block[0x20 / 4] = 6 << 16 | 4, block[0x74 / 4] = 5, block[0x78 / 4] = 10 << 16 | 8;
@@ -136,7 +136,7 @@ TEST_F(MiscDevices, BackupRegistersFollowTheirZones) {
   EXPECT_EQ(bank[6], 0x4433ee11u);
 }
 
-TEST_F(MiscDevices, CellsAreReadWholeThroughTheirProvider) {
+TEST_F(MiscDevices, NvmemCellsAreReadThroughTheirProvider) {
   firmware_words = {{2, 0x04030201}, {3, 0x08070605}};
   start(cells_ + R"(
     otp { compatible = "zq,vexor25-bsec"; reg = <0 0 0x1000>; #address-cells = <1>; #size-cells = <1>;

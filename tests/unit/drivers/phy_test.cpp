@@ -77,7 +77,7 @@ class Phys : public DriverModelTest {
   }
 };
 
-TEST_F(Phys, WorkFromTheFirstUserToTheLast) {
+TEST_F(Phys, StayOnFromTheFirstUserToTheLast) {
   start(R"(shared: shared { compatible = "test,phy"; #phy-cells = <1>;
              inner: port@5 { reg = <5>; #phy-cells = <0>; }; };
            one { phys = <&shared 3>, <&inner>; }; other { phys = <&shared 3>; }; none { };)");
@@ -99,7 +99,7 @@ TEST_F(Phys, WorkFromTheFirstUserToTheLast) {
   EXPECT_EQ(generic_phy_init(&nobody), 0);
 }
 
-TEST_F(Phys, OfTheUsbPortsTakeTheirReferenceClock) {
+TEST_F(Phys, UsbPhysAreSetUpForTheirReferenceClock) {
   start(usb2_tree("zq,pll-ppath-tune = <9>; zq,txpreempamp-tune = <2>;"));
   phy port = get("/user");
   EXPECT_EQ(registers[0x2808 / 4], 9u << 2);
@@ -117,7 +117,7 @@ TEST_F(Phys, OfTheUsbPortsTakeTheirReferenceClock) {
   EXPECT_EQ(reset_line, 1);
 }
 
-TEST_F(Phys, OfTheUsbPortsStayOnUntilTheLastUserHasGone) {
+TEST_F(Phys, UsbPhysStayOnUntilTheLastUserIsDone) {
   start(usb2_tree("") + R"(neighbour: neighbour { compatible = "zq,vexor25-usb2phy"; zq,syscfg = <&syscfg 0x2400>;
       clocks = <&clock>; resets = <&line 1>; vdd33-supply = <&supply>; #phy-cells = <0>; #clock-cells = <0>; };
     next { phys = <&neighbour>; };)");
@@ -132,7 +132,7 @@ TEST_F(Phys, OfTheUsbPortsStayOnUntilTheLastUserHasGone) {
   EXPECT_FALSE(supply_on);
 }
 
-TEST_F(Phys, RefuseAnotherClockAndBadTuning) {
+TEST_F(Phys, InvalidClocksAndTuningValuesAreRejected) {
   start(usb2_tree("zq,sqrx-tune = <1>; zq,pll-ppath-tune = <16>;", 25'000'000));
   phy port = get("/user");
   EXPECT_NE(take_output().find("Error getting pll-ppath-tune property (0)\n"), std::string::npos);

@@ -99,7 +99,7 @@ TEST_F(RemoteProcessor, LoadsSegmentsAndResourceTable) {
   EXPECT_EQ(memcmp(processor_memory + 0x800, &firmware.resources, size), 0);
 }
 
-TEST_F(RemoteProcessor, RefusesWhatFilesClaim) {
+TEST_F(RemoteProcessor, InvalidFirmwareFilesAreRejected) {
   const struct {
     const char *what;
     std::function<void(Firmware &)> damage;
@@ -134,7 +134,7 @@ TEST_F(RemoteProcessor, RefusesWhatFilesClaim) {
   EXPECT_EQ(rproc_elf32_sanity_check(0, 100), -EFAULT);
 }
 
-TEST_F(RemoteProcessor, TheCommandNamesThem) {
+TEST_F(RemoteProcessor, TheCommandShowsNamesAndStates) {
   take_output();
   EXPECT_NE(run_command("rproc init", 0), 0);
   EXPECT_EQ(take_output(), "Few Remote Processors failed to be initialized\n");  // both devices have the same name

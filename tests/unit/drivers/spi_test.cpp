@@ -77,7 +77,7 @@ TEST_F(Spi, SpeedAndModeAreSetWhenTheyChange) {
   EXPECT_EQ(calls_since(), "speed 50000000; mode 8195; claim; ");
 }
 
-TEST_F(Spi, ChipsThatNobodyDescribed) {
+TEST_F(Spi, ChipsMissingInTheDeviceTreeCanBeAccessed) {
   udevice *bus, *dev;
   spi_slave *slave;
   EXPECT_EQ(_spi_get_bus_and_cs(1, 3, 1000000, 0, nullptr, nullptr, &bus, &slave), -ENODEV);

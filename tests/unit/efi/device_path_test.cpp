@@ -35,7 +35,7 @@ Bytes operator+(Bytes a, const Bytes &b) {
   return a;
 }
 
-TEST_F(DevicePaths, ReadAsTheStandardSays) {
+TEST_F(DevicePaths, AreConvertedToStandardText) {
   const Bytes guid{0x33, 0x22, 0x11, 0x00, 0x55, 0x44, 0x77, 0x66, 8, 9, 10, 11, 12, 13, 14, 15};
   struct {
     Bytes node;
@@ -69,7 +69,7 @@ TEST_F(DevicePaths, LongNamesAreCutBetweenCharacters) {
   }
 }
 
-TEST_F(DevicePaths, FilesAreAddedAndTakenOff) {
+TEST_F(DevicePaths, FilePathsAreAppendedAndSplitOff) {
   Bytes card = node(3, 26, {1}) + kEnd;
   Path file{efi_dp_from_file(as_path(card), "/EFI/BOOT/BOOTAA64.EFI")}, device, name;
   EXPECT_EQ(text(file.get()), "/SD(1)/\\EFI\\BOOT\\BOOTAA64.EFI");
@@ -81,7 +81,7 @@ TEST_F(DevicePaths, FilesAreAddedAndTakenOff) {
   EXPECT_EQ(efi_dp_from_file(nullptr, std::string(40000, 'x').c_str()), nullptr);
 }
 
-TEST_F(DevicePaths, InstancesComeOneByOne) {
+TEST_F(DevicePaths, InstancesAreReturnedOneByOne) {
   Path first{efi_dp_append_instance(nullptr, as_path(node(3, 26, {0}) + kEnd))},
       both{efi_dp_append_instance(first.get(), as_path(node(3, 26, {1}) + kEnd))};
   EXPECT_TRUE(efi_dp_is_multi_instance(both.get()));
@@ -110,7 +110,7 @@ TEST_F(DevicePaths, InstancesComeOneByOne) {
   EXPECT_EQ(rest, nullptr);
 }
 
-TEST_F(DevicePaths, OutsideDataIsMeasuredFirst) {
+TEST_F(DevicePaths, TheLengthOfUntrustedPathsIsChecked) {
   Bytes good = node(3, 26, {1}) + kInstanceEnd + node(3, 26, {2}) + kEnd;
   EXPECT_EQ(efi_dp_check_length(as_path(good), long(good.size())), long(good.size()));
   for (size_t size = 0; size < good.size(); ++size) {
@@ -123,7 +123,7 @@ TEST_F(DevicePaths, OutsideDataIsMeasuredFirst) {
 }
 
 // Operating systems write boot options, which may be truncated.
-TEST_F(DevicePaths, HalfABootOptionIsNone) {
+TEST_F(DevicePaths, TruncatedBootOptionsAreRejected) {
   const Bytes path = node(3, 26, {1}) + kEnd;
   const Bytes whole = Bytes{1, 0, 0, 0, u8(path.size()), 0, 'L', 0, 0, 0} + path;
   auto status = [](Bytes option) {

@@ -39,7 +39,7 @@ struct Disks : UefiMemory {
 };
 
 // A program, or the loader itself, may still have files open when a disk is removed.
-TEST_F(Disks, ThatAreGoneStillAnswer) {
+TEST_F(Disks, ReturnErrorsAfterRemoval) {
   card.write("file", "contents");
   for (bool by_program : {false, true}) {
     efi_handle_t program = nullptr;
@@ -83,7 +83,7 @@ TEST_F(Disks, ThatAreGoneStillAnswer) {
   remove();
 }
 
-TEST_F(Disks, TakeAnyBuffer) {
+TEST_F(Disks, AcceptUnalignedBuffers) {
   add();
   alignas(512) u8 written[3 * 512], read[2 * 512 + 1];
   std::iota(std::begin(written), std::end(written), u8{});
@@ -98,7 +98,7 @@ TEST_F(Disks, TakeAnyBuffer) {
   remove();
 }
 
-TEST_F(Disks, SayWhatTheyHaveNotWritten) {
+TEST_F(Disks, ReportFailedWrites) {
   add();
   auto *blocks = efi_interface<efi_block_io>(handle_of(partition()), efi_block_io_guid);
   u8 data[1024] = {};
@@ -108,7 +108,7 @@ TEST_F(Disks, SayWhatTheyHaveNotWritten) {
   remove();
 }
 
-TEST_F(Disks, StayAsTheyAreWhenSomebodyNeedsThem) {
+TEST_F(Disks, CannotBeRemovedWhileInExclusiveUse) {
   add();
   efi_handle_t agent, held = handle_of(partition());
   ASSERT_EQ(efi_create_handle(&agent), EFI_SUCCESS);

@@ -19,7 +19,7 @@ struct Events : UefiMemory {
 
 void note(efi_event *, void *context) { console_output += static_cast<const char *>(context); }
 
-TEST_F(Events, NotificationsOfAGroupRunByUrgency) {
+TEST_F(Events, NotificationsOfAGroupRunByPriority) {
   efi_guid_t group = kGroup;  // the caller may change it afterwards
   char names[] = "a\0b\0c\0d";
   efi_event *events[] = {create(EVT_NOTIFY_SIGNAL, TPL_CALLBACK, note, names, &group),
@@ -66,7 +66,7 @@ TEST_F(Events, ANotificationMayCloseAnyEvent) {
   }
 }
 
-TEST_F(Events, TimersFireWhenSomebodyLooks) {
+TEST_F(Events, TimersFireWhenTheyAreChecked) {
   char name[] = "x";
   efi_event *timer = create(EVT_TIMER | EVT_NOTIFY_SIGNAL, TPL_CALLBACK, note, name);
   console_output.clear();
@@ -87,7 +87,7 @@ TEST_F(Events, TimersFireWhenSomebodyLooks) {
   EXPECT_EQ(efi_set_timer(timer, EFI_TIMER_STOP, 0), EFI_INVALID_PARAMETER);
 }
 
-TEST_F(Events, OnlyKnownKindsAreMade) {
+TEST_F(Events, InvalidEventTypesAreRejected) {
   struct {
     u32 type;
     size_t tpl;

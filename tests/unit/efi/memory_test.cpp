@@ -14,10 +14,10 @@ namespace tarn {
 namespace {
 
 using Allocator = UefiMemory;
-constexpr u64 kTogether = 16;  // 4 KiB pages in the largest page of an operating system
+constexpr u64 kTogether = 16;  // pages of 4 KiB in one of 64 KiB, the largest page size of operating systems
 
 // Compares the memory map with a simple model, which has an entry for each page, after random operations.
-TEST_F(Allocator, KeepsTheMapOfEveryPage) {
+TEST_F(Allocator, TheMemoryMapIsCorrectForEveryPage) {
   std::minstd_rand random{7};
   auto below = [&](u64 limit) { return random() % limit; };
   std::vector<int> model(kPages, EFI_CONVENTIONAL_MEMORY);
@@ -54,7 +54,7 @@ TEST_F(Allocator, KeepsTheMapOfEveryPage) {
   (void)efi_add_memory_map(start(), memory().size(), EFI_CONVENTIONAL_MEMORY);
 }
 
-TEST_F(Allocator, ChoosesTheHighestPlace) {
+TEST_F(Allocator, ChoosesTheHighestFreeAddress) {
   u64 end = start() + memory().size(), any, below_limit = end - 10 * EFI_PAGE_SIZE + 5;
   ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_LOADER_CODE, 3, &any), EFI_SUCCESS);
   EXPECT_EQ(any, end - 3 * EFI_PAGE_SIZE);
@@ -68,7 +68,7 @@ TEST_F(Allocator, ChoosesTheHighestPlace) {
   EXPECT_EQ(efi_free_pages(u64(aligned), 2), EFI_SUCCESS) << "the pages around the aligned ones must be free already";
 }
 
-TEST_F(Allocator, ChoosesTheHighestPlaceBesideWhatIsHeld) {
+TEST_F(Allocator, ChoosesTheHighestAddressOutsideHeldPages) {
   std::minstd_rand random{3};
   auto below = [&](u64 limit) { return random() % limit; };
   for (int step = 0; step < 500; ++step) {
@@ -98,8 +98,8 @@ TEST_F(Allocator, ChoosesTheHighestPlaceBesideWhatIsHeld) {
   }
 }
 
-// Memory that is reserved in a list is only avoided as long as there is other memory.
-TEST_F(Allocator, ListsAreSparedWhileThereIsOtherMemory) {
+// Memory that is reserved in an lmb list is only avoided as long as there is other free memory.
+TEST_F(Allocator, ReservedMemoryIsUsedOnlyAsALastResort) {
   lmb list;
   lmb_init(&list);
   ASSERT_EQ(lmb_reserve(&list, start() + kPages / 2 * EFI_PAGE_SIZE, kPages / 2 * EFI_PAGE_SIZE), 0);
@@ -114,7 +114,7 @@ TEST_F(Allocator, ListsAreSparedWhileThereIsOtherMemory) {
 }
 
 // Operating systems map the memory that the firmware continues to use in whole pages, which may have 64 KiB.
-TEST_F(Allocator, WhatStaysSharesNoLargePage) {
+TEST_F(Allocator, RuntimeMemorySharesNo64KiBPage) {
   u64 before, pages[4], behind;
   void *block;
   const int types[] = {EFI_RUNTIME_SERVICES_CODE, EFI_RUNTIME_SERVICES_DATA, EFI_ACPI_MEMORY_NVS,
@@ -148,7 +148,7 @@ TEST_F(Allocator, FreesABlockInPieces) {
   EXPECT_EQ(efi_free_pages(rest, 16), EFI_SUCCESS);
 }
 
-TEST_F(Allocator, RefusesWhatCannotBe) {
+TEST_F(Allocator, InvalidRequestsAreRejected) {
   const u64 kBelowAll = start();
   struct {
     int type, memory_type;
@@ -171,7 +171,7 @@ TEST_F(Allocator, RefusesWhatCannotBe) {
   EXPECT_EQ(efi_allocate_pool(EFI_LOADER_DATA, SIZE_MAX - 15, &block), EFI_OUT_OF_RESOURCES);
 }
 
-TEST_F(Allocator, PoolBlocksAreFreedOnceAndAsTheyAre) {
+TEST_F(Allocator, InvalidFreesOfPoolBlocksAreRejected) {
   for (auto [size, pages] : {std::pair{0, 1u}, {1, 1u}, {4032, 1u}, {4033, 2u}}) {
     void *block;
     ASSERT_EQ(efi_allocate_pool(EFI_LOADER_DATA, size_t(size), &block), EFI_SUCCESS);
@@ -202,7 +202,7 @@ TEST_F(Allocator, TellsWhenTheMapChanges) {
   efi_close_event(event);
 }
 
-TEST_F(Allocator, KeepsOthersOffHoweverScatteredItIs) {
+TEST_F(Allocator, ScatteredAllocationsAreReservedInLmb) {
   for (u64 page = 1; page < kPages; page += 2) {
     u64 address = start() + page * EFI_PAGE_SIZE;
     ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ADDRESS, EFI_LOADER_DATA, 1, &address), EFI_SUCCESS);

@@ -68,7 +68,7 @@ struct Programs : UefiMemory {
   }
 };
 
-TEST_F(Programs, AreLaidOutAndAdaptedToTheirPlace) {
+TEST_F(Programs, AreLoadedAndRelocated) {
   efi_loaded_image info{};
   efi_loaded_image_obj object{};
   ASSERT_EQ(load(program(), &info, &object), EFI_SUCCESS);
@@ -98,7 +98,7 @@ TEST_F(Programs, LongHeadersStayWithinTheImage) {
   EXPECT_EQ(efi_free_pages(neighbour, 1), EFI_SUCCESS);
 }
 
-TEST_F(Programs, WhatIsWrongIsNamed) {
+TEST_F(Programs, InvalidHeadersAreReported) {
   struct {
     size_t at;
     u32 value;
@@ -133,7 +133,7 @@ TEST_F(Programs, WhatIsWrongIsNamed) {
 }
 
 // The signature must cover the whole file, except for the checksum and the location of the signature itself.
-TEST_F(Programs, EveryLoadedByteIsCovered) {
+TEST_F(Programs, TheSignatureCoversEveryLoadedByte) {
   Bytes file = program();
   file.resize(file.size() + 100, 0x11);  // programs may also read what follows their sections
   efi_image_regions *regions;
@@ -150,7 +150,7 @@ TEST_F(Programs, EveryLoadedByteIsCovered) {
   }
 }
 
-TEST_F(Programs, DamagedOnesTouchNothingButTheirMemory) {
+TEST_F(Programs, DamagedProgramsChangeOnlyTheirOwnMemory) {
   std::minstd_rand random{11};
   const Bytes good = program();
   int loaded = 0;

@@ -14,7 +14,7 @@ namespace {
 
 constexpr efi_guid_t kFirst = "11111111-0000-0000-0000-000000000000"_guid;
 constexpr efi_guid_t kSecond = "22222222-0000-0000-0000-000000000000"_guid;
-int first, second;  // interfaces
+int first, second;  // serve as interfaces of protocols; only their addresses matter
 
 struct Protocols : UefiMemory {
   static efi_handle_t create() {
@@ -59,7 +59,7 @@ TEST_F(Protocols, AreInstalledTogetherOrNotAtAll) {
   EXPECT_EQ(efi_delete_handle(owner), EFI_SUCCESS);
 }
 
-TEST_F(Protocols, AreSharedByTheRules) {
+TEST_F(Protocols, ConflictingOpensAreRejected) {
   constexpr u32 kDriver = EFI_OPEN_PROTOCOL_BY_DRIVER, kExclusive = EFI_OPEN_PROTOCOL_EXCLUSIVE,
                 kLook = EFI_OPEN_PROTOCOL_GET_PROTOCOL;
   struct {

@@ -1,4 +1,4 @@
-"""Another implementation of the environment's formats: makes files for the loader, and checks those it has written."""
+"""An independent implementation of the environment's formats: makes files for the loader, and checks the loader's."""
 import pathlib
 import random
 import struct

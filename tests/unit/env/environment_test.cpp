@@ -157,7 +157,7 @@ TEST_F(Environment, RefusesAnEmptyName) {
   EXPECT_EQ(set("", "x"), EINVAL) << "if it were stored, later imports would fail";
 }
 
-TEST_F(Environment, ResetsToTheDefaultsThatCount) {
+TEST_F(Environment, ResetsSingleVariablesToTheirDefault) {
   env_set_default(nullptr, 0);
   std::string current = value("boot_extlinux");
   set("boot_extlinux", "changed");

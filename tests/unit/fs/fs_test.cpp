@@ -69,7 +69,7 @@ TEST(FileSystems, SeveralVolumesAreOpenAtATime) {
 
 // An application can provide a disk whose blocks are stored in a file. Each transfer is then an operation on another
 // volume, in the middle of an operation on this one.
-TEST(FileSystems, ADiskMayLieInAFileOfAnotherVolume) {
+TEST(FileSystems, ADiskMayBeStoredInAFileOfAnotherVolume) {
   for (auto make_outer : kTypes) {
     for (auto make_inner : kTypes) {
       SCOPED_TRACE(testing::Message() << (make_outer == fat_stick) << (make_inner == fat_stick));
@@ -114,7 +114,7 @@ TEST(FileSystems, ADiskMayLieInAFileOfAnotherVolume) {
 }
 
 // If a read error were reported as a missing file, the caller might create a new one.
-TEST(FileSystems, WhatCannotBeReadIsNotMissing) {
+TEST(FileSystems, ReadErrorsAreNotReportedAsMissingFiles) {
   for (auto make : kTypes) {
     auto stick = make(0, {{"directory/file", sample(3000, 1)}}, 2 * MiB);
     char buffer[3000];
@@ -153,7 +153,7 @@ TEST(FileSystems, WhatCannotBeReadIsNotMissing) {
 }
 
 // After a power cut, the current contents of a file may only be in the journal.
-TEST(FileSystems, AJournalThatCannotBeReadIsNotPassedOver) {
+TEST(FileSystems, AnUnreadableJournalIsAnError) {
   const std::string old = sample(3000, 1), changed = sample(3000, 2);
   auto stick = ext4_stick(0, {{"file", old}});
   auto needs_recovery = [&] { return stick->data[1024 + 96] & 4; };
@@ -237,7 +237,7 @@ TEST(FileSystems, AFailedTransferLeavesTheVolumeUsable) {
 }
 
 // Applications change their disks without notifying the loader, so no blocks of them may be cached.
-TEST(FileSystems, AnApplicationsDiskIsReadAsItIs) {
+TEST(FileSystems, DisksOfApplicationsAreNotCached) {
   for (auto make : kTypes) {
     FakeDisk disk{"efiloader", 0, 2 * MiB / 512};
     auto first = make(0, {{"first", "1"}}, 2 * MiB), second = make(1, {{"second", "2"}}, 2 * MiB);

@@ -34,7 +34,7 @@ TEST(Writer, LeavesOutWhatDoesNotFitAndCountsIt) {
   EXPECT_FALSE(memcmp(room, expected, sizeof room));
 }
 
-TEST(GrowingArray, TakesItsOwnElementsAndGivesThemAway) {
+TEST(GrowingArray, CanAppendItselfAndBeMoved) {
   GrowingArray<int> array;
   for (int i = 0; i < 100; i++) ASSERT_TRUE(array.add(i));
   while (array.size() < 1000) ASSERT_TRUE(array.append({array.begin(), array.size()}));
@@ -56,7 +56,7 @@ struct Item {
   list_head link;
 };
 
-TEST(List, RecordsMayLeaveWhileWalking) {
+TEST(List, ItemsCanBeRemovedWhileIterating) {
   Item items[] = {{1, {}}, {2, {}}, {3, {}}};
   list_head head;
   INIT_LIST_HEAD(&head);

@@ -33,7 +33,7 @@ std::string mapped_dram(const std::string &regions) {
   return pieces;
 }
 
-TEST(DramMap, LeavesOutWhatOthersOwn) {
+TEST(DramMap, LeavesOutNoMapRegions) {
   EXPECT_EQ(mapped_dram(""), "80000000+10000000 ");
   EXPECT_EQ(mapped_dram("a@1 { reg = <0x82000000 0x1000>; };"), "80000000+10000000 ") << "reserved, but without no-map";
   EXPECT_EQ(mapped_dram("a@1 { reg = <0x82000000 0x1000>; no-map; status = \"disabled\"; };"), "80000000+10000000 ");
@@ -55,9 +55,9 @@ TEST(DramMap, LeavesOutWhatOthersOwn) {
   EXPECT_EQ(mapped_dram("optee@1 { reg = <0x82000000 0x2000>; };"), "80000000+2000000 82002000+dffe000 ");
 }
 
-// Regions that don't fit into the list stay mapped. They don't fit into the lists of free memory either, so their
-// memory may be allocated, and must then be accessible.
-TEST(DramMap, SaysWhenThereAreTooManyRegions) {
+// A list of reservations has 32 entries. Regions that don't fit stay mapped: the lists from which the loader allocates
+// memory lack them, too, so their memory may be used, and must then be accessible.
+TEST(DramMap, TooManyRegionsAreReported) {
   std::string regions;
   for (int i = 0; i < 40; i++)
     regions += "r@" + std::to_string(i) + " { reg = <" + std::to_string(0x81000000u + unsigned(i) * 0x10000) +

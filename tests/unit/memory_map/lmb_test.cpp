@@ -137,7 +137,7 @@ TEST_F(LmbTest, TakesReservationsFromTheDeviceTree) {
             " reserved[1]\t[0x80003000-0x80003fff], 0x00001000 bytes flags: 4\n");
 }
 
-TEST_F(LmbTest, KeepsTheStackAndAllAboveIt) {
+TEST_F(LmbTest, ReservesTheStackAndAllMemoryAboveIt) {
   bd_info board = {};
   board.bi_dram[0] = {kRam, 0x10000000};
   bd_info *old = std::exchange(gd->bd, &board);

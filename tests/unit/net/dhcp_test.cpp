@@ -114,7 +114,7 @@ TEST(DhcpOptions, NeverLeaveTheVendorArea) {
   for (u8 byte : area.behind) EXPECT_EQ(byte, 0);
 }
 
-TEST_F(DhcpTest, AsksAgainWithGrowingPausesAndANewNumber) {
+TEST_F(DhcpTest, RepeatsRequestsWithGrowingPausesAndNewIds) {
   set("bootpretryperiod", "5000");
   set("bootp_arch", "0");
   set("pxeuuid", "no uuid");
@@ -145,7 +145,7 @@ TEST_F(DhcpTest, AcceptsLateAnswersToTheLastFourDiscoveries) {
   EXPECT_EQ(requests[6].id, requests[2].id);
 }
 
-TEST_F(DhcpTest, ARefusalStartsAgain) {
+TEST_F(DhcpTest, ANakRestartsTheRequest) {
   on_request = [this](const Request &request) {
     answer(request, {.type = request.type == 1 ? kOffer : requests.size() < 3 ? kNak : kAck});
   };
@@ -154,7 +154,7 @@ TEST_F(DhcpTest, ARefusalStartsAgain) {
   EXPECT_NEAR(double(times[2] - times[1]), 5e6, 1e5);
 }
 
-TEST_F(DhcpTest, OptionsMayLieInTheNamesOfServerAndFile) {
+TEST_F(DhcpTest, OptionsMayUseTheServerAndFileNameFields) {
   serve({.options = Bytes{52, 1, 3, 67, 4, 'f', 'i', 'l', 'e'},
          .file = std::string("\x0c\x04name\xff", 7),
          .server_name = std::string("\x11\x05/root\xff", 8)});
@@ -207,7 +207,7 @@ TEST_F(DhcpTest, LongNamesAreCut) {
       << output;
 }
 
-TEST_F(DhcpTest, WhatTheUserNamedStays) {
+TEST_F(DhcpTest, SettingsOfTheUserTakePrecedence) {
   serve({.options = kIdentifier + Bytes{67, 3, 'o', 'p', 't'}, .file = "field\nmore"});
   set("serverip", "10.0.0.7");
   EXPECT_EQ(run_command("dhcp", 0), 0);

@@ -44,7 +44,7 @@ class StackTest : public NetworkTest {
   const Host kGateway{{2, 0, 0, 0, 0, 0x99}, ip(10, 0, 0, 254)};
 };
 
-TEST_F(StackTest, PingFindsTheWayToNeighboursAndThroughTheGateway) {
+TEST_F(StackTest, PingWorksLocallyAndThroughTheGateway) {
   add_living(kServer);
   EXPECT_EQ(ping(kServer.address), 0);
   EXPECT_EQ(take_output(), "Using mac@0 device\n");
@@ -78,7 +78,7 @@ TEST_F(StackTest, AProtocolMayStartAnother) {
   EXPECT_EQ(net_loop(NFS), -ENONET) << "this protocol isn't supported";
 }
 
-TEST_F(StackTest, AskForADeadHostFourTimes) {
+TEST_F(StackTest, ADeadHostGetsFourArpRequests) {
   u64 before = clock_us;
   EXPECT_EQ(ping(kServer.address), -ENONET);
   EXPECT_NEAR(double(clock_us - before), 20e6, 1e5);
@@ -111,7 +111,7 @@ TEST_F(StackTest, MissingSettingsAreNamed) {
   EXPECT_EQ(take_output(), "*** ERROR: `ipaddr' not set\n");
 }
 
-TEST_F(StackTest, RetriesAsOftenAsToldWithAPauseAfterEachRound) {
+TEST_F(StackTest, NetretrySetsTheNumberOfAttempts) {
   add_host(kServer);
   for (auto &[retry, attempts] : std::map<std::string, int>{{"no", 1}, {"once", 2}, {"2", 3}}) {
     set("netretry", retry);
@@ -142,7 +142,7 @@ TEST_F(StackTest, ADeadServerDoesNotDisturbTheNextProtocol) {
   EXPECT_EQ(take_output().find("ARP Retry"), std::string::npos);
 }
 
-TEST_F(StackTest, AnswersWhoAsksForUs) {
+TEST_F(StackTest, AnswersArpAndPingRequests) {
   net_init();
   port().on_send = nullptr;
   EXPECT_EQ(eth_init(), 0);
@@ -174,7 +174,7 @@ constexpr NetProtocol kListener = {.receive = [](const UdpMessage &message) {
   received.push_back({Bytes(payload, payload + message.payload.size()), message.to_port});
 }};
 
-TEST_F(StackTest, OnlyWholeDatagramsForUsAreHandedOn) {
+TEST_F(StackTest, OnlyValidDatagramsForThisHostAreAccepted) {
   net_init();
   conversation().protocol = &kListener;
   const Bytes good = kServer.udp(kBoard, 9, 5000, text("hello"));

@@ -48,7 +48,7 @@ class TftpTest : public NetworkTest {
   u64 next_arrival = 0, late = 0;
 };
 
-TEST_F(TftpTest, NegotiatesBlocksAndWindowAndAcknowledgesOnceForEach) {
+TEST_F(TftpTest, AcknowledgesOnceForEachNegotiatedWindow) {
   serve(11 * 1468 + 7);
   set("tftpwindowsize", "4");
   server.block_size = 1468;
@@ -86,7 +86,7 @@ TEST_F(TftpTest, BlockNumbersWrapInLargeFiles) {
   EXPECT_TRUE(file_arrived());
 }
 
-TEST_F(TftpTest, AWindowHidesTheRoundTrip) {
+TEST_F(TftpTest, LargerWindowsSpeedUpSlowConnections) {
   serve(100'000);
   server.block_size = 1000;
   late = 5000;  // microseconds
@@ -178,7 +178,7 @@ TEST_F(TftpTest, OnlyTheServerThatAnsweredIsHeard) {
   EXPECT_EQ(forged, 2);
 }
 
-TEST_F(TftpTest, ABlockThatAnswersNothingDoesNotLeadAstray) {
+TEST_F(TftpTest, AnUnexpectedFirstBlockIsIgnored) {
   serve(2000);
   const Host stranger{{2, 0, 0, 0, 0, 0x66}, ip(10, 0, 0, 66)};
   bool first = true;
@@ -221,7 +221,7 @@ TEST_F(TftpTest, NeverWritesBeyondFreeMemory) {
   }
 }
 
-TEST_F(TftpTest, SaysWhatTheServerComplainsAbout) {
+TEST_F(TftpTest, PrintsErrorMessagesOfTheServer) {
   serve(100);
   for (auto &[message, complaint] : std::map<Bytes, std::string>{
            {big16(5) + big16(1) + text("File not found"), "\nTFTP error: 'File not found' (1)\nNot retrying...\n"},
@@ -244,7 +244,7 @@ TEST_F(TftpTest, GivesUpAfterElevenTimeouts) {
   EXPECT_NE(take_output().find("T T T T T T T T T T \nRetry count exceeded; starting again\n"), std::string::npos);
 }
 
-TEST_F(TftpTest, NamesTheFileAfterOurAddress) {
+TEST_F(TftpTest, TheDefaultFileNameIsTheIpAddress) {
   serve(10);
   *net_boot_file_name = '\0';
   EXPECT_EQ(net_loop(TFTPGET), 10);

@@ -135,8 +135,8 @@ TEST_F(Shell, Scripts) {
       {"words a 'b c' \"d e\" f\\ g ''", "[a][b c][d e][f g][]\n"},
       {"words a#b #c", "[a#b]\n"},
       {"words \"a\\\"b\"", "[a\\\"b]\n"},
-      // A backslash joins two lines, except in comments and in single quotes, which contain the line ends of stored
-      // scripts.
+      // A backslash at the end of a line joins it with the next one, except in comments and in single quotes: scripts
+      // that are stored in variables must keep their lines.
       {"words a \\\n b\\\nc \"d \\\ne\" 'f\\\ng' # h \\\nwords i\\", "[a][bc][d e][f\ng]\n[i]\n"},
       {"run joined", "[a][b]\n"},
       {"if true\r\nthen words a \\\r\n  b\r\n# c\r\n\r\nfi\r\nwords \"d\"\r\n", "[a][b]\n[d]\n"},

@@ -91,7 +91,7 @@ TEST_F(Console, StartsOnTheSerialPort) {
             "|-- screen (O)\n");
 }
 
-TEST_F(Console, OnlyAFileWithoutADeviceFallsBack) {
+TEST_F(Console, FilesWithoutADeviceFallBackToSerial) {
   EmptyEnvironment environment;
   gd->flags &= ~GD_FLG_DEVINIT;
   env_set("stdout", "serial,screen");

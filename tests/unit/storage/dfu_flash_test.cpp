@@ -11,7 +11,7 @@
 namespace tarn {
 namespace {
 
-TEST(DfuFlash, AnImageForUbiIsNotCompleteWhileOldBlocksStayBehindIt) {
+TEST(DfuFlash, OldBlocksAfterAUbiImageAreAnErrorOnNor) {
   EmptyEnvironment environment;
   const std::vector<u8> image(64 * 1024, 0x55);
   for (auto [type, name, expected] : {std::tuple{MTD_NANDFLASH, "nand7", 0}, {MTD_NORFLASH, "nor7", -EIO}}) {
@@ -27,7 +27,7 @@ TEST(DfuFlash, AnImageForUbiIsNotCompleteWhileOldBlocksStayBehindIt) {
   }
 }
 
-TEST(DfuFlash, AWindowEndsWithTheChip) {
+TEST(DfuFlash, RawAreasEndAtTheEndOfTheChip) {
   EmptyEnvironment environment;
   FakeFlash flash{"nand7", {.block = 64 * 1024, .page = 2048, .blocks = 8}};
   env_set("dfu_alt_info", "most raw 10000 1000000;behind raw 80000 10000");
@@ -41,7 +41,7 @@ TEST(DfuFlash, AWindowEndsWithTheChip) {
 }
 
 // Block numbers have 16 bits: with blocks of 4 KiB, they wrap around after 256 MiB.
-TEST(DfuFlash, TheHostMayCountItsBlocksAnew) {
+TEST(DfuFlash, BlockNumbersMayWrapAround) {
   EmptyEnvironment environment;
   FakeFlash flash{"nand7", {.block = 64 * 1024, .page = 2048, .blocks = 8}};
   env_set("dfu_alt_info", "image raw 0 80000");

@@ -172,7 +172,7 @@ TEST_P(FlashStorage, APowerCutLeavesOldOrNewSettings) {
   }
 }
 
-TEST_P(FlashStorage, TheRestOfTheSectorStays) {
+TEST_P(FlashStorage, SavingKeepsTheRestOfTheSector) {
   constexpr char kNeighbour[] = "somebody else's";
   loaded_version();
   for (NorFlash *flash : {&serial_flash, &mapped_flash()}) {
@@ -193,7 +193,7 @@ TEST_P(FlashStorage, TheRestOfTheSectorStays) {
 struct UnreadableStorage : FlashStorage {};
 
 // After a temporary read error, saving must not replace settings that couldn't be read.
-TEST_P(UnreadableStorage, IsNotReplaced) {
+TEST_P(UnreadableStorage, IsNotOverwritten) {
   loaded_version();
   ASSERT_EQ(save("old"), 0);
   ASSERT_EQ(save("new"), 0);

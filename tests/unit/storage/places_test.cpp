@@ -42,7 +42,7 @@ void expect_kept(auto &place, const Bytes &image, size_t piece) {
   EXPECT_TRUE(kept == image);
 }
 
-TEST(Places, ADiskAreaEndsWhereItSays) {
+TEST(StorageAreas, WritesBeyondADiskAreaAreRejected) {
   for (const char *interface : {"usb", "mmc"}) {
     SCOPED_TRACE(interface);
     FakeDisk disk{interface, 0, 100};
@@ -61,7 +61,7 @@ TEST(Places, ADiskAreaEndsWhereItSays) {
   }
 }
 
-TEST(Places, EachTransferGoesToItsHardwarePartition) {
+TEST(StorageAreas, EachTransferGoesToItsHardwarePartition) {
   FakeDisk disk{"usb", 0, 100};
   const Bytes image = noise(512);
   DiskArea boot{blk_area(&disk.device, 1), 0, 10}, first{&disk.device, 0, 10};
@@ -72,7 +72,7 @@ TEST(Places, EachTransferGoesToItsHardwarePartition) {
   EXPECT_EQ(blk_area(&disk.device, 2), nullptr);
 }
 
-TEST(Places, FlashPassesOverBadBlocksAndMarksNewOnes) {
+TEST(StorageAreas, BadBlocksAreSkippedAndNewOnesMarked) {
   FakeFlash flash{"nand9", {.block = 16 * 1024, .page = 2048, .blocks = 16}};
   const u32 block = flash.mtd.erasesize;
   flash.bad_blocks = {3};
@@ -101,7 +101,7 @@ TEST(Places, FlashPassesOverBadBlocksAndMarksNewOnes) {
   EXPECT_EQ(flash.data[8 * block], image[0]);
 }
 
-TEST(Places, AnImageForUbiLeavesErasedPagesAlone) {
+TEST(StorageAreas, AnImageForUbiLeavesErasedPagesAlone) {
   FakeFlash flash{"nand9", {.block = 16 * 1024, .page = 2048, .blocks = 8}};
   const u32 block = flash.mtd.erasesize;
   FlashArea whole{&flash.mtd}, area{&flash.mtd, 0, 8 * block, FlashArea::kUbi};
@@ -114,7 +114,7 @@ TEST(Places, AnImageForUbiLeavesErasedPagesAlone) {
   flash.operations = 0;
   expect_kept(area, image, block);
   EXPECT_EQ(flash.operations, 8 + 1 + 2)
-      << "all blocks erased, one page written that isn't empty, the last block first erased and marked as incomplete";
+      << "8 blocks erased, the only non-empty page written; before that, the last block erased and marked incomplete";
   EXPECT_EQ(Bytes(&flash.data[2 * block], &flash.data[8 * block]), Bytes(6 * block, 0xff));
 }
 

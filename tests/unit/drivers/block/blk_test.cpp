@@ -44,7 +44,7 @@ TEST_F(BlockCache, KeepsSmallReadsUntilTheDiskChanges) {
   EXPECT_EQ(blk_read(disk.device.bdev, ~0ull, 12, block), 0u);
 }
 
-TEST_F(BlockCache, ForgetsWhatWasNotUsedForLongest) {
+TEST_F(BlockCache, DropsTheLeastRecentlyUsedBlocks) {
   for (lbaint_t block = 0; block < 32; block++) cost(disk, block * 10, 1);
   EXPECT_EQ(cost(disk, 0, 1), 0u);
   cost(disk, 500, 4);

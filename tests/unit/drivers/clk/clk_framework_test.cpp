@@ -20,7 +20,7 @@ class ClockFramework : public DriverModelTest {
   ulong address = ulong(&reg);
 };
 
-TEST_F(ClockFramework, DividersReachTheRateOrSayWhyNot) {
+TEST_F(ClockFramework, DividersSetTheNearestPossibleRate) {
   constexpr clk_div_table kTable[] = {{0, 1}, {1, 6}, {}};
   const struct {
     u8 flags;
@@ -102,7 +102,7 @@ TEST_F(ClockFramework, MultiplexerValuesDecode) {
   }
 }
 
-TEST_F(ClockFramework, ClocksWithoutTheirParentExistAndHaveNoRate) {
+TEST_F(ClockFramework, ClocksWithoutTheirParentHaveNoRate) {
   clk_gate gate{.reg = address};
   EXPECT_EQ(clk_register(&gate.clock, "clk_gate", "orphan", "nobody"), 0);
   EXPECT_EQ(long(clk_get_rate(&gate.clock)), -ENODEV);

@@ -63,7 +63,7 @@ constexpr char kTree[] = R"(
   user { compatible = "test,clock-consumer"; clocks = <&one 5>, <&crystal>, <&two 1 2>; clock-names = "bus", "ref", "bad"; };
 )";
 
-TEST_F(Clocks, HandlesComeFromTheNode) {
+TEST_F(Clocks, AreFoundThroughTheDeviceTree) {
   start(kTree);
   udevice *user = device(UCLASS_TEST_PROBE, "user");
   clk clock;

@@ -170,7 +170,7 @@ TEST_F(DriverModel, SelectiveRemovalReachesGrandchildren) {
   EXPECT_TRUE(device_active(a) && device_active(dm_root()) && !device_active(deep));
 }
 
-TEST_F(DriverModel, ADeviceThatRefusesKeepsNoOtherAliveBeforeASystemStarts) {
+TEST_F(DriverModel, AFailedRemovalDoesNotKeepOthersActiveBeforeBoot) {
   start(kTwoBuses);
   udevice *first, *second, *a = bound("a");
   ASSERT_EQ(device_bind_driver(a, "test_os_prepare", "first", &first), 0);
@@ -200,7 +200,7 @@ TEST_F(DriverModel, ChoosesTheDriverOfTheFirstUsableCompatible) {
   EXPECT_EQ(dm_init(false), -EINVAL) << "a second start would lose the devices";
 }
 
-TEST_F(DriverModel, DamagedNodeIsAnErrorAndNotJustWithoutDriver) {
+TEST_F(DriverModel, ADamagedNodeIsReportedAsAnError) {
   start("bad { length = <0x11223344>; compatible = \"test,picky\"; };");
   ofnode bad = ofnode_path("/bad");
   auto *word = static_cast<u32 *>(gd->fdt_blob);
@@ -223,7 +223,7 @@ TEST_F(DriverModel, BeforeRelocationOnlyMarkedNodesAreBound) {
   EXPECT_TRUE(gd->flags & GD_FLG_OF_TAG_MIGRATE);
 }
 
-TEST_F(DriverModel, AliasNumbersAreNeverGivenAway) {
+TEST_F(DriverModel, AliasNumbersAreReserved) {
   for (bool live : {false, true}) {
     start(R"(
       aliases { widget0 = "/a"; widget2 = "/c"; };
@@ -280,7 +280,7 @@ TEST_F(DriverModel, LookupsSkipOrReportFailingDevices) {
   EXPECT_EQ(uclass_get_by_name("test"), UCLASS_INVALID);
 }
 
-TEST_F(DriverModel, BusesBindWhatIsBelowThem) {
+TEST_F(DriverModel, BusesBindTheirChildNodes) {
   start(R"(
     soc { compatible = "simple-bus"; ranges = <0 0x40000000 0x1000>; a { compatible = "test,widget"; }; };
     group { compatible = "simple-mfd"; b { compatible = "test,widget"; }; };

@@ -192,7 +192,7 @@ TEST_P(OfnodeTest, WritesProperties) {
   EXPECT_TRUE(ofnode_read_bool(child, "q-tarn,dm-pre-reloc"));
 }
 
-TEST(Oftree, FlatTreesKeepTheirNumber) {
+TEST(Oftree, SeveralFlatTreesCanBeUsedAtATime) {
   global_data old = *gd;
   std::vector<std::vector<u64>> blobs;
   for (int i = 0; i < 5; i++) {

@@ -109,7 +109,7 @@ TEST_P(CfiFlash, IsIdentified) {
   EXPECT_GT(bank->buffer_size, 1);
 }
 
-TEST_P(CfiFlash, WritesExactlyWhatItIsTold) {
+TEST_P(CfiFlash, WritesOnlyTheGivenBytes) {
   // Across a boundary of the buffer, with ends inside a word.
   const std::string text =
       "In the flash is what I wrote, and around it is what was there: all ones. More than a buffer";
@@ -144,7 +144,7 @@ TEST_P(CfiFlash, CopiesWithinItself) {
   munmap(source, kPage);
 }
 
-TEST_P(CfiFlash, ErasesOnlyWhatIsOpen) {
+TEST_P(CfiFlash, ErasesOnlyUnprotectedSectors) {
   const ulong size = GetParam().sector_size;
   for (ulong sector = 0; sector < 5; sector++)
     for (ulong offset : {sector * size, (sector + 1) * size - 4}) ASSERT_EQ(write(offset, "data"), 0);
@@ -171,7 +171,7 @@ TEST_P(CfiFlash, FailuresAreNoticed) {
   EXPECT_EQ(flash_erase(bank, 0, 1), 1);
 }
 
-TEST_P(CfiFlash, NobodyWaitsForEver) {
+TEST_P(CfiFlash, BusyChipsTimeOut) {
   nor.faults(GetParam().chips - 1).stays_busy = true;
   EXPECT_EQ(flash_erase(bank, 3, 3), 1);
   EXPECT_NE(console_output.find("Flash erase timeout at address "), std::string::npos) << console_output;
@@ -242,7 +242,7 @@ INSTANTIATE_TEST_SUITE_P(Machines, EmulatedFlash,
 
 // The lowest address line isn't connected to the chip, so each word appears at two addresses. The driver must not take
 // this for two chips side by side.
-TEST(CfiFlashWiring, MayBeShifted) {
+TEST(CfiFlashWiring, TheLowestAddressLineMayBeUnconnected) {
   simboard::Clock clock;
   simboard::PowerSupply power;
   constexpr auto &kKind = ParallelNorKind::kToggleBits32M;
@@ -264,7 +264,7 @@ TEST(CfiFlashWiring, MayBeShifted) {
   EXPECT_EQ(bank->portwidth, 2);
 }
 
-TEST(CfiFlashAnswers, MayMakeNoSense) {
+TEST(CfiFlashAnswers, ImpossibleValuesAreLimited) {
   // Only the first bytes of the identification record make sense. All others are 0xff, so that numbers are as large as
   // possible.
   std::map<ulong, u8> answers = {{0x10, 'Q'}, {0x11, 'R'}, {0x12, 'Y'}, {0x13, 2}, {0x14, 0}, {0x15, 0}, {0x16, 0}};

@@ -45,7 +45,7 @@ class Mtd : public DriverModelTest {
   }
 };
 
-TEST_F(Mtd, NumbersAreReusedAndEnd) {
+TEST_F(Mtd, DeviceNumbersAreReusedAndLimited) {
   std::deque<FakeFlash> flashes;
   for (int i = 0; i < 64; i++) flashes.emplace_back("f" + std::to_string(i), FakeFlash::Geometry{.blocks = 1});
   {
@@ -58,7 +58,7 @@ TEST_F(Mtd, NumbersAreReusedAndEnd) {
   EXPECT_EQ(flashes[5].mtd.index, 5);
 }
 
-TEST_F(Mtd, AccessIsGuarded) {
+TEST_F(Mtd, InvalidAccessesAreRejected) {
   FakeFlash flash("nand0", {});
   std::vector<u8> page(2048, 0x12);
   size_t length;
@@ -110,7 +110,7 @@ TEST_F(Mtd, PartitionsFromText) {
   }
 }
 
-TEST_F(Mtd, APartitionStaysWhileSomebodyHoldsAPartOfIt) {
+TEST_F(Mtd, APartitionStaysWhileOneInsideItIsInUse) {
   FakeFlash flash("flash", {.blocks = 4});
   char outer[] = "outer", inner[] = "inner";
   const mtd_partition whole{.name = outer, .size = flash.mtd.size}, half{.name = inner, .size = flash.mtd.size / 2};
@@ -127,7 +127,7 @@ TEST_F(Mtd, APartitionStaysWhileSomebodyHoldsAPartOfIt) {
 }
 
 // A partition's label in the device tree may also be the name of another flash memory.
-TEST_F(Mtd, WhatANameMeansThatSeveralHave) {
+TEST_F(Mtd, AmbiguousNamesPreferWholeMemories) {
   FakeFlash first("nand0", {}), second("nor0", {});
   describe("nor0:1m(a),1m(b);nand0:1m(a),1m(nor0),1m(b)");
   mtd_probe_devices();
@@ -141,7 +141,7 @@ TEST_F(Mtd, WhatANameMeansThatSeveralHave) {
   EXPECT_NE(take_output().find("\nWarning: MTD name \"a\" is not unique!\n\n"), std::string::npos);
 }
 
-TEST_F(Mtd, PartitionsStayWhileNothingChangesOrSomebodyHoldsThem) {
+TEST_F(Mtd, UnchangedOrUsedPartitionsAreNotRecreated) {
   FakeFlash flash("nand0", {});
   flash.bad_blocks = {9, 10, 40};
   describe("nand0:1m(a),1m(b),-(c)");
@@ -162,7 +162,7 @@ TEST_F(Mtd, PartitionsStayWhileNothingChangesOrSomebodyHoldsThem) {
   EXPECT_EQ(table(flash), "all 0+128; ");
 }
 
-TEST_F(Mtd, APartitionReachesItsWindowOnly) {
+TEST_F(Mtd, APartitionAccessesOnlyItsOwnRange) {
   FakeFlash flash("nand0", {});
   describe("nand0:1m(a),1m(b),1m(c)");
   mtd_probe_devices();
@@ -252,7 +252,7 @@ class MtdParts : public MtdCommand {
   }
 };
 
-TEST_F(MtdParts, EditingKeepsEveryOtherPartitionWhereItIs) {
+TEST_F(MtdParts, EditingMovesNoOtherPartition) {
   FakeFlash flash("nand0", {});
   describe("mtdparts=chip:1m(boot),2m@4m(env),-(rest)", "nand0=chip");
   EXPECT_EQ(run("chpart env"), 0);
@@ -276,7 +276,7 @@ TEST_F(MtdParts, EditingKeepsEveryOtherPartitionWhereItIs) {
   EXPECT_EQ(value("partition"), "(unset)");
 }
 
-TEST_F(MtdParts, WhatTheDeviceTreeSaysIsNotChangedByLooking) {
+TEST_F(MtdParts, ShowingPartitionsKeepsThoseOfTheDeviceTree) {
   // A gap, a read-only partition, and one without a label, which is named after its node.
   start(
       "#address-cells = <1>; #size-cells = <1>; flash { partitions { compatible = \"fixed-partitions\";"
@@ -296,7 +296,7 @@ TEST_F(MtdParts, WhatTheDeviceTreeSaysIsNotChangedByLooking) {
   EXPECT_EQ(table(flash), "a 0+16ro; b@200000 32+16; ") << value("mtdparts");
 }
 
-TEST_F(MtdParts, WithoutPartitionsThereIsNothingToSay) {
+TEST_F(MtdParts, CommandsFailSilentlyWithoutPartitions) {
   FakeFlash flash("nand0", {});
   run("mtdparts default");
   take_output();
@@ -305,7 +305,7 @@ TEST_F(MtdParts, WithoutPartitionsThereIsNothingToSay) {
   EXPECT_EQ(take_output(), "");
 }
 
-TEST_F(MtdParts, DefaultsAreTextsThatCanBeRead) {
+TEST_F(MtdParts, DefaultsAreSetOnlyIfTheyCanBeParsed) {
   const struct { const char *label, *expected; } kCases[] = {{"b", "nand0:1m(a)"}, {"b)", "(unset)"}};
   for (auto &[label, expected] : kCases) {
     start(
@@ -325,7 +325,7 @@ TEST_F(MtdParts, DefaultsAreTextsThatCanBeRead) {
   }
 }
 
-TEST_F(MtdParts, WrongTextsAreRefused) {
+TEST_F(MtdParts, InvalidPartitionStringsAreRejected) {
   FakeFlash flash("nand0", {});
   constexpr struct {
     const char *ids, *parts, *message;

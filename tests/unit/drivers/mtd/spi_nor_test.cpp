@@ -147,7 +147,7 @@ class SpiNor : public DriverModelTest {
 
 constexpr char kQuad[] = "spi-rx-bus-width = <4>; spi-tx-bus-width = <4>;";
 
-TEST_F(SpiNor, EachChipIsUsedByItsRow) {
+TEST_F(SpiNor, ChipsAreUsedAsTheirTableEntrySays) {
   static const struct {
     Bytes id;
     const char *name;
@@ -189,7 +189,7 @@ TEST_F(SpiNor, AChipThatMissesACommandAtItsStartIsNotUsed) {
   }
 }
 
-TEST_F(SpiNor, TheTableHasNoHiddenChips) {
+TEST_F(SpiNor, OnlyKnownTableEntriesAreHiddenByOthers) {
   std::string twins;
   for (const struct flash_info *row = spi_nor_ids; row->name; row++) {
     EXPECT_EQ(row->page_size, 256);
@@ -202,7 +202,7 @@ TEST_F(SpiNor, TheTableHasNoHiddenChips) {
   EXPECT_EQ(twins, "mx66u51235f w25q16dw w25q32bv ") << "an earlier row matches their IDs";
 }
 
-TEST_F(SpiNor, TheChipsOwnDescriptionWins) {
+TEST_F(SpiNor, SfdpTablesTakePrecedenceOverKnownValues) {
   chip = {.id = {0xef, 0x40, 0x17}, .sfdp = description((64u << 20) - 1)};
   ASSERT_EQ(scan(kQuad), 0);
   EXPECT_EQ(nor.mtd.size, 8u << 20);
@@ -235,7 +235,7 @@ TEST_F(SpiNor, TheChipsOwnDescriptionWins) {
   EXPECT_EQ(nor.mtd.erasesize, 64u << 10) << "as in the chip's row";
 }
 
-TEST_F(SpiNor, OptionalTablesAreOptional) {
+TEST_F(SpiNor, OctalModeNeedsCompleteSfdpTables) {
   chip = {.id = {0xc2, 0x85, 0x3a}, .octal_bus = true};
   chip.sfdp = description((512u << 20) - 1, 20);
   put(&chip.sfdp, 4, {0x00040106});
@@ -314,7 +314,7 @@ TEST_F(SpiNor, ProtectionIsAFractionOfTheChip) {
   EXPECT_EQ(chip.status, 0);
 }
 
-TEST_F(SpiNor, ErasingAndWritingTellHowTheyEnded) {
+TEST_F(SpiNor, EraseAndWriteErrorsAreReported) {
   chip = {.id = {0x20, 0xba, 0x21}, .busy_ms = 100};  // can only be erased sector by sector
   ASSERT_EQ(scan(), 0);
   mtd_info *mtd = &nor.mtd;

@@ -21,7 +21,7 @@ struct Rings : testing::Test {
   uint slot_size = 0;
 };
 
-TEST_F(Rings, DescriptorsOfACacheLineGoBackTogether) {
+TEST_F(Rings, DescriptorsInOneCacheLineAreReturnedTogether) {
   start(4);
   ASSERT_EQ(slot_size, 32u);
   for (uint round = 0; round < 10; round++) {
@@ -39,7 +39,7 @@ TEST_F(Rings, DescriptorsOfACacheLineGoBackTogether) {
   }
 }
 
-TEST_F(Rings, WideBusGivesEachDescriptorItsLine) {
+TEST_F(Rings, OnAWideBusEachDescriptorHasItsOwnCacheLine) {
   start(8);
   ASSERT_EQ(slot_size, 64u);
   u8 *packet = nullptr;

@@ -67,7 +67,7 @@ TEST_F(PhyTest, SpeedLimit) {
   EXPECT_EQ(phy_set_supported(phy, 2500), -ENOTSUPP);
 }
 
-TEST_F(PhyTest, LinkIsWhatBothEndsCanDo) {
+TEST_F(PhyTest, TheFastestCommonLinkModeIsUsed) {
   FakePhy &registers = wire.add(0, kUnknown);
   phy_device *phy = connect(0);
   const struct {
@@ -90,7 +90,7 @@ TEST_F(PhyTest, LinkIsWhatBothEndsCanDo) {
   }
 }
 
-TEST_F(PhyTest, WaitsForThePartner) {
+TEST_F(PhyTest, WaitsForAutoNegotiation) {
   FakePhy &registers = wire.add(0, kUnknown);
   phy_device *phy = connect(0);
   registers.standard[MII_BMSR] = 0x7949;
@@ -113,7 +113,7 @@ TEST_F(PhyTest, WaitsForThePartner) {
   EXPECT_EQ(phy->speed, 100);
 }
 
-TEST_F(PhyTest, OffersWhatIsSupportedAndNegotiatesAnew) {
+TEST_F(PhyTest, AdvertisesSupportedModesAndRestartsNegotiation) {
   FakePhy &registers = wire.add(0, kUnknown);
   registers.standard[MII_ESTATUS] = 0x2000;
   phy_device *phy = connect(0);

@@ -103,7 +103,7 @@ TEST_F(CardExchange, NothingOfTheOldCardReachesTheNewOne) {
 }
 
 // Code that keeps a descriptor or a partition's device can't read or write another card with it.
-TEST_F(CardExchange, WhoLooksNothingUpIsRefused) {
+TEST_F(CardExchange, StaleDescriptorsAreRejected) {
   blk_desc *desc = blk_get_devnum_by_uclass_id(UCLASS_USB, 0);
   ASSERT_TRUE(desc);
   udevice *partition = nullptr;
@@ -127,7 +127,7 @@ TEST_F(CardExchange, WhoLooksNothingUpIsRefused) {
 }
 
 // The device reports only once that the card was exchanged, and this answer may be lost.
-TEST_F(CardExchange, AFailureThatNobodyExplainsIsNotRepeatedOnTheNextCard) {
+TEST_F(CardExchange, FailedWritesAreNotRepeatedOnANewCard) {
   const Bytes blocks(1024, 0xee);
   for (u8 protocol : {US_PR_BULK, US_PR_CBI, US_PR_CB}) {
     usb_stop();

@@ -203,7 +203,7 @@ TEST_F(CompositeTest, FailuresLeaveNothingBehind) {
 }
 
 // If the host abandons a control transfer, its request stays pending and must be cancelled when the gadget stops.
-TEST_F(CompositeTest, PendingRequestIsTakenBack) {
+TEST_F(CompositeTest, APendingRequestIsCancelledAtTheEnd) {
   DownloadGadget gadget{0};
   ASSERT_EQ(gadget.start("test_listener"), 0);
   bool done = false;

@@ -119,7 +119,7 @@ TEST_F(UsbHost, ShowsAndTestsASingleDevice) {
 }
 
 // The reported block size is untrusted, and the loader allocates buffers of that size.
-TEST_F(UsbHost, BelievesOnlyUsableBlockSizes) {
+TEST_F(UsbHost, InvalidBlockSizesAreReplacedByTheDefault) {
   for (u32 size : {0u, 256u, 1000u, 0x40000000u}) {
     auto disk = plug_disk(1);
     disk->block_size = size;
@@ -132,7 +132,7 @@ TEST_F(UsbHost, BelievesOnlyUsableBlockSizes) {
   }
 }
 
-TEST_F(UsbHost, BlocksBeyondTheCommandSetAreNotMovedElsewhere) {
+TEST_F(UsbHost, BlocksThatCommandsCannotAddressAreRejected) {
   auto disk = plug_disk(1);
   disk->last_block = 0xffffffff;
   run({"usb", "start"});
@@ -148,7 +148,7 @@ TEST_F(UsbHost, BlocksBeyondTheCommandSetAreNotMovedElsewhere) {
   EXPECT_EQ(part_of(*disk, 7, 2), block);
 }
 
-TEST_F(UsbHost, CommandsFitTheController) {
+TEST_F(UsbHost, LongTransfersAreSplitForTheController) {
   auto disk = plug_disk(1);
   bus.most_bytes = 10'000;
   run({"usb", "start"});
@@ -158,7 +158,7 @@ TEST_F(UsbHost, CommandsFitTheController) {
 }
 
 // A common bridge has an alternate setting with a second kind of transport, which has its own endpoints.
-TEST_F(UsbHost, UsesTheEndpointsOfTheSettingInForce) {
+TEST_F(UsbHost, UsesTheEndpointsOfTheActiveSetting) {
   auto disk = plug_disk(1);
   disk->configuration = {9, 2, 62,   0, 1, 1, 0, 0x80, 50, 9, 4, 0,    0, 2, 8, 6, 0x50, 0,  //
                          7, 5, 0x81, 2, 0, 2, 0, 7,    5,  2, 2, 0,    2, 0,                 //
@@ -169,7 +169,7 @@ TEST_F(UsbHost, UsesTheEndpointsOfTheSettingInForce) {
 }
 
 // Floppy drives and other old devices receive their commands as control requests.
-TEST_F(UsbHost, SpeaksTheOlderTransports) {
+TEST_F(UsbHost, SupportsTheOlderTransports) {
   for (u8 protocol : {US_PR_CBI, US_PR_CB}) {
     SCOPED_TRACE(int{protocol});
     auto disk = plug_disk(1);
@@ -238,7 +238,7 @@ TEST_F(UsbHost, HardDisksAreGivenTimeToStart) {
   EXPECT_TRUE(had_ctrlc());
 }
 
-TEST_F(UsbHost, TheAnswerToAnotherCommandIsNone) {
+TEST_F(UsbHost, RejectsTheStatusOfAnotherCommand) {
   for (auto field : {&umass_bbb_csw::dCSWSignature, &umass_bbb_csw::dCSWTag}) {
     auto disk = plug_disk(1);
     run({"usb", "start"});
@@ -251,7 +251,7 @@ TEST_F(UsbHost, TheAnswerToAnotherCommandIsNone) {
 }
 
 // A stick that is busy internally misses some transfers.
-TEST_F(UsbHost, MissedTransfersCostNothingButTime) {
+TEST_F(UsbHost, MissedTransfersAreRepeated) {
   constexpr int kMissed = 3, kBlocks = 300;
   auto disk = plug_disk(1);
   run({"usb", "start"});
@@ -270,7 +270,7 @@ TEST_F(UsbHost, MissedTransfersCostNothingButTime) {
 }
 
 // A drive bay starts its disks one after another, to spare its power supply.
-TEST_F(UsbHost, ADeadDiskTakesNoTimeFromItsNeighbour) {
+TEST_F(UsbHost, ADeadDiskDoesNotShortenTheWaitForAnother) {
   constexpr u64 kSecond = 1'000'000;
   auto bay = plug_disk(1);
   bay->units = 2;
@@ -295,7 +295,7 @@ TEST_F(UsbHost, EachUnitHasItsOwnBlocks) {
   EXPECT_TRUE(bay->data == first);
 }
 
-TEST_F(UsbHost, PortsAreGivenTheTimeTheyNeed) {
+TEST_F(UsbHost, SlowPortResetsAreWaitedFor) {
   plug_disk(1);
   bus.root.slow_resets = 2;
   run({"usb", "start"});
@@ -310,7 +310,7 @@ TEST_F(UsbHost, PortsAreGivenTheTimeTheyNeed) {
 }
 
 // After a short over-current, the port works again. Its device must not be found a second time.
-TEST_F(UsbHost, OvercurrentLeavesOneDeviceForEachPort) {
+TEST_F(UsbHost, ADeviceIsNotFoundTwiceAfterAnOvercurrent) {
   plug_disk(1);
   bus.root.states[0].wPortChange = USB_PORT_STAT_C_CONNECTION | USB_PORT_STAT_C_OVERCURRENT;
   run({"usb", "start"});
@@ -325,7 +325,7 @@ TEST_F(UsbHost, AShortCircuitDoesNotHoldUpTheBoard) {
   EXPECT_NE(take_output().find("Port 1 over-current occurred 4 times\n"), std::string::npos);
 }
 
-TEST_F(UsbHost, ConfigurationsAreReadAsFarAsTheyArrive) {
+TEST_F(UsbHost, ConfigurationsAreReadOnlyUpToTheirEnd) {
   Bytes interface = {9, 4, 0, 0, 1, 8, 6, 0x50, 0}, endpoint = {7, 5, 0x81, 2, 0, 2, 0};
   auto join = [](std::vector<Bytes> parts) {
     Bytes all = {9, 2, 0xff, 0xff, 1, 1, 0, 0, 0};
@@ -361,7 +361,7 @@ TEST_F(UsbHost, ConfigurationsAreReadAsFarAsTheyArrive) {
   }
 }
 
-TEST_F(UsbHost, RefusesDevicesThatSayTooLittle) {
+TEST_F(UsbHost, DevicesWithShortDescriptorsAreRejected) {
   struct {
     size_t device, configuration;
     u8 announced;

@@ -24,7 +24,7 @@ class Bmp : public DisplayTest {
 // The picture as three bytes a pixel.
 std::vector<u8> decoded(const std::vector<u8> &file) { return through_tool(kConvert + "bmp:- -depth 8 rgb:-", file); }
 
-TEST_F(Bmp, LooksAsItShould) {
+TEST_F(Bmp, PixelFormatsAreDrawnCorrectly) {
   const struct {
     const char *options;
     video_log2_bpp depth;
@@ -86,7 +86,7 @@ TEST_F(Bmp, IsPlacedAndCutToTheDisplay) {
 }
 
 // If the height is negative, the rows are stored from top to bottom.
-TEST_F(Bmp, MayBeginAtTheTop) {
+TEST_F(Bmp, RowsMayBeStoredFromTopToBottom) {
   std::vector<u8> upwards = through_tool(kRose + "-type TrueColor BMP3:-"),
                   downwards = through_tool(kRose + "-flip -type TrueColor BMP3:-");
   s32 height;
@@ -103,7 +103,7 @@ TEST_F(Bmp, MayBeginAtTheTop) {
   }
 }
 
-TEST_F(Bmp, TellsWhatItCantShow) {
+TEST_F(Bmp, UnsupportedFilesAreRejected) {
   light(100, 50, VIDEO_BPP32);
   std::vector<u8> file = through_tool(kConvert + "-size 4x4 xc:red -type TrueColor BMP3:-");
   file[28] = 16;

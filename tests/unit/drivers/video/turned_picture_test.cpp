@@ -8,7 +8,7 @@ namespace {
 
 class TurnedPicture : public DriverModelTest {};
 
-TEST_F(TurnedPicture, GoesThroughTheRotationMemory) {
+TEST_F(TurnedPicture, UsesTheRotationMemory) {
   start(R"(screen { compatible = "test,display"; rotation-memory = <&buffer>; };
            buffer: buffer { reg = <0 0x70000000 0 0x300000>; };)");
   udevice *display;

@@ -101,7 +101,7 @@ TEST_F(VideoConsole, ColoursFollowTheirIndexes) {
   EXPECT_EQ(video_index_to_colour(screen, VID_BROWN), 0xc300u);
 }
 
-TEST_F(VideoConsole, StaysOnTheScreenWhateverIsAsked) {
+TEST_F(VideoConsole, TheCursorStaysOnTheScreen) {
   light(800, 480);
   vidconsole_position_cursor(console, 0, 100);
   print("low\r\nagain");

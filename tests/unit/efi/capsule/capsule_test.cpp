@@ -55,7 +55,7 @@ Bytes firmware_capsule(const std::string &payload, bool authenticated = false) {
   u32 extra = authenticated ? u32(sizeof(efi_firmware_image_authentication) + certificate.size()) : 0;
   append(bytes, efi_capsule_header{efi_guid_firmware_management_capsule_id, sizeof(efi_capsule_header), 0, 0});
   append(bytes, efi_firmware_management_capsule_header{1, 1, 1});
-  append(bytes, le64{~0ull});  // offset of a driver
+  append(bytes, le64{~0ull});  // offset of a driver, which is ignored
   append(bytes, le64{24});
   append(bytes, efi_firmware_management_capsule_image_header{.version = 3,
                                                              .update_image_type_id = kBankImage,
@@ -99,7 +99,7 @@ class Capsules : public DriverModelTest {
   efi_handle_t handle_ = nullptr;
 };
 
-TEST_F(Capsules, PayloadsReachTheirPlace) {
+TEST_F(Capsules, ValidPayloadsAreInstalled) {
   EXPECT_EQ(apply(firmware_capsule("new firmware")), EFI_SUCCESS);
   EXPECT_EQ(received, "new firmware");
   EXPECT_EQ(apply(firmware_capsule("signed firmware", true)), EFI_SUCCESS);
@@ -113,7 +113,7 @@ TEST_F(Capsules, PayloadsReachTheirPlace) {
   EXPECT_NE(apply(empty), EFI_SUCCESS) << "without firmware, the old contents of the other bank would start";
 }
 
-TEST_F(Capsules, NumbersNeverLeadOutside) {
+TEST_F(Capsules, DamagedCapsulesAreReadWithinBounds) {
   std::minstd_rand random{1};
   int applied = 0;
   for (int i = 0; i < 20000; i++) {
@@ -178,7 +178,7 @@ class FirmwarePackages : public DriverModelTest {
   }
 };
 
-TEST_F(FirmwarePackages, VersionsOnlyGrow) {
+TEST_F(FirmwarePackages, OlderVersionsAreRejected) {
   EXPECT_EQ(info().version, 0);
   EXPECT_EQ(info().lowest_supported_image_version, 4);
   EXPECT_EQ(set(package(3)), EFI_INVALID_PARAMETER);
@@ -193,7 +193,7 @@ TEST_F(FirmwarePackages, VersionsOnlyGrow) {
   take_output();
 }
 
-TEST_F(FirmwarePackages, HalfAPackageIsNone) {
+TEST_F(FirmwarePackages, TruncatedPackagesAreRejected) {
   const Bytes good = package(5);
   for (size_t size = 0; size < good.size(); size += 1 + size / 8)
     EXPECT_EQ(set({good.begin(), good.begin() + long(size)}), EFI_INVALID_PARAMETER) << size;

@@ -115,7 +115,7 @@ TEST_F(Signatures, OtherAlgorithmsAndFalseSelfSignaturesAreRefused) {
   EXPECT_EQ(error, -EMSGSIZE);
 }
 
-TEST_F(Signatures, EverySortOfMessageLeadsToItsRoot) {
+TEST_F(Signatures, AllMessageFormatsAreVerifiedUpToTheRoot) {
   const std::string sorts[] = {"", "-nodetach", "-noattr", "-noattr -nodetach", "-nosmimecap"};
   for (const std::string &options : sorts) {
     Bytes data = sign("-certfile root.crt " + options);
@@ -131,7 +131,7 @@ TEST_F(Signatures, EverySortOfMessageLeadsToItsRoot) {
   }
 }
 
-TEST_F(Signatures, LongDigestsServeCertificatesAndMessages) {
+TEST_F(Signatures, SeveralDigestAlgorithmsAreSupported) {
   for (std::string digest : {"sha1", "sha384", "sha512"}) {
     shell("openssl req -new -x509 -key root.key -" + digest + " -subj /CN=Long -out long.crt");
     Bytes data = der("long");
@@ -149,7 +149,7 @@ TEST_F(Signatures, LongDigestsServeCertificatesAndMessages) {
   }
 }
 
-TEST_F(Signatures, ChainsEndWhereTheMessageEnds) {
+TEST_F(Signatures, ChainsContainOnlyCertificatesOfTheMessage) {
   Bytes data = sign("");
   Message message = parse_message(data);
   ASSERT_TRUE(message);
@@ -246,7 +246,7 @@ TEST(CertificateTime, FollowsTheCalendar) {
   }
 }
 
-TEST(Asn1, LimitsHold) {
+TEST(Asn1, InvalidLengthsAreRejected) {
   auto reads = [](std::initializer_list<u8> bytes) {
     Asn1Reader in{bytes_at(std::data(bytes), bytes.size())};
     auto element = in.take();

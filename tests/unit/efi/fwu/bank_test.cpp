@@ -1,4 +1,6 @@
-// Tests updates of firmware in two banks. The fake storage for their metadata can lose its power and its contents.
+// Tests updates of firmware in two banks. New firmware may be on trial: if the operating system doesn't accept it
+// within three starts, the old bank becomes active again. The fake storage for the banks' metadata can lose its power
+// and its contents.
 #include <algorithm>
 #include <functional>
 
@@ -47,7 +49,7 @@ class Banks : public DriverModelTest {
   }
 };
 
-TEST_F(Banks, ADamagedCopyIsMadeAnewFromTheOther) {
+TEST_F(Banks, ADamagedMetadataCopyIsRestoredFromTheOther) {
   const auto good = fake_banks.copies[0];
   const std::function<void(std::vector<u8> &)> damages[] = {
       [](auto &copy) { copy[50] ^= 1; },
@@ -72,7 +74,7 @@ TEST_F(Banks, ADamagedCopyIsMadeAnewFromTheOther) {
   EXPECT_TRUE(fake_banks.copies[0] == damaged);  // without a valid copy, nothing is written
 }
 
-TEST_F(Banks, OtherMetadataIsRefused) {
+TEST_F(Banks, UnsupportedMetadataIsRejected) {
   const std::pair<std::function<void(fwu_mdata &)>, const char *> changes[] = {
       {[](fwu_mdata &m) { m.version = 1; }, "FWU metadata version 1. Expected value of 2\n"},
       {[](fwu_mdata &m) { m.desc_offset = 0x28; }, "Descriptor Offset(0x28)"},
@@ -92,7 +94,7 @@ TEST_F(Banks, OtherMetadataIsRefused) {
   }
 }
 
-TEST_F(Banks, AnUpdateOnTrialProvesItselfOrGoes) {
+TEST_F(Banks, AnUpdateThatIsNotAcceptedInTimeIsReverted) {
   begin_trial();
   for (int start = 1; start <= 3; start++) {
     EXPECT_TRUE(FakeBanks::restart());
@@ -110,7 +112,7 @@ TEST_F(Banks, AnUpdateOnTrialProvesItselfOrGoes) {
   EXPECT_TRUE(fwu_update_checks_pass());
 }
 
-TEST_F(Banks, ALostCounterBeginsAnewAndAnUnreadableOneIsAnError) {
+TEST_F(Banks, ALostTrialCounterRestartsAndAnInvalidOneFails) {
   begin_trial();
   EXPECT_TRUE(FakeBanks::restart());
   EXPECT_TRUE(FakeBanks::restart());
@@ -167,7 +169,7 @@ TEST_F(Banks, ATrialThatCannotBeCountedEndsAtOnce) {
 
 // The operating system's answer may arrive in the start that ends the trial, after the loader has gone back to the old
 // bank.
-TEST_F(Banks, TheSystemsAnswerCountsInTheLastStartToo) {
+TEST_F(Banks, FirmwareCanBeAcceptedAfterTheTrialHasEnded) {
   struct {
     efi_guid_t answer;
     uint active;
@@ -198,14 +200,14 @@ TEST_F(Banks, TheSystemsAnswerCountsInTheLastStartToo) {
 }
 
 // A request to revert that was left on some disk must not bring back old firmware.
-TEST_F(Banks, NothingIsTakenBackThatIsNotOnTrial) {
+TEST_F(Banks, OnlyFirmwareOnTrialCanBeReverted) {
   ASSERT_TRUE(FakeBanks::restart());
   efi_capsule_header revert{fwu_guid_os_request_fw_revert, sizeof revert, 0, sizeof revert};
   EXPECT_NE(efi_capsule_update_firmware(&revert), EFI_SUCCESS);
   EXPECT_EQ(fake_banks.mdata(0).active_index, 0);
 }
 
-TEST_F(Banks, NothingLeadsToABankThatCannotStart) {
+TEST_F(Banks, InvalidBanksAreNeverActivated) {
   for (u32 previous : {~0u, 1u}) {
     fake_banks.fill();
     for (int copy = 0; copy < 2; copy++) {
@@ -222,7 +224,7 @@ TEST_F(Banks, NothingLeadsToABankThatCannotStart) {
 }
 
 // The factory may have accepted a bank's images without setting the bank's state.
-TEST_F(Banks, ABankWithoutAStateComesBack) {
+TEST_F(Banks, AFailedTrialReturnsToABankWithoutAState) {
   for (int copy = 0; copy < 2; copy++) {
     fake_banks.mdata(copy).bank_state[0] = FWU_BANK_INVALID;
     fake_banks.mdata(copy).fw_desc.img_entry[0].img_bank_info[0].accepted = 1;
@@ -266,7 +268,7 @@ TEST_F(Banks, ATrialOnAFactoryFreshBoardEnds) {
   }
 }
 
-TEST_F(Banks, FirmwareWithoutUefiIsTakenBack) {
+TEST_F(Banks, FirmwareWhoseUefiFailsIsReverted) {
   begin_trial();
   fake_banks.uefi = EFI_OUT_OF_RESOURCES;
   EXPECT_FALSE(FakeBanks::restart());

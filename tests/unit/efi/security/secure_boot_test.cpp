@@ -137,7 +137,7 @@ TEST_F(SecureBoot, OnlyTheRightKeysChangeKeys) {
 
 // Without a PK, the signer isn't checked. The signature's length must be valid all the same, because the keys follow
 // the signature.
-TEST_F(SecureBoot, ASignatureLiesWithinItsChange) {
+TEST_F(SecureBoot, SignaturesWithInvalidLengthsAreRejected) {
   Bytes data = sign("db", "db", "other");
   for (u32 length : {0u, 23u, u32(data.size()) - 15, ~0u}) {
     memcpy(&data[16], &length, sizeof length);
@@ -146,8 +146,9 @@ TEST_F(SecureBoot, ASignatureLiesWithinItsChange) {
   EXPECT_EQ(set(u"db", sign("db", "empty", "other")), EFI_NOT_FOUND) << "there is nothing to delete";
 }
 
-// Otherwise, anybody could take a message that was signed for another purpose, and put it in front of their own keys.
-TEST_F(SecureBoot, AMessageWithItsOwnContentSignsNoKeys) {
+// A signed message with a content of its own must be rejected. Otherwise, anybody could take one that was signed for
+// another purpose, and put it in front of their own keys.
+TEST_F(SecureBoot, KeyChangesNeedADetachedSignature) {
   enrol();
   Bytes borrowed = through_tool("cd " + folder +
                                 " && echo harmless | openssl cms -sign -binary -nodetach -outform DER -md sha256 "
@@ -248,7 +249,7 @@ TEST_F(SecureBoot, ARevokedCertificateBelowATrustedRootSignsNothing) {
   auto starts = [&] { return efi_image_authenticate(program.data(), program.size()); };
   EXPECT_TRUE(starts());
   int second = 0;
-  shell("echo damaged > damaged.esl");  // it may have listed any certificate
+  shell("echo damaged > damaged.esl");  // a damaged list may have revoked any certificate
   shell("cat other.esl leaf.esl > both.esl");
   for (std::string revoked : {"leaf", "middle", "both", "damaged"}) {
     ASSERT_EQ(set(u"dbx", sign("dbx", revoked, "KEK", ++second)), EFI_SUCCESS);
@@ -269,7 +270,7 @@ TEST_F(SecureBoot, ARevokedCertificateBelowATrustedRootSignsNothing) {
   EXPECT_FALSE(efi_image_authenticate(short_chain.data(), short_chain.size()));
 }
 
-TEST_F(SecureBoot, PrivateVariablesAreNotDeletedByTheBackDoor) {
+TEST_F(SecureBoot, AuthenticatedVariablesAreNotDeletedUnsigned) {
   const efi_guid_t vendor = "67029eb5-0af2-f6b1-da53-fcb566dd1ce6"_guid;
   Bytes data = sign("mine", "db", "other");
   ASSERT_EQ(efi_set_variable(u"mine", &vendor, kKey, data.size(), data.data()), EFI_SUCCESS);
@@ -295,7 +296,7 @@ TEST_F(SecureBoot, AppendingKeepsTheDatabase) {
 }
 
 // Signed changes remain on disks, in packages and on servers. Applying one again must not undo later changes.
-TEST_F(SecureBoot, NoOldChangeIsTakenAgain) {
+TEST_F(SecureBoot, OldSignedChangesCannotBeAppliedAgain) {
   struct Change {
     std::u16string variable;
     Bytes data;
@@ -335,7 +336,7 @@ TEST_F(SecureBoot, NoOldChangeIsTakenAgain) {
   }
 }
 
-TEST(SignatureLists, DigestsThatNobodyCanCompareRevokeEverything) {
+TEST(SignatureLists, UnsupportedDigestsRevokeEveryProgram) {
   efi_sig_data digest{};
   efi_signature_store list{.sig_type = efi_guid_sha384, .sig_data_list = &digest};
   efi_image_regions program{};

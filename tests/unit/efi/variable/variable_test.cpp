@@ -147,7 +147,7 @@ TEST_F(Variables, AFullStoreKeepsWhatItHas) {
   EXPECT_EQ(set(u"c", "", kBs), EFI_NOT_FOUND);
 }
 
-TEST_F(Variables, OperatingSystemsReadWhatIsMeantForThem) {
+TEST_F(Variables, OperatingSystemsSeeOnlyRuntimeVariables) {
   set(u"boot", "time", kBs);
   set(u"run", "time");
   set(u"also", "boot time", kBs);
@@ -236,7 +236,7 @@ TEST_F(StoredVariables, SurviveAPowerCutAtAnyBlock) {
 
 // Changes to variables for one-time actions are saved even if the partition is full: otherwise the actions would be
 // repeated forever. If space was reserved before, a power cut loses nothing either.
-TEST_F(StoredVariables, WhatCountsOnceFitsOnAFullPartition) {
+TEST_F(StoredVariables, OneTimeRequestsCanBeSavedOnAFullPartition) {
   auto take_boot_next = [] {
     return efi_set_variable_int(u"BootNext", &efi_global_variable_guid, 0, 0, nullptr, false);
   };
@@ -261,7 +261,7 @@ TEST_F(StoredVariables, WhatCountsOnceFitsOnAFullPartition) {
   EXPECT_EQ(get(u"BootNext", efi_global_variable_guid), "none");
   EXPECT_GT(old, 2);
 
-  // This works repeatedly, and even if other files have taken the reserved space.
+  // Such changes can be saved repeatedly, and even if other files have taken the reserved space.
   for (bool has_room : {true, true, false, false}) {
     if (!has_room) card.write("qtarnefi.rsv", ""), fill_up();
     card.insert();
@@ -279,7 +279,7 @@ TEST_F(StoredVariables, WhatCountsOnceFitsOnAFullPartition) {
   }
 }
 
-TEST_F(StoredVariables, NobodyHearsOfRoomThatIsOnlyLackingForLater) {
+TEST_F(StoredVariables, FailingToReserveSpaceIsNotReported) {
   card.write("small", std::string(20000, 's'));
   fill_up();
   card.write("small", "");  // frees less space than would be reserved
@@ -294,7 +294,7 @@ TEST_F(StoredVariables, NobodyHearsOfRoomThatIsOnlyLackingForLater) {
 }
 
 // A file that can't be read must not be treated as missing: otherwise the next change would overwrite it.
-TEST_F(StoredVariables, AReadErrorCostsNoVariable) {
+TEST_F(StoredVariables, AReadErrorLosesNoVariable) {
   set(u"kept", "value", kLasting);
   const std::vector<u8> saved = card.disk.data;
   int lost = 0;
@@ -323,7 +323,7 @@ TEST_F(StoredVariables, AReadErrorCostsNoVariable) {
 }
 
 // A card that is inserted later, or in place of another, brings its own variables.
-TEST_F(StoredVariables, AFileThatComesLaterCounts) {
+TEST_F(StoredVariables, VariablesOfALaterCardAreUsed) {
   set(u"name", "of the card", kLasting);
   set(u"more", "of the card", kLasting);
   card.take_out();
@@ -341,7 +341,7 @@ TEST_F(StoredVariables, AFileThatComesLaterCounts) {
 
 // When another card is inserted, the variables that are saved on the old one are removed from the store. This also
 // frees their space.
-TEST_F(StoredVariables, CardsDontInheritFromEachOther) {
+TEST_F(StoredVariables, VariablesAreNotCopiedToAnotherCard) {
   const std::vector<u8> blank = card.disk.data;
   const std::string large(40000, 'l');
   auto size_of_large = [] {
@@ -375,7 +375,7 @@ TEST_F(StoredVariables, CardsDontInheritFromEachOther) {
 }
 
 // A program may keep the partition's device in use while the medium is exchanged.
-TEST_F(StoredVariables, APartitionThatIsKeptCanBeAnother) {
+TEST_F(StoredVariables, ANewMediumIsDetectedWhileThePartitionIsInUse) {
   const std::vector<u8> blank = card.disk.data;
   set(u"first", "x", kLasting);
   card.restore(blank);
@@ -387,7 +387,7 @@ TEST_F(StoredVariables, APartitionThatIsKeptCanBeAnother) {
 }
 
 // Even if a change couldn't be saved on a write-protected card, the card's variables aren't copied to the next one.
-TEST_F(StoredVariables, AWriteProtectedCardKeepsItsOwn) {
+TEST_F(StoredVariables, VariablesOfAProtectedCardAreNotCopied) {
   const std::vector<u8> blank = card.disk.data;
   set(u"first", "x", kLasting);
   set(u"BootNext", "\1", kLasting, efi_global_variable_guid);
@@ -401,7 +401,7 @@ TEST_F(StoredVariables, AWriteProtectedCardKeepsItsOwn) {
 }
 
 // The variables of one card aren't copied to another one whose file is damaged or empty.
-TEST_F(StoredVariables, ADamagedFileMakesNoRoomForAnotherCards) {
+TEST_F(StoredVariables, VariablesAreNotCopiedToCardsWithDamagedFiles) {
   set(u"first", "x", kLasting);
   for (const std::string &file : {std::string(100, 'x'), std::string("short"), std::string()}) {
     start();
@@ -438,7 +438,7 @@ TEST_F(StoredVariables, AFileWithoutItsClustersIsReplaced) {
 }
 
 // Exchanging or removing a card must not change the keys of secure boot.
-TEST_F(StoredVariables, KeysOutliveTheExchangeOfCards) {
+TEST_F(StoredVariables, ExchangingCardsKeepsTheSecureBootKeys) {
   const std::vector<u8> blank = card.disk.data;
   const std::pair<std::u16string, efi_guid_t> keys[] = {{u"PK", efi_global_variable_guid},
                                                         {u"KEK", efi_global_variable_guid},
@@ -463,7 +463,7 @@ TEST_F(StoredVariables, KeysOutliveTheExchangeOfCards) {
 }
 
 // A program may still keep the devices of a card that was replaced.
-TEST_F(StoredVariables, AnotherCardGetsNothingThroughDevicesOfTheOldOne) {
+TEST_F(StoredVariables, StaleDevicesDoNotReachTheNewCard) {
   set(u"saved", "x", kLasting);
   const std::vector<u8> other = card.disk.data;
   for (udevice &partition : devices(UCLASS_PARTITION)) plat<disk_part>(&partition)->gpt_part_info.size = 0;
@@ -471,7 +471,7 @@ TEST_F(StoredVariables, AnotherCardGetsNothingThroughDevicesOfTheOldOne) {
   EXPECT_TRUE(card.disk.data == other);
 }
 
-TEST_F(StoredVariables, ChangesWithoutTheCardCountWhenItReturns) {
+TEST_F(StoredVariables, ChangesMadeWithoutTheCardAreKeptWhenItReturns) {
   set(u"changed", "old", kLasting);
   set(u"deleted", "x", kLasting);
   card.take_out();
@@ -510,7 +510,7 @@ TEST_F(StoredVariables, AFullStoreLeavesRoomForTheFirmware) {
   EXPECT_EQ(names(), u"more ");
 }
 
-TEST_F(StoredVariables, KeysAndTheFirmwaresOwnWordsNeverComeFromTheFile) {
+TEST_F(StoredVariables, KeysAndFirmwareVariablesAreNotReadFromTheFile) {
   const std::pair<std::u16string, efi_guid_t> refused[] = {
       {u"PK", efi_global_variable_guid},         {u"db", efi_guid_image_security_database},
       {u"AuditMode", efi_global_variable_guid},  {u"MokList", "605dab50-e046-4300-abb6-3dd810dd8b23"_guid},
@@ -530,7 +530,7 @@ TEST_F(StoredVariables, KeysAndTheFirmwaresOwnWordsNeverComeFromTheFile) {
   EXPECT_EQ(get(u"PK"), "\1");
 }
 
-TEST_F(StoredVariables, MadeUpAttributesAreNotBelieved) {
+TEST_F(StoredVariables, InvalidAttributesInTheFileAreNotAccepted) {
   constexpr u32 kReadOnly = kLasting | EFI_VARIABLE_READ_ONLY;
   const struct {
     efi_guid_t guid;
@@ -556,7 +556,7 @@ TEST_F(StoredVariables, MadeUpAttributesAreNotBelieved) {
   }
 }
 
-TEST_F(StoredVariables, DamagedFilesAreIgnoredWhole) {
+TEST_F(StoredVariables, DamagedFilesAreIgnored) {
   for (int i = 0; i < 5; i++)
     set(u"name" + std::u16string(size_t(i), u'x'), std::string(size_t(i) * 7 + 1, 'd'), kLasting);
   std::string good = card.read("qtarnefi.var");

@@ -16,7 +16,8 @@ class Ext4Card {
   explicit Ext4Card(const std::string &image);  // a copy of the file
   ~Ext4Card();
 
-  // Runs a tool on the volume; {} in the command stands for its file. Returns what it prints, and its exit status.
+  // Runs a shell command on the host. It can read and change the volume as a file, whose name replaces {} in the
+  // command. Returns what the command prints, and its exit status in `status`.
   std::string tool(const std::string &command, int *status = nullptr);
   // Returns what e2fsck complains about, or "" if the volume is clean.
   std::string complaints();

@@ -95,7 +95,7 @@ struct Victim {
   std::vector<char> buffer = std::vector<char>(1'000'000);
 };
 
-TEST(Ext4Damage, IsSurvivedAndNeverSpread) {
+TEST(Ext4Damage, IsToleratedAndNotMadeWorse) {
   for (const char *options : {"-t ext2 -b 1024", "-t ext4 -b 1024 -J size=1 -O ^metadata_csum",
                               "-t ext4 -b 1024 -J size=1 -O ^metadata_csum,^64bit,uninit_bg"}) {
     Victim victim{options};
@@ -142,7 +142,7 @@ TEST(Ext4Damage, NoNumberIsTrusted) {
 }
 
 // The loader searches directories of a card at each start, so a wrong size must not make this take forever.
-TEST(Ext4Damage, NoDirectoryIsLongerThanItsVolume) {
+TEST(Ext4Damage, AWrongDirectorySizeDoesNotDelaySearches) {
   Victim victim{"-t ext2 -b 1024"};
   victim.card.tool("/usr/sbin/debugfs -w -R 'set_inode_field /boot size 1024000000' {} 2>&1");
   ASSERT_TRUE(victim.card.select());
@@ -151,7 +151,7 @@ TEST(Ext4Damage, NoDirectoryIsLongerThanItsVolume) {
   EXPECT_NE(console_output.find("Failed to iterate over directory"), std::string::npos) << console_output;
 }
 
-TEST(Ext4Damage, JournalsToBeReplayed) {
+TEST(Ext4Damage, DamagedJournalsAreHandledSafely) {
   Victim victim{"-t ext4 -b 1024 -J size=1 -O ^metadata_csum"};
   FakeDisk &disk = victim.card.disk;
   disk.blocks_written = 0;

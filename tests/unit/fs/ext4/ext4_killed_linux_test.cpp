@@ -52,7 +52,7 @@ TEST(Ext4KilledLinux, TheLoaderReadsWhatWasStoredLast) {
   }
 }
 
-TEST(Ext4KilledLinux, LoaderAndLinuxGoOnWithItsVolumes) {
+TEST(Ext4KilledLinux, VolumesStayUsableForLoaderAndLinux) {
   const std::string folder = build_folder + "/linux/killed/";
   if (!std::filesystem::exists(folder + "kept")) GTEST_SKIP() << "needs tests/linux/make_killed";
   Files kept;

@@ -53,7 +53,7 @@ TEST_P(Ext4PowerCuts, LeaveTheOldOrTheNewState) {
   struct {
     const char *what, *path;
     const std::string &data;
-    bool in_old_place;
+    bool in_old_place;  // there is no space for two copies, so a power cut may also lose the file
   } changes[] = {{"new", "boot/new", next, false},
                  {"overwritten", "boot/kernel", next, false},
                  {"in_old_place", "large", larger, true}};
@@ -92,7 +92,7 @@ TEST_P(Ext4PowerCuts, LeaveTheOldOrTheNewState) {
       SCOPED_TRACE("cut after block " + std::to_string(blocks));
       change(blocks);
       expect_old_or_new();
-      // As long as the volume needs no recovery, no block in use has changed.
+      // Linux only checks volumes that need recovery: in the others, no block in use has changed.
       if (needs_recovery(card)) judged.add("after_" + std::to_string(blocks), card.volume());
       // The next write recovers the journal, and leaves a clean volume.
       ASSERT_EQ(card.write("/mark", "x"), 0) << console_output;

@@ -163,7 +163,7 @@ TEST(Ext4, PowerCutsWithoutAJournalAskForACheck) {
 }
 
 // The journal is a ring buffer: its last transaction is followed by older ones, which must not be replayed.
-TEST(Ext4, AnOlderLapOfTheJournalIsOver) {
+TEST(Ext4, OldTransactionsInTheJournalAreNotReplayed) {
   const std::string block(1024, 'x');
   Ext4Card card{"-t ext4 -b 1024 -J size=1 -O ^metadata_csum", {{"first", block}, {"second", block}}, 3 * MiB / 512};
   card.tool(R"(
@@ -198,7 +198,7 @@ rm {}.old {}.new)");
 
 // Volumes get this layout when Linux grows them. Each group only has space for a few files, so that all groups are
 // needed.
-TEST(Ext4, GroupDescriptorsBehindTheFirstGroup) {
+TEST(Ext4, GroupDescriptorsMayBeOutsideTheFirstGroup) {
   Files files;
   for (int i = 0; i < 150; i++) files["file" + std::to_string(i)] = sample(3000, unsigned(i));
   for (const char *features : {"", ",^flex_bg,^64bit", ",^flex_bg,^sparse_super", ",^flex_bg,sparse_super2"}) {
@@ -208,10 +208,10 @@ TEST(Ext4, GroupDescriptorsBehindTheFirstGroup) {
   }
 }
 
-TEST(Ext4, AFileThatNeedsItsOwnPlaceIsReplacedToo) {
+TEST(Ext4, AFileIsReplacedWithoutSpaceForTwoCopies) {
   std::string most = sample(9'000'000, 7);
   Ext4Card card{"-t ext4 -O ^metadata_csum", {{"image", sample(9'000'000, 6)}}};
-  // replace() fails, because it must never lose the old file.
+  // The volume has no space for two copies. replace() fails, because it must never lose the old file.
   auto volume = card.select();
   ASSERT_TRUE(volume);
   auto before = card.disk.data;

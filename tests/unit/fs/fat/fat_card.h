@@ -17,7 +17,8 @@ class FatCard {
   explicit FatCard(const std::string &mkfs_options, lbaint_t blocks);
   ~FatCard();
 
-  // Runs a tool on the volume; {} in the command stands for its file. Returns what it prints, and its exit status.
+  // Runs a shell command on the host. It can read and change the volume as a file, whose name replaces {} in the
+  // command. Returns what the command prints, and its exit status in `status`.
   std::string tool(const std::string &command, int *status = nullptr);
   void put(const Files &files);  // with host tools
   // Returns what fsck.vfat complains about, or "" if the volume is sound.

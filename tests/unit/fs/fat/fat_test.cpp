@@ -206,7 +206,7 @@ TEST_P(SmallFatKinds, PowerCutsWhileAFileChangesInPlace) {
 }
 
 // Tests the short names, which host tools show, and the limits of long names.
-TEST(FatNames, NewNamesGetShortNamesOfTheirOwn) {
+TEST(FatNames, LongNamesGetUniqueShortNames) {
   FatCard card{"-F 12 -s 1", 1000};
   ASSERT_EQ(card.loader().make_directory("d"), 0);
   const struct {
@@ -309,7 +309,7 @@ TEST(FatSpace, NothingIsWrittenWithForeignSectorSizes) {
 }
 
 // The volume has no space for two copies of the kernel.
-TEST(FatSpace, AFileMakesRoomForItsSuccessor) {
+TEST(FatSpace, AFileIsReplacedWithoutSpaceForTwoCopies) {
   FatCard card{"-F 16 -s 1 -r 32", 6000};
   const std::string old = sample(2'000'000, 1), successor = sample(2'500'000, 2);
   ASSERT_EQ(card.write("kernel", old), 0);
@@ -324,7 +324,7 @@ TEST(FatSpace, AFileMakesRoomForItsSuccessor) {
   EXPECT_TRUE(card.disk.data == before);
 }
 
-TEST(FatSpace, FullVolumesRefuseAndKeepWhatTheyHold) {
+TEST(FatSpace, FailedWritesToAFullVolumeChangeNothing) {
   FatCard card{"-F 16 -s 1 -r 32", 6000};
   std::string old = sample(2'000'000, 1);
   ASSERT_EQ(card.write("old", old), 0);
@@ -346,8 +346,8 @@ TEST(FatSpace, FullVolumesRefuseAndKeepWhatTheyHold) {
   EXPECT_EQ(card.write("filler0", sample(1'500'000, 4), -1), 0);
 }
 
-// The allocation table is changed in pieces, and the clusters of a large file are in several of them.
-TEST(FatSpace, FilesReachAcrossPiecesOfTheTable) {
+// The allocation table is changed in pieces, and a large file has entries in several of them.
+TEST(FatSpace, LargeFilesSpanSeveralPartsOfTheTable) {
   FatCard card{"-F 32 -s 1", 20'000};
   const std::string old = sample(5'000'000, 1), changed = sample(4'000'000, 2);
   for (const std::string &contents : {old, changed}) {
@@ -372,7 +372,7 @@ TEST(FatSpace, NothingIsAppendedToAFileWithoutItsClusters) {
 
 // Some tools end the chain of a file's clusters with 0. Such files can be read. If a chain ends with 0 or is damaged,
 // its real end is unknown: the file can't grow, but it can be replaced and deleted.
-TEST(FatSpace, DamagedChainsCostNoOtherFile) {
+TEST(FatSpace, DamagedClusterChainsAffectNoOtherFile) {
   FatCard card{"-F 32 -s 1", 2000};
   const std::string contents = sample(1300, 1);
   for (const char *name : {"file", "neighbour"}) ASSERT_EQ(card.write(name, contents), 0);
@@ -405,7 +405,7 @@ TEST(FatSpace, DamagedChainsCostNoOtherFile) {
 
 // A directory's chain of clusters may be a loop, or end with 0. Searches must end, and files in the directory must not
 // be lost.
-TEST(FatSpace, DamagedDirectoriesEndAndAreKept) {
+TEST(FatSpace, SearchesInDamagedDirectoriesEnd) {
   FatCard card{"-F 32 -s 1", 2000};
   ASSERT_EQ(card.loader().make_directory("DIR"), 0);  // cluster 3
   ASSERT_EQ(card.write("DIR/FILE.TXT", "x"), 0);
@@ -419,7 +419,7 @@ TEST(FatSpace, DamagedDirectoriesEndAndAreKept) {
 
 // When a transfer fails, a growing directory must not show old contents of its new cluster, nor lose entries that
 // couldn't be read.
-TEST(FatSpace, FailedTransfersCostNoEntries) {
+TEST(FatSpace, FailedTransfersLoseNoDirectoryEntries) {
   FatCard card{"-F 32 -s 1", 2000};
   std::string ghosts;
   while (ghosts.size() < 300'000) ghosts += "GHOST   TXT " + std::string(20, 0);

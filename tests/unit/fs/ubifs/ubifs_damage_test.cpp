@@ -58,7 +58,7 @@ class Victim {
   // Replaces every number in turn by the values that cause the most trouble.
   template <class Use>
   void distrust_each_number(Use use) {
-    constexpr size_t kCounts = 168;  // bytes of a node; the rest is file data or unused
+    constexpr size_t kCounts = 168;  // how much of a node is changed; the rest is file data or unused
     for (const Target &target : std::views::join(kinds_)) {
       u8 *node = &volume_->flash.data[target.at];
       for (size_t at = target.is_lpt ? 2 : 8; at + 2 <= std::min(target.size, kCounts); at += 2) {
@@ -158,9 +158,9 @@ void damage_again_and_again(UbifsVolume *volume, const std::vector<std::string> 
   EXPECT_TRUE(volume->mount()) << console_output;
 }
 
-const char *kTimes = getenv("DAMAGES");
+const char *kTimes = getenv("DAMAGES");  // how often to damage each volume, for longer runs
 
-TEST(UbifsDamage, VolumesOfTheTools) {
+TEST(UbifsDamage, DamagedImagesOfMkfsAreHandledSafely) {
   Files files{{"kept/1", sample(60'000, 1)}, {"kept/2", std::string(150'000, 'x')}, {"@link", "kept/2"}};
   for (int i = 0; i < 60; i++) files["work/same" + std::to_string(i)] = "x";
   for (const char *options : {"-x zlib -f 8", "-x lzo -k test -f 4"}) {
@@ -198,7 +198,7 @@ void leave_as_after_power_cut(UbifsVolume *volume, const char *truncated) {
   };
   add_node(volume, c->orph_first, UBIFS_ORPH_NODE, Orphan{.inum = 10'000});
   auto *master = reinterpret_cast<ubifs_mst_node *>(volume->leb(UBIFS_MST_LNUM));
-  master->flags = 0;  // there are orphans
+  master->flags = 0;  // without UBIFS_MST_NO_ORPHS: there are orphans
   seal(master);
   std::fill_n(volume->leb(UBIFS_MST_LNUM + 1), volume->leb_size(), 0xff);
 }
@@ -214,7 +214,7 @@ TEST(UbifsDamage, NoNumberIsTrusted) {
   victim.distrust_each_number([&] { use(&volume, {"kept/1", "link"}); });
 }
 
-TEST(UbifsDamage, JournalsOfLinux) {
+TEST(UbifsDamage, DamagedJournalsOfLinuxAreHandledSafely) {
   const std::string folder = build_folder + "/linux/killed_flash/";
   if (!std::filesystem::exists(folder)) GTEST_SKIP() << "needs tests/linux/make_killed_flash";
   for (const char *name : {"nand1.img", "nand2.img", "nand3.img", "nand4.img"}) {

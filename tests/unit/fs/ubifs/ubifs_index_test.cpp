@@ -15,7 +15,7 @@ namespace tarn {
 namespace {
 
 // Makes random changes, like those of a journal, to the index and to an ordinary map.
-TEST(UbifsIndex, HoldsWhatAMapHolds) {
+TEST(UbifsIndex, MatchesAnOrdinaryMap) {
   for (const char *fanout : {"-f 3", "-f 8"}) {
     SCOPED_TRACE(fanout);
     UbifsVolume volume{{{"file", sample(100'000, 1)}}, {.mkfs_options = fanout}};

@@ -126,7 +126,7 @@ TEST(Ubifs, VolumeNamesAndSecondMounts) {
 
 // The checksums of file data are normally not verified, but they must be if the flash memory reports an uncorrectable
 // error.
-TEST(Ubifs, WhatTheMemoryCannotCorrectIsNeverReadAsGood) {
+TEST(Ubifs, UncorrectableDataIsNeverReturnedAsGood) {
   const std::string text = sample(50'000, 1);
   UbifsVolume volume{{{"file", text}}, {.mkfs_options = "-x none"}};
   ASSERT_TRUE(volume.mount()) << console_output;
@@ -140,7 +140,7 @@ TEST(Ubifs, WhatTheMemoryCannotCorrectIsNeverReadAsGood) {
   EXPECT_NE(console_output.find("cannot read page 5 of inode"), std::string::npos) << console_output;
 }
 
-TEST(Ubifs, AListingThatIsCutShortHasFailed) {
+TEST(Ubifs, AnIncompleteListingIsAnError) {
   UbifsVolume volume{{{"file", "x"}}, {}};
   ASSERT_TRUE(volume.mount()) << console_output;
   EXPECT_EQ(UbifsFileSystem{}.list("/"), 0);

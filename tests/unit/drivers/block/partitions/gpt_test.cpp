@@ -43,7 +43,7 @@ class Gpt : public DiskTest {
 
 // A UEFI application can provide a disk that is stored in a file on another disk. Then the other disk's table may be
 // read while this disk's table is being read.
-TEST_F(Gpt, TablesThatAreReadWithinEachOther) {
+TEST_F(Gpt, ATableCanBeReadWhileReadingAnotherOne) {
   FakeDisk other{"usb", 0, 8192};
   ASSERT_EQ(run("gpt write usb 0 'name=other,size=1M'"), 0) << output;
   ASSERT_EQ(run(std::string("gpt write mmc 0 ") + kList), 0) << output;
@@ -54,7 +54,7 @@ TEST_F(Gpt, TablesThatAreReadWithinEachOther) {
   EXPECT_EQ(names(disk), "boot rootfs ");
 }
 
-TEST_F(Gpt, TablesAreWhatTheyShouldBe) {
+TEST_F(Gpt, HostToolsAcceptWrittenTables) {
   ASSERT_EQ(run(std::string("gpt write mmc 0 ") + kList), 0) << output;
   EXPECT_EQ(output, "Writing GPT: success!\n");
   EXPECT_EQ(problems(), "");
@@ -77,7 +77,7 @@ TEST_F(Gpt, TablesAreWhatTheyShouldBe) {
             "182211111111-2222-3333-4444-5555555555550x2");
 }
 
-TEST_F(Gpt, VariablesCanStandForEveryValue) {
+TEST_F(Gpt, ValuesMayComeFromVariables) {
   env_set("rest", "-");
   env_set("place", "1M");
   env_set("some", "512K");
@@ -86,7 +86,7 @@ TEST_F(Gpt, VariablesCanStandForEveryValue) {
   EXPECT_EQ(run("gpt write mmc 0 'name=a,size=${rest};name=b,size=${some}'"), 1);
 }
 
-TEST_F(Gpt, ListsThatDoNotFitChangeNothing) {
+TEST_F(Gpt, InvalidPartitionListsChangeNothing) {
   host("sgdisk --new=1:2048:4095 $disk");
   const std::vector<u8> before = disk.data;
   std::string crowd = "name=p0,size=512";
@@ -224,7 +224,7 @@ TEST_F(Gpt, RepairRestoresEitherCopyAndTouchesNoPartition) {
   EXPECT_EQ(disk.blocks_written, written);
 }
 
-TEST_F(Gpt, HeadersCannotLeadAstray) {
+TEST_F(Gpt, InvalidHeadersAreRejected) {
   host("sgdisk --new=1:2048:4095 --change-name=1:data $disk");
   const std::vector<u8> good = disk.data;
   void (*const lies[])(gpt_header &) = {
@@ -249,7 +249,7 @@ TEST_F(Gpt, HeadersCannotLeadAstray) {
   }
 }
 
-TEST_F(Gpt, ImagesAreWrittenWholeOrNotAtAll) {
+TEST_F(Gpt, OnlyValidTableImagesAreWritten) {
   FakeDisk source{"mmc", 1, kBlocks};
   host("sgdisk --new=1:2048:4095 --change-name=1:image $disk", source);
   EXPECT_EQ(write_mbr_and_gpt_partitions(&disk.device, source.data.data(), 33 * 512), -1) << "entries cut off";
@@ -294,7 +294,7 @@ struct GptPlacement : Gpt {
   GptPlacement() : Gpt("config { q-tarn,efi-partition-entries-offset = <1048576>; };") {}
 };
 
-TEST_F(GptPlacement, EntriesCanLieBehindTheFirstBootStages) {
+TEST_F(GptPlacement, EntriesMayBeStoredAfterTheFirstBootStages) {
   ASSERT_EQ(run("gpt write mmc 0 'name=first,size=1M'"), 0);
   EXPECT_EQ(problems(), "");
   EXPECT_EQ(run("part start mmc 0 1"), 0);

@@ -25,7 +25,7 @@ struct Part : DiskTest {
   int error = 0;  // of the last call of list()
 };
 
-TEST_F(Part, TextsNameDevicesAndPartitions) {
+TEST_F(Part, StringsSelectDevicesAndPartitions) {
   FakeDisk bare{"mmc", 1, 100}, stick{"usb", 0, 4 * 2048};
   host("sgdisk --new=2:2048:2148 --new=3:4096:4196 --change-name=3:root --new=10:6144:6200 $disk");
   host("sgdisk --new=2:2048:2148 --new=3:4096:4196 --typecode=3:ef00 $disk", stick);
@@ -90,7 +90,7 @@ TEST_F(Part, DosTablesAreReadAsLinuxDoes) {
       << output;
 }
 
-TEST_F(Part, WhatCantBeReadIsNotTakenForAbsent) {
+TEST_F(Part, ReadErrorsAreNotTreatedAsMissingPartitions) {
   struct {
     const char *table;
     lbaint_t good_blocks;
@@ -132,7 +132,7 @@ TEST_F(Part, WhatCantBeReadIsNotTakenForAbsent) {
 }
 
 // An error must not be remembered until the next write to the disk.
-TEST_F(Part, AReadErrorIsForgottenByTheNextCommand) {
+TEST_F(Part, TheNextCommandRetriesAfterAReadError) {
   host("sgdisk --zap-all --new=1:2048:4095 $disk");
   FakeDisk stick{"usb", 0, kBlocks};
   stick.data = disk.data;
@@ -152,7 +152,7 @@ TEST_F(Part, AReadErrorIsForgottenByTheNextCommand) {
 }
 
 // The partitions' devices are created as soon as the table can be read again. UEFI finds no partitions without them.
-TEST_F(Part, DevicesComeWhenTheTableCanBeReadAgain) {
+TEST_F(Part, PartitionDevicesAppearOnceTheTableIsReadable) {
   struct {
     const char *table;
     lbaint_t good_blocks;
@@ -182,7 +182,7 @@ TEST_F(Part, DevicesComeWhenTheTableCanBeReadAgain) {
 }
 
 // Programs write blocks without calling part_changed(), so every write may change the table.
-TEST_F(Part, ATableThatIsWrittenIsSeenByTheNextQuestion) {
+TEST_F(Part, WrittenTablesTakeEffectAtOnce) {
   constexpr lbaint_t kTable = 34;
   host("sgdisk --zap-all --new=1:4096:5000 $disk");
   const std::vector<u8> written = disk.data;
@@ -203,7 +203,7 @@ EVENT_LISTENER(EVT_DM_PRE_REMOVE, hear);
 EVENT_LISTENER(EVT_DM_POST_PROBE, hear_arrival);
 
 // Code that keeps its own list of disks, such as UEFI, is informed about the new one.
-TEST_F(Part, AnExchangedDiskComesAnew) {
+TEST_F(Part, AnExchangedDiskIsAnnouncedAgain) {
   ASSERT_EQ(device_probe(disk.device.bdev), 0);
   host("sgdisk --new=1:2048:4095 $disk");
   heard.clear();
@@ -213,7 +213,7 @@ TEST_F(Part, AnExchangedDiskComesAnew) {
 }
 
 // The code that writes a partition may have files open on another one.
-TEST_F(Part, ContentsOfAPartitionLeaveTheRestAlone) {
+TEST_F(Part, WritingAPartitionReannouncesOnlyThatPartition) {
   for (const char *table : {"sgdisk --zap-all --new=1:2048:4095 --new=2:4096:0 $disk",
                             "sgdisk --zap-all $disk; printf '2048,2048\n4096,\n' | sfdisk $disk"}) {
     host(table);
@@ -233,7 +233,7 @@ TEST_F(Part, ContentsOfAPartitionLeaveTheRestAlone) {
   EXPECT_EQ(heard, "-fake_disk:1 -fake_disk:2 -fake_disk +fake_disk:1 +fake_disk:2 +fake_disk ");
 }
 
-TEST_F(Part, CirclesOfRecordsEnd) {
+TEST_F(Part, SearchesEndIfExtendedPartitionsFormALoop) {
   auto entry = [&](lbaint_t sector, int slot, u8 type, u32 start) {
     u8 *record = &disk.data[sector * 512];
     record[510] = 0x55;
@@ -253,7 +253,7 @@ TEST_F(Part, CirclesOfRecordsEnd) {
   EXPECT_LT(output.size(), 300u) << output;
 }
 
-TEST_F(Part, FileSystemsWithoutATableAreUsedWhole) {
+TEST_F(Part, DisksWithoutAPartitionTableAreUsedWhole) {
   host("mkfs.vfat $disk");
   blk_desc *desc;
   disk_partition info;

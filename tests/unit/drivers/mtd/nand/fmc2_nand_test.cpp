@@ -46,7 +46,7 @@ class Fmc2Nand : public DriverModelTest {
   }
 };
 
-TEST_F(Fmc2Nand, TheTreeDescribesOneChip) {
+TEST_F(Fmc2Nand, TheDeviceTreeMustDescribeOneChip) {
   const std::string one = "nand { reg = <0>; };";
   struct {
     std::string compatible, chip;
@@ -97,7 +97,7 @@ struct Engine {
   }
 };
 
-TEST_F(Fmc2Nand, TakesTheEnginesWordForWrongBits) {
+TEST_F(Fmc2Nand, CorrectsBitsThatTheEccEngineReports) {
   Engine bch{registers_, FMC2_ECC_BCH8};
   u8 data[512] = {};
   reg(0x254) = 1 << 1;
@@ -118,7 +118,7 @@ TEST_F(Fmc2Nand, TakesTheEnginesWordForWrongBits) {
   EXPECT_EQ(take_output(), "Bch timeout\n");
 }
 
-TEST_F(Fmc2Nand, ASingleWrongBitSpellsItsPosition) {
+TEST_F(Fmc2Nand, HammingCodeLocatesASingleWrongBit) {
   Engine hamming{registers_, FMC2_ECC_HAM};
   auto correct = [&](u8 *data, u32 difference) {
     u8 stored[3] = {0x12, 0x34, 0x56}, calculated[3];

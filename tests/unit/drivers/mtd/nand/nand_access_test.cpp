@@ -93,7 +93,7 @@ TEST_F(Nand, BitFlipsAreCorrectedOrReported) {
   EXPECT_EQ(read(1024, read_back), 0) << "the other steps can be read alone";
 }
 
-TEST_F(Nand, SpareAreaByPlaceAndByLayout) {
+TEST_F(Nand, SpareAreaIsAccessedByOffsetAndByLayout) {
   ASSERT_EQ(flash.scan(), 0);
   Bytes spare = pattern(76), data = pattern(2 * 2048);
   mtd_oob_ops ops = {
@@ -133,7 +133,7 @@ TEST_F(Nand, WriteProtectionIsAnError) {
   EXPECT_EQ(at(0, 2048), pattern(2048));
 }
 
-TEST_F(Nand, WornBlocksFailAndAreNamed) {
+TEST_F(Nand, ErrorsReportTheAddressOfAWornBlock) {
   ASSERT_EQ(flash.scan(), 0);
   for (u32 block : {4, 5, 6}) write(flash.offset(block), pattern(2048));
   flash.die().wear_out(5);
@@ -144,7 +144,7 @@ TEST_F(Nand, WornBlocksFailAndAreNamed) {
   EXPECT_EQ(write(flash.offset(5, 63), pattern(2 * 2048)), -EIO) << "even if the next page can be written";
 }
 
-TEST_F(Nand, BlocksAreMarkedWhereEverybodyLooks) {
+TEST_F(Nand, BadBlocksAreMarkedInTheirFirstTwoPages) {
   ASSERT_EQ(flash.scan(), 0);
   write(flash.offset(7), pattern(2048));
   flash.die().wear_out(8);
@@ -211,7 +211,7 @@ struct WideNand : Nand {
   WideNand() : Nand{"ONFI-2G-X16"} {}
 };
 
-TEST_F(WideNand, MovesWords) {
+TEST_F(WideNand, TransfersSixteenBitWords) {
   ASSERT_EQ(flash.scan(), 0);
   Bytes data = pattern(2 * 2048);
   EXPECT_EQ(write(0, data), 0);
@@ -226,7 +226,7 @@ TEST_F(WideNand, MovesWords) {
 }
 
 // The bus cycles of the old chips with pages of 512 bytes.
-TEST(SmallPages, AreReachedByPointers) {
+TEST(SmallPages, AreAccessedWithPointerCommands) {
   static std::string cycles;
   nand_chip chip{};
   chip.mtd.priv = &chip;
@@ -288,7 +288,7 @@ class NandEngine : public Nand, public testing::WithParamInterface<EccMode> {
   static inline bool engine_fails;
 };
 
-TEST_P(NandEngine, CorrectsWhatPassesIt) {
+TEST_P(NandEngine, CorrectsDataWhileItIsRead) {
   ASSERT_EQ(flash.scan(), 0);
   Bytes data = pattern(2048), read_back(2048), spare(64, 0xff);
   mtd_oob_ops ops = {.len = 2048, .ooblen = 64, .datbuf = data.data(), .oobbuf = spare.data()};
@@ -334,7 +334,7 @@ TEST_P(NandEngine, ChangedPagesAreReadAnew) {
   EXPECT_EQ(at(0, 512), empty);
 }
 
-TEST_P(NandEngine, SpareAreaIsWrittenByItself) {
+TEST_P(NandEngine, TheSpareAreaCanBeWrittenAlone) {
   ASSERT_EQ(flash.scan(), 0);
   Bytes spare(64, 0xff), read_back(64);
   spare[63] = 0x5a;

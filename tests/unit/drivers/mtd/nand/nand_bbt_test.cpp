@@ -60,7 +60,7 @@ class NandBbt : public testing::TestWithParam<u32> {
   RawNandFlash flash;
 };
 
-TEST_P(NandBbt, IsMadeFromTheMarksAndKept) {
+TEST_P(NandBbt, IsCreatedFromBadBlockMarksAndSaved) {
   for (int block : {3, 500}) flash.die().mark_factory_bad(block);
   start();
   EXPECT_EQ(isbad(3), 1);
@@ -140,7 +140,7 @@ void fail_reads(mtd_info *mtd, int number, int block = -1) {
   failing = block;
 }
 
-TEST_P(NandBbt, CopiesThatCantBeReadAreReadWhenItMatters) {
+TEST_P(NandBbt, BlockMarksAreUsedWhileTheTableIsUnreadable) {
   constexpr int kAllPlaces = 8;  // four for each copy
   start();
   markbad(10);
@@ -165,7 +165,7 @@ TEST_P(NandBbt, CopiesThatCantBeReadAreReadWhenItMatters) {
 }
 
 // A chip that hangs returns 0xff, like erased pages, until it is reset. Marking a block resets it.
-TEST_P(NandBbt, AHangCostsNoBadBlock) {
+TEST_P(NandBbt, AHangLosesNoBadBlockEntry) {
   for (int block : {3, 500}) flash.die().mark_factory_bad(block);
   start();
   isbad(0);
@@ -192,14 +192,14 @@ TEST_P(NandBbt, ACopyThatCantBeReadIsNotReplacedByAnOlderOne) {
   EXPECT_EQ(bad_blocks(), (std::set{10, 11}));
 }
 
-TEST_P(NandBbt, ABlockMarkedWithAnOlderTableJoinsTheNewerOne) {
+TEST_P(NandBbt, MarkingWithAnOlderCopyKeepsNewerEntries) {
   start_with_older_copy();
   fail_reads(flash.mtd(), 1, 1023);
   EXPECT_EQ(isbad(11), 0);
   EXPECT_EQ(markbad(12), 0);
   start();
   EXPECT_EQ(bad_blocks(), (std::set{10, 11, 12}));
-  // The same if block 1023 can never be read.
+  // The same if every read of block 1023 fails until the next start.
   start();
   fail_reads(flash.mtd(), 1'000'000, 1023);
   EXPECT_EQ(markbad(13), 0);
@@ -265,7 +265,7 @@ class TwoDieBbt : public NandBbt {
   TwoDieBbt() : NandBbt{2} {}
 };
 
-TEST_P(TwoDieBbt, HasATableOnEach) {
+TEST_P(TwoDieBbt, HasATableOnEachDie) {
   flash.die(1).mark_factory_bad(5);
   start();
   EXPECT_EQ(isbad(1024 + 5), 1);
@@ -280,7 +280,7 @@ TEST_P(TwoDieBbt, HasATableOnEach) {
 }
 
 // Drivers may keep the table elsewhere, and with more bits for each block.
-TEST_P(NandBbt, StaysBesideOtherContentAtAFixedPage) {
+TEST_P(NandBbt, KeepsOtherDataInItsBlock) {
   constexpr u32 kBits[] = {1, 2, 4, 8};
   for (u32 bits : kBits) {
     start();

@@ -21,7 +21,7 @@ std::string geometry(const nand_chip &chip) {
   return text;
 }
 
-TEST(NandDetection, FindsChipsByIdAndByTheirOwnWords) {
+TEST(NandDetection, FindsChipsByIdAndByParameterPage) {
   struct {
     const char *part, *geometry, *name;
     int onfi;
@@ -59,7 +59,7 @@ TEST(NandDetection, GoesOnToTheNextSourceWhenADescriptionIsDamaged) {
   EXPECT_NE(console_output.find("Could not find valid ONFI parameter page"), std::string::npos);
 }
 
-TEST(NandDetection, TakesJedecPagesAndOddNumbersOfBlocks) {
+TEST(NandDetection, SupportsJedecPagesAndAnyNumberOfBlocks) {
   Shape shape = simboard::raw_nand_shape("ONFI-1G-X8");
   shape.id = {0x2c, 0x99, 0x80, 0x95};  // not in the table of known chips
   shape.parameters = Shape::ParameterPage::kJedec;
@@ -152,14 +152,14 @@ TEST(NandDetection, DecodesLongIds) {
   }
 }
 
-TEST(NandDetection, TableOfChipsIsWhole) {
+TEST(NandDetection, KnownChipsHaveUniqueIds) {
   int rows = 0, by_device[256] = {};
   for (const nand_flash_dev *type = nand_flash_ids; type->name; type++, rows++)
     EXPECT_FALSE(!type->id_len && by_device[type->id[1]]++) << type->name;
   EXPECT_EQ(rows, 87);
 }
 
-TEST(NandTimings, OfAModeAndOfTheChip) {
+TEST(NandTimings, ComeFromTheModeAndTheChip) {
   nand_chip chip{};
   nand_data_interface timings;
   EXPECT_EQ(onfi_init_data_interface(&chip, &timings, NAND_SDR_IFACE, 6), -EINVAL);

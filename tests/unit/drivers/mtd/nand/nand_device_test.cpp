@@ -55,7 +55,7 @@ class NandDeviceTest : public testing::Test {
   Chip nand{};
 };
 
-TEST_F(NandDeviceTest, Places) {
+TEST_F(NandDeviceTest, PositionsAreConvertedToRowsAndOffsets) {
   EXPECT_EQ(nand.rowconv.eraseblock_addr_shift, 6u);
   EXPECT_EQ(nand.rowconv.lun_addr_shift, 16u);
   nand_pos pos = block(5, 3);
@@ -70,7 +70,7 @@ TEST_F(NandDeviceTest, Places) {
   EXPECT_EQ(nanddev_pos_to_offs(&nand, &pos), 1024 * 64 * 2048u);
 }
 
-TEST_F(NandDeviceTest, EntriesOfTheTableDoNotTouchEachOther) {
+TEST_F(NandDeviceTest, TableEntriesDoNotOverlap) {
   for (u32 entry = 0; entry < 2048; entry++)
     EXPECT_EQ(nanddev_bbt_set_block_status(&nand, entry, nand_bbt_block_status(entry % 5)), 0);
   EXPECT_EQ(nanddev_bbt_set_block_status(&nand, 21, NAND_BBT_BLOCK_FACTORY_BAD), 0);
@@ -80,7 +80,7 @@ TEST_F(NandDeviceTest, EntriesOfTheTableDoNotTouchEachOther) {
   EXPECT_EQ(nanddev_bbt_get_block_status(&nand, 2048), -ERANGE);
 }
 
-TEST_F(NandDeviceTest, AMarkCountsOnlyWhenItLasts) {
+TEST_F(NandDeviceTest, MarkingSucceedsOnlyIfTheMarkIsStored) {
   nand_pos pos = block(7, 12);
   EXPECT_EQ(nanddev_markbad(&nand, &pos), 0);
   EXPECT_TRUE(nand.marked.contains(7));
@@ -101,7 +101,7 @@ TEST_F(NandDeviceTest, AMarkCountsOnlyWhenItLasts) {
   EXPECT_LT(nanddev_markbad(&nand, &pos), 0);
 }
 
-TEST_F(NandDeviceTest, ABlockWithoutAnAnswerIsNeitherGoodNorBad) {
+TEST_F(NandDeviceTest, AnUnreadableBlockMarkIsAnError) {
   nand_pos pos = block(3);
   nand.silent = true;
   EXPECT_EQ(nanddev_isbad(&nand, &pos), -ETIMEDOUT);
@@ -133,7 +133,7 @@ TEST_F(NandDeviceTest, EraseStopsWhereItFails) {
   EXPECT_TRUE(nand.erased.empty());
 }
 
-TEST_F(NandDeviceTest, RequestsArePutTogetherFromPages) {
+TEST_F(NandDeviceTest, RequestsAreSplitIntoPages) {
   u8 data[5000], spare[30];
   mtd_oob_ops ops{.mode = MTD_OPS_AUTO_OOB, .len = 3000, .ooblen = 30, .ooboffs = 4, .datbuf = data, .oobbuf = spare};
   std::string pages;

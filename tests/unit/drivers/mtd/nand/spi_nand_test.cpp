@@ -65,7 +65,7 @@ struct SpiNand : DriverModelTest {
   __lsan::ScopedDisabler what_belongs_to_a_chip_stays;
 };
 
-TEST_F(SpiNand, EachMakerTellsFlippedBitsInHisOwnWay) {
+TEST_F(SpiNand, EccStatusIsDecodedForEachManufacturer) {
   constexpr int kUnknown = -EINVAL, kLost = -EBADMSG;
   constexpr u8 kGigaDevice = 0xc8, kMacronix = 0xc2, kMicron = 0x2c, kToshiba = 0x98, kWinbond = 0xef;
   const struct {

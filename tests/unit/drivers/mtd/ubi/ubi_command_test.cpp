@@ -23,7 +23,7 @@ struct UbiCommand : UbiTest {
   std::vector<u8> content = noise(400'000);
 };
 
-TEST_F(UbiCommand, RefusesWhatCannotBe) {
+TEST_F(UbiCommand, InvalidCommandsAreRejected) {
   const std::string long_name(128, 'x'), longest_name(127, 'x');
   const struct {
     std::string command, output;
@@ -93,7 +93,7 @@ TEST_F(UbiCommand, AVolumeIsWrittenInPieces) {
 }
 
 // Linux writes to pages that look erased in a file system's image, and NAND pages can't be written twice.
-TEST_F(UbiCommand, WhatIsErasedInAnImageStaysErased) {
+TEST_F(UbiCommand, ErasedPagesOfAnImageAreNotWritten) {
   run("ubi create v 60000 d");
   EXPECT_EQ(write("v", std::vector<u8>(0x50000, 0xff)), 0);
   EXPECT_EQ(ubi_find_volume("v")->eba_tbl[0], -1);
@@ -129,7 +129,7 @@ TEST_F(UbiCommand, AMountedVolumeIsUnmountedBeforeItChanges) {
   }
 }
 
-TEST_F(UbiCommand, HeadersAreWhereTheUserSays) {
+TEST_F(UbiCommand, TheUserCanSetTheHeaderOffset) {
   const struct {
     int subpages;
     const char *offset;
@@ -165,7 +165,7 @@ TEST_F(UbiCommand, HeadersAreWhereTheUserSays) {
   }
 }
 
-TEST_F(UbiCommand, ClientsShareAVolumeAsTheirModesAllow) {
+TEST_F(UbiCommand, OpenModesDecideWhoCanShareAVolume) {
   run("ubi create v 100000; ubi create vol 100 s");
   ASSERT_EQ(write("v", content) + write("vol", {1, 2, 3}), 0);
   const struct {

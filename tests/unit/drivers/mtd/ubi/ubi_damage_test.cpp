@@ -37,7 +37,7 @@ struct UbiDamage : UbiTest {
   std::vector<u8> before;
 };
 
-TEST_F(UbiDamage, HeadersThatCannotBe) {
+TEST_F(UbiDamage, InvalidHeadersAreReported) {
   using Hdr = ubi_vid_hdr;
   const struct {
     const char *message;
@@ -80,7 +80,7 @@ TEST_F(UbiDamage, HeadersThatCannotBe) {
   expect("bad image sequence number", "two images");
 }
 
-TEST_F(UbiDamage, VolumeTables) {
+TEST_F(UbiDamage, InvalidVolumeTablesAreReportedOrRepaired) {
   using Record = ubi_vtbl_record;
   const struct {
     int error;
@@ -128,7 +128,7 @@ TEST_F(UbiDamage, VolumeTables) {
   expect("both volume tables are corrupted", "one, and the other is erased");
 }
 
-TEST_F(UbiDamage, WhatMayBeSomebodysOnlyCopyIsKept) {
+TEST_F(UbiDamage, DamagedAndForeignDataIsNotErased) {
   std::fill_n(at(peb_a, 2048), 64, 0x12);
   ASSERT_TRUE(attach());
   EXPECT_EQ(ubi_current_device()->corr_peb_count, 1);

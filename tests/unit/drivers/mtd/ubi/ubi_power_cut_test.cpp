@@ -65,7 +65,7 @@ struct UbiPowerCut : UbiTest {
   std::map<Bytes, std::string> known_;
 };
 
-TEST_F(UbiPowerCut, EveryVolumeIsOldOrNewOrMarked) {
+TEST_F(UbiPowerCut, EveryVolumeIsOldNewOrMarkedAsUpdating) {
   const Bytes kept = noise(50'000), old = noise(130'000, 2), changed = noise(40'000, 3);
   ASSERT_TRUE(attach());
   run("ubi create kept 10000; ubi create stable 10000 s; ubi create changing 20000 s; ubi create removed 8000");
@@ -240,7 +240,7 @@ struct UbiPowerCutOnNor : UbiTest {
   UbiPowerCutOnNor() : UbiTest{{.type = MTD_NORFLASH, .block = 32 * 1024, .page = 1, .blocks = 16}} {}
 };
 
-TEST_F(UbiPowerCutOnNor, EveryVolumeIsOldOrNewOrMarked) {
+TEST_F(UbiPowerCutOnNor, EveryVolumeIsOldNewOrMarkedAsUpdating) {
   const Bytes kept = noise(5'000), old = noise(40'000, 2), changed = noise(3'000, 3);
   ASSERT_TRUE(attach());
   run("ubi create kept 5000 s; ubi create changing 10000 s");
@@ -264,7 +264,7 @@ TEST_F(UbiPowerCutOnNor, EveryVolumeIsOldOrNewOrMarked) {
   }
 }
 
-TEST_F(UbiPowerCut, FormattingGoesOn) {
+TEST_F(UbiPowerCut, InterruptedFormattingIsContinued) {
   const Bytes erased = flash.data;
   ASSERT_TRUE(attach());
   const long operations = flash.operations;

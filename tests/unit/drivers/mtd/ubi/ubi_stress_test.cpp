@@ -76,7 +76,7 @@ Change UbiStress::choose_change(const Volumes &now) {
   return change;
 }
 
-TEST_P(UbiStress, EveryVolumeIsOldOrNewOrMarked) {
+TEST_P(UbiStress, EveryVolumeIsOldNewOrMarkedAsUpdating) {
   const bool wears_out = GetParam() % 2;
   ASSERT_TRUE(attach());
   Volumes now;
