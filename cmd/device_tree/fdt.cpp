@@ -366,7 +366,7 @@ int do_fdt(const cmd_tbl *, int, int argc, char *const argv[]) {
         "Aborting!\n");
     return CMD_RET_FAILURE;
   }
-  // The memory there may have been overwritten since the address was set.
+  // The tree may have been overwritten since its address was set.
   void *tree = working_fdt;
   if (!known) return CMD_RET_USAGE;
   if (needs_tree && !fdt_valid(&tree)) return CMD_RET_FAILURE;

@@ -54,7 +54,7 @@ bool parse_bytes(const char *digits) {
   return true;
 }
 
-// Saves the settings that the chip's own driver uses, and restores them when it is destroyed.
+// Saves the settings that the chip's own driver uses; the destructor restores them.
 class KeptSettings {
  public:
   KeptSettings() {

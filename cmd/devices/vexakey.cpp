@@ -1,5 +1,5 @@
-// The "vexakey" command: shows, burns and locks the keys of the boot chain, and closes the device. Burning can't be
-// undone, so everything is checked and copied before the first word is burnt.
+// The "vexakey" command: shows, burns and locks the keys of the boot chain, and closes the device, that is, secures it
+// permanently. Burning can't be undone, so everything is checked and copied before the first word is burnt.
 #include <algorithm>
 #include <cstring>
 

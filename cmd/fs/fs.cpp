@@ -34,7 +34,7 @@ struct Load {
   ulong address, bytes, position;  // 0 bytes: up to the end
 };
 
-// Files may be loaded into ranges that the device tree reserves, but must not extend past their end.
+// A file may be loaded into a range that the device tree reserves, but only if it fits in completely.
 std::expected<size_t, int> load_file(fs::Volume &volume, const Load &load) {
   if (load.bytes > INT64_MAX || load.position > INT64_MAX) return std::unexpected{-EINVAL};
   auto size = volume.size(load.filename);

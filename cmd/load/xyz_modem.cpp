@@ -33,7 +33,7 @@ struct {
   bool tx_ack;               // an ACK must be sent before the next header is received
   bool first_xmodem_packet;  // none has arrived yet: the user may still be looking for the file
   ulong initial_time, timeout;
-  ulong file_length, read_length;  // a file_length of 0 is unknown
+  ulong file_length, read_length;  // file_length: 0 if unknown
 } xyz;
 
 bool receive(u8 &character, ulong timeout = kCharacterTimeout) {

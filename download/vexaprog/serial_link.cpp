@@ -61,7 +61,8 @@ bool get_word(u32 *word) {
   return (bytes[0] ^ bytes[1] ^ bytes[2] ^ bytes[3]) == bytes[4];
 }
 
-// Receives a number of bytes, which is sent less one and followed by its complement. Returns false if they don't match.
+// Receives a number of bytes to transfer: one byte with that number less one, and its complement. Returns false if the
+// two don't match.
 bool get_count(size_t *count) {
   u8 number = get_byte(), complement = get_byte();
   *count = size_t{number} + 1;
@@ -199,7 +200,8 @@ bool start(vexaprog_data *data, u32 address) {
   switch (address) {
     case PHASE_OTP: return !vexaprog_otp_start(data);
     case PHASE_PMIC: return !vexaprog_pmic_start();
-    case PHASE_END:  // also if this is the current phase: "start" with kNoAddress ends that and resets the board
+    // Selects the phase even if it is the current one. To end it and reset the board, the host sends kNoAddress.
+    case PHASE_END:
     case PHASE_RESET:
       data->phase = address;
       data->cur_part = nullptr;

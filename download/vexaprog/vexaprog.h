@@ -109,8 +109,8 @@ void vexaprog_select_boot_area(const vexaprog_part_t &part);
 bool vexaprog_otp_is_offered(vexaprog_data *data);
 void vexaprog_otp_close(vexaprog_data *data);
 u32 vexaprog_otp_size(const vexaprog_data *data);
-// Reading and writing return the number of bytes transferred, starting returns 0. All return a negative error if they
-// fail.
+// Writing stores an image in memory, and starting programs it. Reading and writing return the number of bytes
+// transferred, starting returns 0. All return a negative error if they fail.
 [[nodiscard]] int vexaprog_otp_write(vexaprog_data *data, u64 offset, ByteView image);
 [[nodiscard]] int vexaprog_otp_read(vexaprog_data *data, u64 offset, ByteSpan buffer);
 [[nodiscard]] int vexaprog_otp_start(vexaprog_data *data);

@@ -1,4 +1,4 @@
-// Computes digests for UEFI's signatures: those that signed boot images use, too, and longer ones.
+// Computes digests for UEFI's signatures: with the algorithms of signed boot images, and with SHA-384 and SHA-512.
 #include "efi/crypto/digest.h"
 
 #include <algorithm>

@@ -60,9 +60,9 @@ const efi_device_path *efi_dp_shorten(const efi_device_path *dp);
 // Finds the handle with the longest device path that `dp` starts with. With `guid`, only handles that have this
 // protocol count. `*matched` is set to the length of that path.
 efi_handle_t efi_dp_find_longest(const efi_device_path *dp, const efi_guid_t *guid, size_t *matched);
-// Finds the handle with the device path `dp` or, if `remaining` is given, with the longest path that `dp` starts with;
-// `*remaining` is set to the rest of `dp`. If there is none, the handles' paths are compared in the form that
-// efi_dp_shorten() returns.
+// Finds the handle with the device path `dp`. If `remaining` isn't null, finds the handle with the longest path that
+// `dp` starts with, and sets `*remaining` to the rest of `dp`. If there is no such handle, the handles' paths are
+// compared again, in the form that efi_dp_shorten() returns.
 efi_handle_t efi_dp_find_obj(efi_device_path *dp, const efi_guid_t *guid, efi_device_path **remaining);
 
 char16_t *efi_dp_str(const efi_device_path *dp);

@@ -8,10 +8,10 @@
 namespace tarn {
 namespace {
 
-// Finds the handle whose device path equals the searched path (if `whole` is set) or is the longest one that it starts
-// with. With `shortened`, the handles' paths are shortened first. Cards that were written from the same image have the
-// same shortened paths: then the handle on the disk with the UEFI variables is chosen, because the searched path comes
-// from one of these variables.
+// If `whole` is set, finds the handle whose device path equals the searched path, otherwise the one with the longest
+// path that the searched path starts with. If `shortened` is set, the handles' paths are shortened first. Cards that
+// were written from the same image have the same shortened paths: then the handle on the disk with the UEFI variables
+// is chosen, because the searched path comes from one of these variables.
 efi_handle_t find(const efi_device_path *searched, const efi_guid_t *guid, bool shortened, bool whole,
                   size_t *matched) {
   const size_t searched_size = efi_dp_instance_size(searched);

@@ -51,7 +51,7 @@ struct file_handle {
 
 inline file_handle *to_fh(efi_file_handle *file) { return reinterpret_cast<file_handle *>(file); }
 
-// Services of the protocol that are in other source files. The loader can call these functions directly.
+// The services that are defined in transfer.cpp and information.cpp. The protocol's table is in file.cpp.
 [[nodiscard]] efi_status_t efi_file_read_int(efi_file_handle *file, size_t *buffer_size, void *buffer);
 [[nodiscard]] efi_status_t efi_file_write_int(efi_file_handle *file, size_t *buffer_size, const void *buffer);
 [[nodiscard]] efi_status_t efi_file_getinfo(efi_file_handle *file, const efi_guid_t *info_type, size_t *buffer_size,

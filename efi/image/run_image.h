@@ -12,7 +12,8 @@ namespace tarn {
 [[nodiscard]] efi_status_t efi_run_image(void *source_buffer, size_t source_size);
 // Runs a loaded image under the watchdog. The load options are heap memory that is freed afterwards.
 [[nodiscard]] efi_status_t do_bootefi_exec(efi_handle_t handle, void *load_options);
-// Sets the value of an environment variable as the image's load options. The caller frees them after the image has run.
+// Sets the value of an environment variable as the image's load options. They are heap memory, which must be freed
+// after the image has run; do_bootefi_exec() does that.
 [[nodiscard]] efi_status_t efi_env_set_load_options(efi_handle_t handle, const char *env_var, char16_t **load_options);
 
 }  // namespace tarn

@@ -21,7 +21,8 @@ u64 efi_find_free_memory(u64 length, u64 alignment, u64 max_addr);
 // pages begin at an address.
 void efi_mark_filling(u64 address, u64 pages, int memory_type);
 u64 efi_filling_at(u64 address);
-// Whether the address belongs to memory in the map that is allocated or, if `must_be_allocated` is false, free.
+// Returns whether the map has allocated memory at this address. If `must_be_allocated` is false, returns whether it has
+// free memory there.
 [[nodiscard]] bool efi_check_allocated(u64 address, bool must_be_allocated);
 
 }  // namespace tarn

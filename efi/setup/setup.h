@@ -8,7 +8,7 @@ namespace tarn {
 class GivenUpMemory;
 
 [[nodiscard]] int efi_init_early();
-// Initialises everything else at the first use of UEFI. Later calls return the first result.
+// Initialises everything that efi_init_early() doesn't, at the first use of UEFI. Later calls return the first result.
 [[nodiscard]] efi_status_t efi_init_obj_list();
 
 [[nodiscard]] efi_status_t efi_install_configuration_table(const efi_guid_t *guid, void *table);

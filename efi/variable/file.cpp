@@ -55,7 +55,7 @@ void keep_room(fs::Volume &volume) {
 
 // --- Which partition ---
 
-bool is_needed(const efi_var_entry &entry) {  // the language must stay set: its default is only set at the start
+bool is_needed(const efi_var_entry &entry) {  // a change of medium keeps the language: its default is only set at start
   return entry.guid == efi_global_variable_guid && !u16_strcmp(entry.name, u"PlatformLang");
 }
 bool is_saved(const efi_var_entry &entry) { return efi_var_may_come_from_file(entry) && !is_needed(entry); }

@@ -33,8 +33,8 @@ constexpr OwnVariable own_variables[] = {
     {u"BootCurrent", efi_global_variable_guid},      {u"CapsuleMax", efi_guid_capsule_report},
 };
 
-// Returns the attributes of a variable in the file, or nothing if they are invalid, because code that reads variables
-// relies on them. Only variables of the firmware keep the attribute that makes them read-only.
+// Returns the attributes of a variable in the file, or nothing if they are invalid: code that reads variables relies on
+// valid ones. Only variables of the firmware keep the attribute that makes them read-only.
 std::optional<u32> believable_attributes(const efi_var_entry &entry) {
   constexpr u32 kPossible =
       kLastingVariable | EFI_VARIABLE_HARDWARE_ERROR_RECORD | EFI_VARIABLE_TIME_BASED_AUTHENTICATED_WRITE_ACCESS;

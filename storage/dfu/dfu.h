@@ -115,7 +115,7 @@ dfu_entity *dfu_get_entity(int alt);              // null when there is none
 [[nodiscard]] int dfu_get_alt(const char *name);  // the number, or -ENODEV
 void dfu_show_entities();
 
-// Set if a received script may have changed the variable: the code that serves the host must then build the list again.
+// Set if a received script may have changed "dfu_alt_info": the code serving the host must then build the list again.
 extern bool dfu_reinit_needed;
 
 // --- Transfers ---
