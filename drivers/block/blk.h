@@ -52,7 +52,7 @@ struct blk_desc {
   char vendor[40 + 1];
   char product[20 + 1];
   char revision[8 + 1];
-  tarn::sig_type sig_type;  // which of the following is held
+  tarn::sig_type sig_type;  // which member of the union below is valid
   union {
     u32 mbr_sig;
     u8 guid_sig[16];
@@ -67,7 +67,7 @@ struct blk_ops {
   ulong (*erase)(udevice *dev, lbaint_t start, lbaint_t blkcnt);
   int (*select_hwpart)(udevice *dev, int hwpart);
   // For exchangeable media. Returns 1 if there is another medium than before, after updating the size in the
-  // descriptor. Until the next call, transfers only go to the medium that was found by this one, or fail.
+  // descriptor. Until the next call, transfers either go to the medium that this call found, or fail.
   int (*check_medium)(udevice *dev);
 };
 
@@ -85,11 +85,13 @@ struct blk_ops {
 // have only one record, which is returned for any `hwpart`.
 constexpr int kHardwarePartitions = 8;
 [[nodiscard]] blk_desc *blk_area(blk_desc *desc, int hwpart);
-// The same for a hardware partition that the user selects. It is remembered as DFU's default for raw blocks.
+// The same for a hardware partition that the user selects. It is remembered, as the default for DFU's raw blocks and
+// for "mmc info".
 [[nodiscard]] blk_desc *blk_name_area(blk_desc *desc, int hwpart);
 
-// Lookup by interface, given as a class or by name ("mmc", "usb"). `find` does not probe. The others do, and also check
-// whether the medium was exchanged, because a lookup starts a new operation.
+// Lookup by interface, given as a class or by name ("mmc", "usb"). The `find` functions don't probe the device. The
+// others that return a device or its record do, and also check whether the medium was exchanged, because a lookup
+// starts a new operation.
 const char *blk_get_uclass_name(uclass_id id);
 blk_desc *blk_get_devnum_by_uclass_idname(const char *uclass_idname, int devnum);
 blk_desc *blk_get_devnum_by_uclass_id(uclass_id id, int devnum);

@@ -1,5 +1,6 @@
-// Devices and drivers. A device is bound as soon as its node is found, but decoded and probed only when it is first
-// requested, parents first; removal and unbinding undo this, children first.
+// Devices and drivers. A device is bound (its record is created) as soon as its node is found. The node is decoded and
+// the device probed only when the device is first requested, parents first. Removal and unbinding undo this, children
+// first.
 #pragma once
 
 #include "common/console/log.h"
@@ -139,7 +140,7 @@ void dev_set_plat(udevice *dev, void *plat);
 void dev_set_parent_plat(udevice *dev, void *plat);
 void dev_set_uclass_plat(udevice *dev, void *plat);
 
-// The same, with the type of the data: priv<vexa_serial_priv>(dev).
+// The getters above, for data of a given type: priv<vexa_serial_priv>(dev).
 // clang-format off
 template <class T>
 T *priv(const udevice *dev) { return static_cast<T *>(dev_get_priv(dev)); }

@@ -87,7 +87,7 @@ int activate(udevice *dev) {
   return 0;
 }
 
-// Returns 0 if a pass with these flags removes devices of this driver, otherwise an error that tells why it doesn't.
+// Returns 0 if a removal with these flags includes devices of this driver, otherwise an error that tells why not.
 int selected_for_removal(const driver *drv, uint flags) {
   if (flags & DM_REMOVE_NORMAL) return 0;
   if (flags & DM_REMOVE_NON_VITAL && drv->flags & DRVF_VITAL) return -EPROBE_DEFER;

@@ -1,5 +1,5 @@
-// Device classes: all devices that offer one kind of service, found by position, name, number, node or driver.
-// Every `find` only locates a device; every `get` also probes it.
+// Device classes: all devices that offer one kind of service, found by position, name, number, node or driver. The
+// functions named uclass_find_... only locate a device; those named uclass_get_device... also probe it.
 #pragma once
 
 #include "devicetree/ofnode_handle.h"

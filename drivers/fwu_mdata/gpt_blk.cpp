@@ -48,7 +48,7 @@ int find_blocks(udevice *dev, bool primary, u32 size, blk_desc **desc, disk_part
   return *count > info->size ? -ERANGE : 0;
 }
 
-// Moves whole blocks through a buffer: `size` bytes of it are the metadata, the rest is zero.
+// Transfers whole blocks through a buffer. Its first `size` bytes are the metadata; when writing, the rest is zero.
 template <class Transfer>
 int transfer_mdata(udevice *dev, bool primary, u32 size, Transfer transfer) {
   blk_desc *desc;

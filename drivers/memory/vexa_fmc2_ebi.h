@@ -24,7 +24,7 @@ struct vexa_fmc2_ebi {
 
 enum vexa_fmc2_ebi_bank { FMC2_EBI1, FMC2_EBI2, FMC2_EBI3, FMC2_EBI4, FMC2_NAND, FMC2_MAX_BANKS };
 
-struct Fmc2Bank {  // relative to the bank
+struct Fmc2Bank {  // offsets from the bank's first register
   static constexpr Reg32 control{0x00};
   static constexpr Bit enabled{control, 0}, multiplexed{control, 1}, flash_access{control, 6}, sync_read{control, 8},
       wait_high{control, 9}, wait_early{control, 11}, write_enabled{control, 12}, wait_enabled{control, 13},

@@ -1,5 +1,5 @@
-// Fuse words of the SoC's OTP controller. The address passed to its device selects either the loaded copy or the fuses
-// themselves.
+// Fuse words of the SoC's OTP controller. The address passed to its device selects either the copy that the hardware
+// loaded at reset, or the fuses themselves.
 #include "common/text/format.h"
 #include "drivers/misc/fuse.h"
 #include "drivers/misc/misc.h"

@@ -102,7 +102,7 @@ int vexa_ospi_str_calibration(udevice *bus) {
     if (int error = vexa_ospi_set_clock(bus, uint(wanted))) return error;
     if (known.str_idcode && flash.str_idcode != known.str_idcode) {
       // A different ID: the chip was just switched to octal DTR mode. Its next command, the first one in that mode,
-      // starts the calibration for it.
+      // starts the DTR calibration.
       flash = known;
       return 0;
     }

@@ -128,7 +128,7 @@ int vexa_copro_stop(udevice *dev) {
   }
 }
 
-// Releases the processor, which starts it. The line is asserted again at once, so that the next reset holds it again.
+// Releases the hold-boot line, which starts the processor. Asserts it again at once, for the processor's next reset.
 int release(udevice *dev) {
   reset_ctl *hold_boot = &data_of(dev)->hold_boot;
   if (int error = reset_deassert(hold_boot)) {

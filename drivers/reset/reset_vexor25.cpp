@@ -79,7 +79,7 @@ constexpr reset_ops vexa_reset_ops = {.rst_assert = rst_assert, .rst_deassert = 
 
 }  // namespace
 
-// Bound by the clock controller's driver, on the same node.
+// Bound by the vexa-rcc driver, on the node of the reset and clock controller.
 DRIVER(vexor25_reset) = {
     .name = "vexor25_reset",
     .id = UCLASS_RESET,

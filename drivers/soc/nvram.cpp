@@ -19,7 +19,7 @@ enum vexa_tamp_bkpreg_access : u8 { BKP_READ_WRITE, BKP_READ, BKP_NO };
 
 struct Tamp {
   static constexpr Reg32 zones_a{0x20}, zones_b{0x70}, zones_c{0x74}, zones_d{0x78};
-  // One register for each compartment, a group of zones: open to all processors, or filtered to one of them.
+  // One register for each compartment, which is a group of zones: open to all processors, or reserved for one of them.
   static constexpr Reg32 compartment{0x80};
   static constexpr Bit filtered{compartment, 0};
   static constexpr Field owner{compartment, 6, 4};

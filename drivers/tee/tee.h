@@ -116,8 +116,8 @@ struct tee_driver_ops {
 udevice *tee_find_device(udevice *start, int (*match)(tee_version_data *vers, const void *data), const void *data,
                          tee_version_data *vers);
 
-// These return an error only if no message could be sent. The result of the call, including a failed transfer, is in
-// `arg->ret`.
+// These return an error only if the message could not be created. Every other result, including that of a failed
+// transfer to the secure world, is in `arg->ret`.
 [[nodiscard]] int tee_open_session(udevice *dev, tee_open_session_arg *arg, uint num_param, tee_param *param);
 [[nodiscard]] int tee_invoke_func(udevice *dev, tee_invoke_arg *arg, uint num_param, tee_param *param);
 int tee_close_session(udevice *dev, u32 session);

@@ -29,7 +29,7 @@ struct bmp_color_table_entry {
 };
 
 constexpr u32 kRle8 = 1;
-constexpr size_t kColourTable = 14;  // offset of the colour table, without the info header's `size`
+constexpr size_t kColourTable = 14;  // offset of the info header, which the colour table follows
 
 struct Picture {
   bmp_header header;

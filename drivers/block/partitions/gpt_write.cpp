@@ -174,8 +174,8 @@ int gpt_fill_pte(const blk_desc *desc, const gpt_header &header, gpt_entry *entr
   return 0;
 }
 
-// Returns where the entries of a lost primary copy can be written without overwriting a partition: the first block, or
-// 0 if there is no such space.
+// Returns the first of the blocks where the entries of a lost primary copy can be written without overwriting a
+// partition, or 0 if there is no such space.
 u64 find_room_for_entries(const blk_desc *desc, const gpt_header &header) {
   for (u64 lba : {partition_entries_offset(desc), GPT_PRIMARY_PARTITION_TABLE_LBA + 1})
     if (lba + gpt_entries_blocks(desc, header) <= header.first_usable_lba) return lba;

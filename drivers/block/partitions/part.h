@@ -55,7 +55,7 @@ int part_get_bootable(blk_desc *desc);
 // read: there may be more partitions.
 template <class Visit>
 [[nodiscard]] int for_each_partition(blk_desc *desc, Visit visit) {
-  constexpr int kLastThatMayBeMissing = 4;  // in a DOS table; higher numbers have no gaps
+  constexpr int kLastThatMayBeMissing = 4;  // DOS tables have gaps only among the four primary partitions
   disk_partition info;
   for (int part = 1; part <= MAX_SEARCH_PARTITIONS; ++part) {
     int error = part_get_info(desc, part, &info);
@@ -85,9 +85,9 @@ struct disk_part {
 // Creates and removes these devices, which exist as long as the disk is active.
 [[nodiscard]] int part_create_block_devices(udevice *blk_dev);
 [[nodiscard]] int part_remove_block_devices(udevice *blk_dev);
-// To be called when these blocks have new contents: there may be another table, or another file system at the start of
-// a partition. The default range is the whole disk, for an exchanged medium. Code that keeps its own list of devices,
-// such as UEFI, is informed.
+// To be called when the given blocks of the disk have new contents: there may be another table, or another file system
+// at the start of a partition. The default range is the whole disk, for an exchanged medium. Code that keeps its own
+// list of devices, such as UEFI, is informed.
 void part_changed(blk_desc *desc, lbaint_t start = 0, lbaint_t count = ~lbaint_t{0});
 // Called by blk_probe() if the table couldn't be read before: tries again.
 void part_try_again(blk_desc *desc);

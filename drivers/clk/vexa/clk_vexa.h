@@ -26,7 +26,7 @@ struct vexa_mux_cfg {
 
 constexpr uint kRifPeripheral = 1u << 31;
 
-// A gated clock; with a multiplexer (-1: none) that chooses its parent.
+// A gated clock. Its parent is given by `parent_data` or, if `mux_id` isn't -1, chosen by a multiplexer.
 struct clock_config {
   uint id;
   const char *name;

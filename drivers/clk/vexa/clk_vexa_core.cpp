@@ -1,5 +1,5 @@
-// Clock controllers of this SoC family, from their tables: each clock becomes a child of the clock that feeds it, most
-// often one of the secure firmware's.
+// Registers the clocks of this SoC family's clock controllers from their tables. Each clock becomes a child of the
+// clock that feeds it, most often one of the secure firmware's.
 #include "clk_vexa.h"
 #include "common/console/log.h"
 #include "common/heap/owner.h"
@@ -205,7 +205,8 @@ int vexa_rcc_init(udevice *dev, const vexa_clock_match_data *data) {
   return 0;
 }
 
-// Only used for clocks that we may not use: all others are registered with operations of their own.
+// Operations of the controller's own device. They are only called for clocks that were not registered, such as those
+// that this processor has no right to use: registered clocks have operations of their own.
 constinit const clk_ops vexa_clk_ops = {
     .get_rate = [](clk *) { return ulong(-ENOENT); },
     .set_rate = [](clk *, ulong) { return ulong(-ENOENT); },

@@ -255,7 +255,7 @@ int vexor25_clk_probe(udevice *dev) {
 
 }  // namespace
 
-// Bound by the controller's driver, beside its reset lines.
+// Bound by the vexa-rcc driver, on the node of the reset and clock controller.
 DRIVER(vexor25_clk) = {
     .name = "vexor25_clk",
     .id = UCLASS_CLK,

@@ -19,7 +19,8 @@ struct scmi_smt {
 [[nodiscard]] int scmi_wait_resp_from_smt(udevice *dev, scmi_smt *smt, scmi_msg *msg, ulong timeout_us);
 void scmi_clear_smt_channel(scmi_smt *smt);
 
-// `buf_size` is the size of the request for the server, and the size of the response from it.
+// The first function writes a request and stores its size in `buf_size`, the second reads a response of `buf_size`
+// bytes.
 [[nodiscard]] int scmi_msg_to_smt_msg(udevice *dev, scmi_smt *smt, scmi_msg *msg, size_t *buf_size);
 [[nodiscard]] int scmi_msg_from_smt_msg(udevice *dev, scmi_smt *smt, scmi_msg *msg, size_t buf_size);
 
