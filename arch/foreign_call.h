@@ -24,12 +24,13 @@ Result call_foreign(Result (*function)(Parameters...), Arguments... arguments) {
 }
 #endif
 
-// Calls a program in memory. If the user has switched the data cache off, the program also expects the MMU to be off.
+// Calls a program in memory. If the user has switched off the data cache, the MMU is still on: dcache_disable()
+// switches it off, too, as such programs expect.
 template <class Result, class... Parameters, class... Arguments>
 Result call_program(Result (*program)(Parameters...), Arguments... arguments) {
   if (!dcache_status()) dcache_disable();
   Result result = call_foreign(program, arguments...);
-  if (!dcache_status()) dcache_bypass();  // the program may have switched the cache off, too
+  if (!dcache_status()) dcache_bypass();  // turns the MMU on again, also if the program has disabled the cache itself
   return result;
 }
 

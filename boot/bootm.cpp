@@ -244,7 +244,8 @@ int find_other(int flag, int argc, char *const argv[], bootm_headers *boot) {
 // there only if the reservation is for the ramdisk itself.
 int relocate_ramdisk(bootm_headers *boot) {
   {
-    // The ramdisk's address isn't signed, so it could claim any reservation as its own.
+    // Not on boards that start only signed systems: the ramdisk's address isn't signed, so an attacker could make it
+    // match any reservation.
     const bool is_own =
         !only_signed_images() && boot->ft_addr && fdt_find_reservation(boot->ft_addr, boot->rd_start) >= 0;
     HeldMemory ramdisk{&boot->lmb, boot->rd_start, is_own ? boot->rd_end - boot->rd_start : 0};

@@ -229,7 +229,8 @@ int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initr
     puts("Failed using initrd_high value for the ramdisk\n");
     start = lmb_try_alloc(lmb, rd_len, kPage, reachable);
   }
-  // If it doesn't fit, the ramdisk stays in place or goes to the largest gap, unless a user made the window smaller.
+  // If there is no space below the limit, the ramdisk stays in place or goes to the largest gap, unless the user has
+  // set a "bootm_mapsize" smaller than the default.
   if (!start && env_get_bootm_mapsize() >= kDefaultMapSize) {
     start = may_stay ? rd_data : lmb_place_in_largest_gap(lmb, rd_len, kPage);
     if (start) lmb_reserve_rest(lmb, start, rd_len);

@@ -62,7 +62,7 @@ int run_states(const Operands &operands, int states) {
 
 int find_companions(const Operands &operands) { return bootm_find_images(0, operands.count(), operands.words()); }
 
-// The size is all the memory that the kernel needs there.
+// `size` is all the memory that the kernel needs at `place`.
 int start_kernel(const Operands &operands, ulong place, ulong size, u8 arch) {
   if (bootm_settle_os(&images, place, size) || bootm_check_os_place(&images, place, size)) return 1;
   images.ep = images.os.start = place;

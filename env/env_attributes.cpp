@@ -61,10 +61,10 @@ constexpr int kAccessFlags[] = {
     EF_NO_DELETE | EF_DEFAULT_ONLY_OVERWRITE,
 };
 
-// The list in the variable ".flags" or ".callbacks", as it applies to new variables. It is read when the first variable
-// is created; that early, only an environment in memory-mapped flash can be read. If there is no list by then, one that
-// appears later, such as from another medium, applies only to variables that exist already: lists that were ignored for
-// years must not start to reject settings.
+// The list from the variable ".flags" or ".callbacks" that is applied to new variables. It is read when the first
+// variable is created; that early, only an environment in memory-mapped flash can be read. If there is no list by then,
+// one that appears later, such as from another medium, applies only to variables that exist already: on boards in use,
+// such lists have never affected new variables, and must not start to reject settings.
 class StoredList {
  public:
   // Also null while its variable doesn't exist, as after a reset to the defaults.

@@ -79,8 +79,9 @@ class Volume {
   [[nodiscard]] int write(const char *path, ByteView data, u64 offset = 0);
   // Changes existing bytes of a file, and keeps those after them.
   [[nodiscard]] int patch(const char *path, ByteView data, u64 offset);
-  // Replaces the contents of a file. Even if this is interrupted, the file has either the old or the new contents. So
-  // it fails if the volume has no space for both, while write() then releases the old ones first.
+  // Replaces the contents of a file. Even if this is interrupted, the file has either the old or the new contents. This
+  // requires space for both at the same time: without it, replace() fails, while write() deletes the old contents
+  // first.
   [[nodiscard]] int replace(const char *path, ByteView contents);
   // Whether a new file of this size fits. Meant for optional files, because a failed attempt to write one prints an
   // error. Returns true if the file system can't tell.
@@ -104,8 +105,9 @@ class Volume {
 };
 
 // Return -ENODATA only if the partition holds no file system of this type. If the device or partition can't be found,
-// the first function returns -ENODEV, and the second one -ENODEV or the error of part_get_info(). The second one always
-// opens a partition of an eMMC's main area, whichever area `device` is for; a number below 1 means the whole area.
+// the first function returns -ENODEV, and the second one -ENODEV or the error of part_get_info(). For the second one, a
+// partition number below 1 means the whole disk; if `device` is another area of an eMMC, such as a boot area, the main
+// area is used instead.
 [[nodiscard]] std::expected<Volume, int> open(const char *interface, const char *device, int type = FS_TYPE_ANY);
 [[nodiscard]] std::expected<Volume, int> open(blk_desc *device, int partition);
 

@@ -53,8 +53,8 @@ using ByteSpan = std::span<std::byte>;
 inline ByteView bytes_at(const void *data, size_t size) { return {static_cast<const std::byte *>(data), size}; }
 inline ByteSpan bytes_at(void *data, size_t size) { return {static_cast<std::byte *>(data), size}; }
 
-// Limits a size so that the range ends before the end of memory. Callers that don't know the length of their data pass
-// the largest size.
+// Limits a size so that the range doesn't extend past the end of the address space. Callers that don't know the length
+// of their data pass the largest size.
 inline size_t within_memory(const void *start, size_t size) {
   size_t room = ~reinterpret_cast<size_t>(start);
   return size < room ? size : room;

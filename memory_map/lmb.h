@@ -83,8 +83,8 @@ lmb_property lmb_largest_gap(const lmb *lmb, phys_addr_t start, phys_addr_t end)
 // The highest address for a block in the largest gap of all RAM, without reserving it; 0 if the gap is too small.
 phys_addr_t lmb_place_in_largest_gap(const lmb *lmb, phys_size_t size, ulong align);
 phys_size_t lmb_get_free_size(const lmb *lmb, phys_addr_t addr);
-// The distance from an address up to a range, or to the first reserved one: 0 inside it. If none follows, the distance
-// to the end of the address space.
+// These return the distance from an address up to a range (the given one, or the next reserved one), and 0 inside it.
+// If there is no such range after the address, they return the distance to the end of the address space.
 constexpr phys_size_t room_before(phys_addr_t addr, phys_addr_t base, phys_size_t size) {
   if (size && addr < base) return base - addr;
   return addr - base < size ? 0 : ~addr;

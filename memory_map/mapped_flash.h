@@ -7,8 +7,8 @@
 namespace tarn {
 
 void set_mapped_flash(phys_addr_t start, phys_size_t size);  // by its driver
-// While one exists, the flash is mapped as device memory, so that commands reach the chips exactly as written. At all
-// other times it is mapped as uncached RAM, since libraries make unaligned accesses.
+// While such an object exists, the flash is mapped as device memory, so that commands reach the chips exactly as
+// written. At all other times it is mapped as uncached RAM, since libraries make unaligned accesses.
 class FlashCommands {
  public:
   FlashCommands();

@@ -1,4 +1,5 @@
-// The network client: one protocol at a time over the current Ethernet device, polled from start to end by net_loop().
+// The network client: net_loop() runs a protocol from start to end over the current Ethernet device, without
+// interrupts.
 #pragma once
 
 #include <optional>
@@ -45,7 +46,7 @@ struct NetRequest {
 
 // Runs one protocol. Returns the number of bytes received or a negative error: -EINTR after Ctrl-C, -ENODEV if a device
 // or a setting is missing, -ENOENT if the server rejects the request for a file, -ENONET if the protocol fails
-// otherwise. Can be called while another protocol is running.
+// otherwise. Calls can be nested: the outer protocol pauses, and continues afterwards.
 [[nodiscard]] int net_loop(const NetRequest &request);
 [[nodiscard]] inline int net_loop(proto_t protocol) { return net_loop(NetRequest{protocol}); }
 void net_init();

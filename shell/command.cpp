@@ -141,7 +141,7 @@ int cmd_process(int flag, int argc, char *const argv[], int *repeatable, ulong *
 
   bool default_boot = !strcmp(cmdtp->name, "boot") || !strcmp(cmdtp->name, "bootd");
   if (default_boot) {
-    // The flag does not survive the scripts in between, so it is remembered here as well.
+    // Scripts don't pass the flag on to the commands in them, so a variable remembers it as well.
     if ((flag & CMDF_BOOTD) || default_boot_running) {
       puts("'bootd' recursion detected\n");
       return 1;
@@ -210,7 +210,7 @@ int cmd_run_simple_subcommand(const cmd_tbl *cmdtp, std::span<const cmd_tbl> tab
 // --- Completion ---
 
 int var_complete(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]) {
-  // Not zero-initialised data, for the same reason as console_buffer.
+  // Not zero-initialised data: it may be written before relocation, when a device tree may be in that memory.
   [[gnu::section(".data")]] static char text[kCandidateText] = {};
   static char any[] = "";
   if (argc == 1 && is_blank_or_end(last_char)) return env_complete(any, maxv, cmdv, sizeof text, text, false);

@@ -57,7 +57,7 @@ const char *variable_value(const char *name) {
   return value ? value : get_local_var(name);
 }
 
-// Appends text that the second pass takes as one literal piece of a word.
+// Appends text so that it becomes one literal piece of a word when the expanded line is parsed.
 void append_literal(Text &out, std::string_view text) {
   out.append(kLiteralMarker);
   for (char c : text) {
@@ -149,7 +149,8 @@ class Arguments {
   char **vector_;
 };
 
-// Values are split into words and their quotes are interpreted, but they cannot add commands.
+// Runs a command whose words refer to variables. Values outside quotes are split into words, and quotes in them are
+// interpreted, but they can't add commands.
 int run_expanded(const Word *words) {
   const char *no_eval = get_local_var("HUSH_NO_EVAL");
   bool literal = no_eval && *no_eval != '0';

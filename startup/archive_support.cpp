@@ -17,8 +17,9 @@ unsigned long strtoul(const char *text, char **end, int base) noexcept {
   return tarn::simple_strtoul(text, end, unsigned(base));
 }
 
-// All callers have their own work area. A library may have changed x18, which holds the address of the global data, so
-// the loader's heap can't be used here.
+// The libraries refer to these functions, but never call them: the loader gives zlib its memory, and uses no other
+// library function that allocates any. The loader's heap couldn't be used here, because a library may have changed x18,
+// which holds the address of the global data.
 void *malloc(size_t) noexcept { return nullptr; }
 void *calloc(size_t, size_t) noexcept { return nullptr; }
 void free(void *) noexcept {}

@@ -1,6 +1,6 @@
 // Boards whose images and scripts must be signed FIT images: they run only their secure boot command ("bootsecure" in
 // "/config"), and their device tree has a required key. Raw kernels can't be signed: "booti" and extlinux menus start
-// them unchecked, but are only used there if the board's own settings do so.
+// them unchecked, but such a board uses these only if its own settings say so.
 #pragma once
 
 namespace tarn {

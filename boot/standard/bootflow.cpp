@@ -15,7 +15,7 @@ void set_device(bootflow_iter *iter, udevice *dev, int method_flags) {
   iter->method_flags = method_flags;
 }
 
-// From the global methods to the first device.
+// Moves the scan on from the global methods to the first device.
 int leave_global_phase(bootflow_iter *iter) {
   iter->num_methods = iter->first_glob_method;
   iter->doing_global = false;

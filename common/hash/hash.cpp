@@ -40,8 +40,8 @@ struct Progressive {
 using Sha1 = Progressive<sha1_context, sha1_starts, sha1_update, sha1_finish>;
 using Sha256 = Progressive<sha256_context, sha256_starts, sha256_update, sha256_finish>;
 
-// Computed step by step, a checksum is stored in the processor's byte order; computed in one go, it is stored
-// big-endian.
+// Computed step by step, a checksum is returned as a number in the processor's byte order. Computed in one go, it is
+// stored big-endian, as in the FIT images with which it is compared.
 template <class Number>
 void start_at_zero(Number *) {}
 template <class Number>

@@ -127,7 +127,8 @@ class Unflattener {
     Level &level = levels_[depth_ - 1];
     // Properties after a subnode are ignored, as in the flat tree.
     if (level.properties_done) return true;
-    // When counting, a property's name only matters in old blobs: nodes without a "name" property get one.
+    // While only the space is being counted, the property's name matters only in old blobs: their nodes get a "name"
+    // property if they have none.
     if (arena_.counts_only() && !level.old_format) {
       arena_.take<property>();
       return true;

@@ -1,6 +1,5 @@
 /* relocate_code(destination): copies the image, relocates the copy's pointers and returns into the copy: the caller has
-   set the link register to an address there. Uses only registers, because the stack is already the new one, but the
-   data is still the old. */
+   set the link register to an address there. Needs no stack. */
 
 .section .text.entry, "ax"
 .globl relocate_code

@@ -1,4 +1,5 @@
-// Changes to the volume's own structures. They are made in memory, and reach the volume together or not at all.
+// Changes to the volume's own structures. They are made in memory first. With a journal, they then reach the volume
+// together or not at all.
 #pragma once
 
 #include "ext4_journal.h"

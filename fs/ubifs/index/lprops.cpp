@@ -9,7 +9,7 @@
 namespace tarn {
 namespace {
 
-constexpr int kSmallestUse = 56;  // the smallest node: from dark_wm bytes on, at least this much counts as usable
+constexpr int kSmallestUse = 56;  // the smallest node; of dark_wm bytes or more, at least this much counts as usable
 
 bool is_on_heap(int cat) { return cat >= LPROPS_DIRTY && cat <= LPROPS_FREE; }
 ubifs_lpt_heap &heap_of(ubifs_info *c, int cat) { return c->lpt_heap[cat - 1]; }

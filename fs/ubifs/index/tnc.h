@@ -36,7 +36,7 @@ struct ubifs_tnc_position {
 [[nodiscard]] int ubifs_tnc_prev(ubifs_info *c, ubifs_tnc_position *at);
 // Finds a name among entries with the same hash, starting from one of them. Sets the position to that of the name, or
 // to the one after which it would be inserted. During the replay, the nodes of some entries may be gone from the flash:
-// unless `adding` is set, such an entry counts as found if the name isn't.
+// unless `adding` is set, such an entry is taken for the wanted one if the name isn't found.
 [[nodiscard]] int ubifs_resolve_collision(ubifs_info *c, ubifs_tnc_position *at, std::string_view name, bool adding);
 
 ubifs_znode *ubifs_load_znode(ubifs_info *c, ubifs_zbranch *zbr, ubifs_znode *parent, int iip);

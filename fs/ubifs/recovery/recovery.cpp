@@ -80,7 +80,7 @@ bool is_interrupted_write(const ubifs_info *c, const u8 *sbuf, int lnum, int off
   };
   if (code != SCANNED_A_CORRUPT_NODE) return erased_behind(offs + 1);
   if (erased_behind(offs + s64{sizeof(ubifs_ch)})) return true;
-  // For a longer node, the length in its header must be valid.
+  // A longer write ends where the length in the node's header says, so that must be valid.
   int err = ubifs_check_node(c, sbuf + offs, c->leb_size - offs, lnum, offs, true, true);
   return err == -EUCLEAN && erased_behind(offs + s64{reinterpret_cast<const ubifs_ch *>(sbuf + offs)->len});
 }
