@@ -61,7 +61,7 @@ int check_oob_ops(const mtd_info *mtd, loff_t offset, mtd_oob_ops *ops) {
   return room < ops->ooboffs || ops->ooblen > room - ops->ooboffs ? -EINVAL : 0;
 }
 
-// Returns how much of the flash a write changes. It may write spare areas without data.
+// Returns how many bytes of the flash a write changes. A page counts even if only its spare area is written.
 u64 written_length(const mtd_info *mtd, const mtd_oob_ops *ops) {
   if (!ops->ooblen) return ops->len;
   u64 pages = (ops->ooboffs + ops->ooblen - 1) / spare_per_page(mtd, ops) + 1;

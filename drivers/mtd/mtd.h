@@ -169,7 +169,7 @@ class mtd_devices {
 };
 
 // These return an error pointer if nothing is found. Otherwise they take a reference. get_mtd_device() finds a device
-// by its number, or checks with -1 that `mtd` is registered.
+// by its number; if that is -1, it checks that `mtd` is registered.
 mtd_info *get_mtd_device(mtd_info *mtd, int num);
 // If several have this name, returns a whole memory, else a partition on the memory that the board has started from,
 // else the last one.
@@ -191,7 +191,7 @@ bool mtd_is_boot_memory(const mtd_info *mtd);  // also true for its partitions
 void mtd_announce_change(const mtd_info *mtd, u64 offset, u64 length);
 
 [[nodiscard]] int mtd_read(mtd_info *mtd, loff_t from, size_t len, size_t *retlen,
-                           u8 *buf);  // -EUCLEAN: good data, worn block
+                           u8 *buf);  // -EUCLEAN: the data is good, but many bits were corrected
 [[nodiscard]] int mtd_write(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8 *buf);
 [[nodiscard]] int mtd_erase(mtd_info *mtd, erase_info *instr);
 [[nodiscard]] int mtd_read_oob(mtd_info *mtd, loff_t from, mtd_oob_ops *ops);

@@ -174,9 +174,9 @@ u64 source_word(const flash_info_t *info, const u8 *source) {
 
 // --- The write buffer ---
 
-// Returns the offset for the write-buffer commands. Most chips accept any offset in the sector, with two exceptions:
-// HyperFlash with small sectors needs the start of the 4 KiB block that is written, and some Intel-style chips the
-// start of the buffer.
+// Returns the offset to which the write-buffer commands are sent. Most chips accept any offset in the sector.
+// HyperFlash with small sectors needs the start of the 4 KiB block that is written, and some Intel-style chips need an
+// offset that is a multiple of the buffer's size.
 uint buffer_command_offset(const flash_info_t *info, ulong sector, ulong address, ulong buffered) {
   constexpr ulong kLargeSector = 256 << 10, kSmallBlock = 4 << 10;
   ulong unit = buffered;

@@ -33,8 +33,8 @@ enum Interface : u16 { kBy8 = 0, kBy16 = 1, kBy8Or16 = 2, kBy16Or32 = 5 };
 
 // --- Finding the chip ---
 
-// With `chip_lsb`, the chip ignores the lowest address line, so it must answer at two adjacent addresses. If there were
-// two chips side by side instead, only one of them would answer.
+// With `chip_lsb`, the chip ignores the lowest address line, so it must answer at two adjacent addresses. If there are
+// two chips side by side instead, only the one that has received the query answers.
 bool answers_query(const flash_info_t *info) {
   constexpr char kMark[] = {'Q', 'R', 'Y'};
   for (uint i = 0; i < sizeof kMark; i++) {
@@ -69,7 +69,7 @@ bool __flash_detect_cfi(flash_info_t *info, cfi_qry *query) {
       read_record(info, query);
       return true;
     }
-    // Some chip may have received the query. Reset it now, because the next variant may not reach it.
+    // A chip may be in query mode now. Reset it, because the commands of the next attempt may not reach it.
     command(info, 0, offset, kAmdReset);
     command(info, 0, offset, kIntelReset);
   }
@@ -90,7 +90,7 @@ bool flash_detect_cfi(flash_info_t *info, cfi_qry *query) {
   return false;
 }
 
-// --- Its ids ---
+// --- The chip's ids ---
 
 // Returns the id of the first chip.
 u16 read_device_id(const flash_info_t *info) {

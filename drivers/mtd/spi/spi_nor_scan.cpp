@@ -25,7 +25,7 @@ constexpr u32 kAnyQuad = snor_hwcap(SNOR_CMD_READ_1_1_4) | snor_hwcap(SNOR_CMD_R
 
 constexpr u32 kSlowReceive = 0x800;  // a bit of spi_slave::mode
 
-// `id` is that read from the chip: not every row of the table includes its last byte.
+// `id` must come from the chip: not every row of the table includes the last byte.
 bool has_configurable_array(const u8 (&id)[6]) {
   constexpr u8 kS25fsS = 0x81, kS25hT = 0x90;
   return (id[0] == MAKER_SPANSION && id[5] == kS25fsS) || (id[0] == MAKER_34 && id[5] == kS25hT);

@@ -9,7 +9,7 @@ namespace {
 
 struct TiWrapper {
   static constexpr Reg32 utmi{0x84}, utmi_am437x{0x504};
-  static constexpr u32 kSoftwareMode = 1u << 31;  // the levels below are set by software, not by the connector
+  static constexpr u32 kSoftwareMode = 1u << 31;  // set unless "utmi-mode" is 1 and the role isn't fixed
   static constexpr u32 kLevels = 0x1a;            // to be cleared before the levels of a role are set
   static constexpr u32 kHostLevels = 0x204, kDeviceLevels = 0x216;
 };

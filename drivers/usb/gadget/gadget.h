@@ -53,7 +53,7 @@ struct usb_ep_ops {
 
 struct usb_ep {
   void *driver_data;  // not null: claimed by a function
-  const char *name;   // such as "ep1in"; a controller may append the transfer type while it is enabled
+  const char *name;   // such as "ep1in"; the controller may append the type of an enabled endpoint
   const usb_ep_ops *ops;
   list_head ep_list;
   u16 maxpacket;

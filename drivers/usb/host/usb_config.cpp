@@ -1,4 +1,4 @@
-// Parses a configuration that a device has sent. After an error, what was parsed before it is used.
+// Parses a configuration that a device has sent. After an error, the part before the error is used.
 #include <algorithm>
 #include <cstring>
 

@@ -164,7 +164,7 @@ int usb_stop() {
   int result = 0;
   for (udevice &bus : devices(buses)) {
     if (int err = device_remove(&bus, DM_REMOVE_NORMAL); err && !result) result = err;
-    // The root hub; all devices are below it.
+    // Unbinds the root hub, and with it all devices.
     if (int err = device_chld_unbind(&bus, nullptr); err && !result) result = err;
   }
   usb_stor_reset();

@@ -94,7 +94,7 @@ struct nand_hw_control {
 };
 
 struct nand_manufacturer_ops {
-  void (*detect)(nand_chip *chip);  // sets the geometry, from the longer ID
+  void (*detect)(nand_chip *chip);  // sets the geometry from the ID
   int (*init)(nand_chip *chip);
 };
 

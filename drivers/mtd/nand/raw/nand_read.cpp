@@ -17,7 +17,7 @@ struct Part {  // of a page
   bool raw, with_spare;
 };
 
-// Returns `result`, which is that of the read, or an error if the chip is still busy.
+// Returns `result`, the outcome of the read, or an error if the chip is still busy.
 int finish_read(nand_chip *chip, int result) {
   if (chip->options & NAND_OPT_WAIT_AFTER_READ) {
     if (chip->dev_ready) nand_wait_ready(&chip->mtd);

@@ -9,7 +9,8 @@ constexpr u8 kContinuousRead = 0x01;  // in the configuration register
 
 constexpr const mtd_ooblayout_ops &micron_8_ooblayout = kUpperHalfIsEcc<2>;
 
-// The status has a third bit for the ECC. Each value means a range of corrected bits, and this returns its upper end.
+// The ECC field of the status has three bits instead of the usual two. Each value means a range of corrected bits, and
+// this returns its upper end.
 int micron_8_ecc_get_status(spinand_device *, u8 status) {
   switch (status & 0xf0) {
     case 0x00: return 0;

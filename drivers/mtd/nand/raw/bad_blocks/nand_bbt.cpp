@@ -141,7 +141,7 @@ int check_create(nand_chip *chip, int die) {
       }
       bool unversioned_mirror =
           mirror && plan.read == main && !plan.write_mirror && !(main->options & NAND_BBT_OPT_VERSION);
-      // The mirror only adds blocks that are missing in the main copy, so errors don't matter.
+      // The mirror only adds bad blocks that are missing in the main copy, so errors don't matter.
       if (unversioned_mirror) (void)StoredTable{chip, mirror}.read(die);
       if (error == -EUCLEAN) plan.write_main = plan.write_mirror = true;
       if (!all_found) plan.write_main = plan.write_mirror = false;  // a copy that couldn't be read may be newer

@@ -31,13 +31,13 @@ namespace tarn {
 [[nodiscard]] int nand_read_oob_syndrome(nand_chip *chip, int page);
 [[nodiscard]] int nand_write_oob_syndrome(nand_chip *chip, int page);
 
-// Adds the result of correcting one step to the statistics: the number of corrected bits, or an error. With
-// NAND_ECC_OPT_ERASED_CHECK, -EBADMSG is ignored if the step is erased flash with a few flipped bits. `most` is the
-// largest number of corrected bits so far.
 struct EccStep {
   u8 *data, *spare;
   int spare_length;
 };
+// Adds the result of correcting one step to the statistics: the number of corrected bits, or an error. With
+// NAND_ECC_OPT_ERASED_CHECK, -EBADMSG is ignored if the step is erased flash with a few flipped bits. `most` is the
+// largest number of corrected bits so far.
 void count_step(nand_chip *chip, int result, const EccStep &step, int *most);
 
 }  // namespace tarn

@@ -67,7 +67,7 @@ int nand_dt_init(nand_chip *chip) {
   return 0;
 }
 
-// Returns the length of the ID. The chip repeats it, or adds zeros, until its buffer is full.
+// Returns the length of the ID. If more bytes are read, the chip repeats the ID or sends zeros.
 int nand_id_len(const u8 *id, int length) {
   int last = length;
   while (last && !id[last - 1]) last--;

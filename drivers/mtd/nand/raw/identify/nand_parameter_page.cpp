@@ -127,7 +127,7 @@ bool nand_flash_detect_onfi(nand_chip *chip) {
   } else if (chip->onfi_version >= 21 && params.features & nand_onfi_params::kExtendedPage) {
     read_extended_page(chip);
   }
-  // Not earlier: in the parameter page, columns count bytes even on a 16-bit bus.
+  // Not before read_extended_page(): columns in the parameter page count bytes even on a 16-bit bus.
   if (params.features & nand_onfi_params::kBus16) chip->options |= NAND_OPT_BUS16;
   return true;
 }

@@ -68,8 +68,8 @@ int vexa_fmc2_nfc_ham_calculate(mtd_info *mtd, const u8 *, u8 *ecc) {
   return 0;
 }
 
-// The difference between both codes consists of pairs of bits. After a single wrong bit, each pair is 1 or 2, and the
-// upper bits of all pairs are the position: first that of the bit, then that of the byte.
+// The difference between the stored and the calculated code consists of pairs of bits. After a single wrong bit, each
+// pair is 1 or 2, and the upper bits of all pairs are the position: first of the bit in its byte, then of the byte.
 int vexa_fmc2_nfc_ham_correct(mtd_info *, u8 *dat, u8 *read_ecc, u8 *calc_ecc) {
   u32 difference = 0;
   for (int i = 0; i < Hamming::bytes; i++) difference |= u32(read_ecc[i] ^ calc_ecc[i]) << 8 * i;
