@@ -111,7 +111,8 @@ class Board {
   NandWindow nand_window{fmc};
   Sram sram{"sram", 0x0a040000, 0x1000};
   SecureFirmware firmware;
-  Psci *psci;  // owned by `firmware`
+  // The following services are owned by `firmware`.
+  Psci *psci;
   WatchdogService *secure_watchdog;
   ScmiServer *scmi;
   ScmiMailbox *scmi_mailbox;
@@ -138,7 +139,7 @@ class Board {
   I2c &i2c(unsigned number) { return *i2c_buses_.at(number - 1); }
   Sdmmc &sd_slot() { return *card_slots_.at(0); }
   Sdmmc &emmc_slot() { return *card_slots_.at(1); }
-  // Replace the blank chips that the options fit.
+  // Replace the blank chip that was fitted because of BoardOptions.
   void connect(std::shared_ptr<HyperFlash> flash);
   void connect(std::shared_ptr<SpiNand> nand);
   void connect(std::shared_ptr<RawNand> nand);
@@ -161,7 +162,7 @@ class Board {
   // unchanged.
   uint64_t link_address(uint64_t address);
 
-  void milestone(const std::string &name);  // only the first time counts
+  void milestone(const std::string &name);  // only the first call with each name counts
   const std::vector<Milestone> &milestones() const { return milestones_; }
 
   struct Snapshot;

@@ -24,7 +24,7 @@ class Clock {
     // little else. These variables describe the current series of polls.
     uint64_t last_look = 0;
     Nanoseconds series_skipped = 0;
-    Nanoseconds last_look_for_input = 0;  // value of `skipped` at that poll
+    Nanoseconds last_look_for_input = 0;  // `skipped` at the last poll for input
   };
 
   State state;
@@ -42,10 +42,10 @@ class Clock {
 
   // Called when the firmware reads the time, or polls for input that isn't there. Skips some time: little at first, but
   // the steps grow with the time already waited, so that a wait ends after some hundred polls and only a few percent
-  // late. They must not grow faster, because firmware that processes 256 buffered characters also polls for more input
-  // after each one. When the firmware reads the time after a poll for input, the steps start small again:
-  // Usart::note_look() tells from the time between two polls for input whether the firmware does anything else in
-  // between.
+  // late. They must not grow faster: firmware that processes 256 buffered characters polls for more input after each
+  // one, but isn't waiting. When the firmware reads the time after a poll for input, the steps start small again,
+  // because Usart::note_look() assumes that the firmware does other work if much time passes between two polls for
+  // input.
   enum class LookFor { kTime, kInput };
   void firmware_waits(LookFor what = LookFor::kTime) {
     constexpr uint64_t kLoopLength = 3000;

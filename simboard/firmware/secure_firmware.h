@@ -1,5 +1,5 @@
-// The secure firmware that stays resident while the loader runs: PSCI and the vendor's fuse service, called by SMC or
-// HVC. `add` adds further services.
+// The secure firmware that stays resident while the loader runs. It consists of services, which are called by SMC or
+// HVC; PSCI and the vendor's fuse service are defined here.
 #pragma once
 
 #include <any>

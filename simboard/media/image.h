@@ -38,7 +38,7 @@ class Image {
   bool fill(uint64_t offset, uint64_t length, std::byte value, size_t unit);
   void set_power(PowerSupply *power) { power_ = power; }
 
-  // Ranges that can no longer be read.
+  // Damages a range: a card reports an error when the board reads it. read() ignores the damage.
   void damage(uint64_t offset, uint64_t length) { damaged_.push_back({offset, length}); }
   bool is_damaged(uint64_t offset, uint64_t length) const;
 

@@ -14,8 +14,8 @@ template <class Faults>
 struct PlannedFaults {
   uint64_t at = 0;  // counts down: 1 is the next operation, 0 means that no fault is planned
   Faults faults{};
-  bool lasting = false;  // the faults become permanent, even over power cycles
-  unsigned among = kReads | kWrites | kErases;
+  bool lasting = false;                         // the faults become permanent, even over power cycles
+  unsigned among = kReads | kWrites | kErases;  // the operations that are counted, and can fail
 
   // To be called at the start of each operation, with the medium's current faults. Returns the faults that affect this
   // operation.

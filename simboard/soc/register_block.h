@@ -7,7 +7,7 @@
 
 namespace tarn::simboard {
 
-using Registers = std::unordered_map<uint32_t, uint32_t>;  // by word offset; absent means 0
+using Registers = std::unordered_map<uint32_t, uint32_t>;  // by byte offset, a multiple of 4; absent means 0
 
 class RegisterBlock : public StatefulPeripheral<Registers> {
  public:

@@ -125,7 +125,7 @@ constexpr Wiring kWiring[] = {
     {"ospi2", 0x8cc, 75, 102},
     {"ospiiom", 0x8d4, 111, 94},
     {"is2m", 0x58c, kNone, 41},
-    // Their clocks are switched by the secure firmware, on request through its message server.
+    // The clocks of the following peripherals are switched by the secure firmware, on request through its SCMI server.
     {"gpioa", kByFirmware, kNone, kNone},
     {"gpiob", kByFirmware, kNone, kNone},
     {"gpioc", kByFirmware, kNone, kNone},

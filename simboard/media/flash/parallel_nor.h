@@ -77,7 +77,7 @@ class ParallelNor : public StatefulPeripheral<ParallelNorState> {
  private:
   using Chip = ParallelNorChip;
   struct Block {
-    uint32_t number, start, size;  // bytes of the chip
+    uint32_t number, start, size;  // `start` and `size` in bytes, within the chip
   };
 
   Block block_at(uint32_t word) const;

@@ -41,7 +41,7 @@ constexpr Nanoseconds kReadTime = 25 * kMicrosecond, kProgramTime = 200 * kMicro
 constexpr unsigned kProgramsOfPage = 4;
 constexpr std::byte kBlank{0xff};
 
-// Of each timing mode, in picoseconds.
+// The shortest bus cycles of each timing mode, in picoseconds.
 constexpr struct {
   uint32_t strobe, length;
 } kShortestCycles[] = {{50000, 100000}, {25000, 45000}, {17000, 35000}, {15000, 30000}, {12000, 25000}, {10000, 20000}};

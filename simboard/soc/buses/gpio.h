@@ -1,5 +1,6 @@
-// A bank of general-purpose I/O lines, with what the board connects to them. Each line belongs to the secure world, to
-// one processor, or to the processor that holds its semaphore. Others read its settings as 0 and can't change them.
+// A bank of general-purpose I/O lines, with what the board connects to them. A line may be reserved for the secure
+// world, for one processor, or for the processor that holds its semaphore. Others then read its settings as 0 and can't
+// change them.
 #pragma once
 
 #include <array>
@@ -57,7 +58,7 @@ class Gpio : public StatefulPeripheral<GpioState> {
  private:
   struct Setting {
     uint32_t *word;
-    unsigned bits, first_line;  // for each line; the line that the word starts with
+    unsigned bits, first_line;  // size of a line's field in the word; line of the lowest field
   };
   std::optional<Setting> setting(uint32_t offset);
   bool may_use(unsigned line) const;

@@ -20,7 +20,7 @@ enum Register : uint32_t {
   kBus = 0x20,
   kReload = 0x24,
   kBackground = 0x2c,
-  kLayer = 0x100,  // from here on shadowed
+  kLayer = 0x100,  // from here on, writes take effect at a reload
   kLayerControl = 0x10c,
   kWindowColumns = 0x110,
   kWindowLines = 0x114,
@@ -33,7 +33,7 @@ enum Register : uint32_t {
   kEnd = 0x200,
 };
 
-constexpr uint32_t kBusWidth = 3 << 4;  // 64 bits, encoded as 8 << 3
+constexpr uint32_t kBusWidth = 3 << 4;  // the field contains 3: the bus has 8 << 3 = 64 bits
 
 struct Pixel {
   Rgb colour;

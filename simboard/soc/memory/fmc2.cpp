@@ -25,7 +25,7 @@ enum Offset : uint32_t {
   kBchDecoding = 0x27c,
   kBchPlaces = 0x280,
   kSecure = 0x300,
-  kCompartments = 0x30c,  // then the semaphore; 8 bytes for each resource
+  kCompartments = 0x30c,  // 8 bytes for each resource: its access rules, then its semaphore
 };
 constexpr unsigned kResources = 6, kNandResource = 5;
 

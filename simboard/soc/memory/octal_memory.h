@@ -1,5 +1,6 @@
 // The SoC's two interfaces for octal memories. Each drives two SPI chips or a HyperFlash, by single commands or mapped
-// into the address space; the manager connects them to their pins and to the common window.
+// into the address space. The manager connects them to their pins; the system controller divides the common window
+// between them.
 //
 // Above 50 MHz, data is received correctly only with the right settings of the interface's delay block.
 #pragma once

@@ -1,6 +1,6 @@
-// The Ethernet controller: MAC, queues, and one DMA channel with a descriptor ring for each direction. The transceiver
-// is controlled through the management bus. It provides the receive clock, without which a reset of the controller
-// never finishes.
+// The Ethernet controller: MAC, queues, and one DMA channel with a descriptor ring for each direction. It controls the
+// transceiver through the management bus. The transceiver provides the receive clock, without which a reset of the
+// controller never finishes.
 #pragma once
 
 #include <deque>

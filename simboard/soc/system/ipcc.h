@@ -11,7 +11,7 @@ namespace tarn::simboard {
 
 struct IpccState {
   std::array<uint32_t, 2> control{}, masked{0xffffffff, 0xffffffff};
-  std::array<uint32_t, 2> occupied{};  // by messages of this processor
+  std::array<uint32_t, 2> occupied{};  // by sender: a bit for each channel with an unacknowledged message
 };
 
 class Ipcc : public StatefulPeripheral<IpccState> {

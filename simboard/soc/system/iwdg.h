@@ -20,7 +20,7 @@ struct IwdgState {
 class Iwdg : public StatefulPeripheral<IwdgState> {
  public:
   static constexpr Nanoseconds kNever = ~Nanoseconds(0);
-  // From version 0x31 on the status register tells whether it runs.
+  // From version 0x31 on, the status register tells whether the watchdog runs.
   static constexpr uint32_t kVersion = 0x40;
 
   Iwdg(std::string name, uint64_t base, Clock &clock)

@@ -12,8 +12,8 @@ constexpr unsigned kEhciSlot = 2, kOhciSlot = 3, kXhciSlot = 4;  // in the order
 constexpr unsigned kHubSockets = 8;
 constexpr Nanoseconds kLongestStep = 200 * kMillisecond;  // a longer gap means an idle bus, and the rest is skipped
 
-// A layer of the emulator below the disk that makes the n-th access fail: each access that counts takes it to its next
-// state.
+// Wraps the emulator's description of an image file in a layer that makes the n-th access fail. The layer has numbered
+// states: each access that counts takes it to the next one.
 std::string failing(const UsbDisk::Failure &failure, const std::string &file) {
   if (!failure.at) return file;
   std::string steps, errors;
