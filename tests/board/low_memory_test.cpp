@@ -77,7 +77,6 @@ TEST(LowMemory, CommandsReachIt) {
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
 }
 
-// Data that a debugger or an earlier boot stage has left in low memory can be used.
 TEST(LowMemory, DataLeftByEarlierStagesCanBeUsed) {
   Session session = Session::booted();
   constexpr uint64_t kBorder = 0x88000000;

@@ -33,7 +33,7 @@ TEST(MemoryTest, CpCopiesAndCmpCompares) {
   session.run_ok("cp.b 90000000 90000010 103");
   session.run_ok("random 90001000 103 1234");
   EXPECT_EQ(session.run_ok("cmp.b 90000010 90001000 103"), "Total of 259 byte(s) were the same\n")
-      << "areas overlapped";
+      << "the copied areas overlapped";
   session.run_ok("mw.l 90001008 1; mw.l 90000018 2");
   EXPECT_EQ(session.run_command("cmp 90000010 90001000 4; echo $?"),
             "word at 0x90000018 (0x02) != word at 0x90001008 (0x01)\nTotal of 2 word(s) were the same\n1\n");
@@ -62,7 +62,7 @@ TEST(MemoryTest, PrintingLongPropertiesCanBeInterrupted) {
 }
 
 // Only the commands for single accesses accept any address, because they are also used for registers.
-TEST(MemoryTest, MistypedAddressesAreRefused) {
+TEST(MemoryTest, InvalidAddressesAreRejected) {
   Session session = Session::booted();
   session.run_ok("fdt move $fdtcontroladdr 90000000 8000");
   for (const char *command : {"booti 50000000",

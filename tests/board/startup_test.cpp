@@ -200,7 +200,7 @@ TEST(Startup, FirewalledPeripheralsAreNotTouched) {
   EXPECT_EQ(closed.run_command("dm tree").find("serial@40220000"), std::string::npos);
 }
 
-TEST(Startup, ModuleVariantPrunesTheTree) {
+TEST(Startup, TheModuleVariantSetsTheMemorySize) {
   Session session({.presets = {{simboard::Tamp::kBase + simboard::Tamp::kVariantA, 0x00304331}}});  // '1', 'C', '0'
   session.boot_to_prompt();
   EXPECT_NE(session.transcript().find("512 MiB"), std::string::npos) << session.transcript();

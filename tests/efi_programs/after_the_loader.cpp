@@ -49,7 +49,7 @@ void overwrite_memory() {
     auto &range = *reinterpret_cast<efi_mem_desc *>(map + i);
     if (belongs_to_firmware(range.type) || range.type == EFI_LOADER_CODE || range.type == EFI_RESERVED_MEMORY_TYPE ||
         range.type == EFI_CONVENTIONAL_MEMORY)
-      continue;  // the firmware can't miss anything in unused memory
+      continue;  // free memory has nothing that the firmware still needs
     auto *word = reinterpret_cast<volatile u64 *>(range.physical_start);
     for (u64 left = range.num_pages * 512; left--;) *word++ = 0xdead0000dead0000;
   }

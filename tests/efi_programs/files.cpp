@@ -102,7 +102,7 @@ bool list() {
   for (;;) {
     alignas(8) u8 buffer[512];
     size_t size = 8;
-    efi_status_t status = root->read(root, &size, buffer);  // too small for any entry, which must not be skipped then
+    efi_status_t status = root->read(root, &size, buffer);  // too small: the entry must not be skipped
     if (!status) return size == 0;
     if (status != EFI_BUFFER_TOO_SMALL || size > sizeof buffer || root->read(root, &size, buffer)) return false;
     auto *info = reinterpret_cast<efi_file_info *>(buffer);

@@ -405,7 +405,7 @@ def main():
     parser = argparse.ArgumentParser(description=__doc__.split("\n")[0])
     parser.add_argument("--build", default="build")
     parser.add_argument("--show", action="store_true", help="print what the loader and the kernel print")
-    parser.add_argument("way", nargs="?", help="only this one, as scripts/boot-kernel lists them (default with --show: card)")
+    parser.add_argument("way", nargs="?", help="only this way of booting, as scripts/boot-kernel lists them (default with --show: card)")
     options = parser.parse_args()
     folder = f"{options.build}/kernel/test"
     prepare(options.build, folder)

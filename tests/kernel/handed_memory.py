@@ -104,4 +104,4 @@ def check_memory(folder, way):
     drawn = through_uefi or any(regions(tree, "/", "framebuffer@"))
     for user, start, size in registers["memory_in_use"]:
         if user != "ltdc" or drawn:
-            assert free.of(start, size) <= {0}, f"{way}: {user} still uses {start:#x}, which the system takes for free"
+            assert free.of(start, size) <= {0}, f"{way}: {user} still uses {start:#x}, which the system was told is free"

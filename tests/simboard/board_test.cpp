@@ -131,7 +131,7 @@ TEST(Peripherals, SerialPortTakesItsSettingsOnlyWhileOff) {
   EXPECT_EQ(port.read(0x24, 4), uint32_t('b')) << "switching the port off doesn't lose a waiting byte";
 }
 
-TEST(DeviceTree, DamagedTreesAreLeftAlone) {
+TEST(DeviceTree, DamagedTreesCauseNoCrash) {
   Bytes tree = read_file(BUILD_DIRECTORY "/vexor-board.dtb");
   Bytes patched = tree;
   set_memory_size(patched, uint64_t(4) << 30);

@@ -136,7 +136,7 @@ TEST_F(CardTest, TransferTimeDependsOnTheNumberOfBits) {
   EXPECT_LT(board.clock.now() - start, kBlocks * kBits * kSecond / 25'000'000 * 5 / 4);
 }
 
-TEST_F(CardTest, DataOnlyPassWhenBothSidesAgreeOnTheWires) {
+TEST_F(CardTest, DataPassesOnlyIfBothSidesUseTheSameBusMode) {
   put_in(std::make_shared<SdCard>(Image(64 << 20)));
   identify_sd(0);
   set_bus(25'000'000, 4, false);

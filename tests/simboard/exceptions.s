@@ -33,7 +33,7 @@ c:	brk	#0x123
 	ldr	w6, [x5, #0x1c]			// not aligned, in a peripheral
 	adr	x5, _start
 	stur	w6, [x5, #-3]			// unaligned in RAM, which is device memory while the MMU is off
-	ldr	x0, =0x82001003			// registers that a secure call may destroy
+	ldr	x0, =0x82001003			// a secure call, which may destroy x9
 	mov	x1, #4
 	mov	x2, #9
 	mov	x9, #1

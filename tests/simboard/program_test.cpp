@@ -152,7 +152,7 @@ std::string read_until(int terminal, const std::string &text) {
   return shown;
 }
 
-// The key for leaving works whatever the firmware does, and so does a signal. The terminal gets its old settings back.
+// Ctrl-] ends the program whatever the firmware is doing, and so does a signal. Both restore the terminal's settings.
 TEST(TerminalTest, IsLeftAndRestored) {
   for (int signal : {0, SIGTERM}) {
     int terminal, own_end;

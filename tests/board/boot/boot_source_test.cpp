@@ -35,7 +35,7 @@ TEST(BootSource, SetsBootVariablesAndSelectsTheEnvironment) {
 TEST(BootSource, ForcedModesRunOneCommand) {
   Session session{started_from(0x6011)};
   session.boot_to_prompt();
-  // There is no card that the host could see as a disk.
+  // The board offers its card to the host as a disk, but there is no card.
   EXPECT_NE(session.transcript().find("Enter UMS!"), std::string::npos) << session.transcript();
   EXPECT_NE(session.transcript().find("Card did not respond"), std::string::npos) << session.transcript();
   EXPECT_EQ(session.run_command("echo x$preboot"), "x\n");

@@ -171,15 +171,16 @@ struct Way {
 const Way ways[] = {
     {"Image", [] { return kernel(); }, "booti 8f800000 95c00000:48000 95800000", kKernel},
     {"ImageWithoutRamdisk", [] { return kernel(); }, "booti 8f800000 - 95800000", kKernel, false},
-    {"PackedImage", [] { return through("gzip -c", kernel()); }, "booti 8f800000 95c00000:48000 95800000", kKernel},
+    {"CompressedImage", [] { return through("gzip -c", kernel()); }, "booti 8f800000 95c00000:48000 95800000", kKernel},
     {"Legacy", [] { return legacy_kernel(); }, "bootm 8f800000 95c00000:48000 95800000", kElsewhere},
-    {"LegacyPacked", [] { return legacy_kernel(through("gzip -c", kernel()), 1); },
+    {"LegacyCompressed", [] { return legacy_kernel(through("gzip -c", kernel()), 1); },
      "bootm 8f800000 95c00000:48000 95800000", kElsewhere},
-    {"LegacyOverItsRamdisk", [] { return legacy_kernel(kernel(), 0, 0x95c40000); },
+    {"LegacyLoadedOverItsRamdisk", [] { return legacy_kernel(kernel(), 0, 0x95c40000); },
      "bootm 8f800000 95c00000:48000 95800000", 0x95e40000},
-    {"LegacyPackedOverItsRamdisk", [] { return legacy_kernel(through("gzip -c", kernel()), 1, kRamdisk); },
+    {"LegacyUnpackedOverItsRamdisk", [] { return legacy_kernel(through("gzip -c", kernel()), 1, kRamdisk); },
      "bootm 8f800000 95c00000:48000 95800000", 0x95e00000},
-    {"LegacyPackedWithPaddingWhereMostMemoryIsFree",
+    // The padding looks like an uncompressed size of 4 GiB. The load address is in the largest free block.
+    {"LegacyWithPaddingAfterGzipData",
      [] { return legacy_kernel(through("gzip -c", kernel()) + "\xff\xff\xff\xff", 1, 0x95e00000); },
      "bootm 8f800000 95c00000:48000 95800000", 0x95e00000},
     {"LegacyInPlace", [] { return legacy_kernel(kernel(), 0, kKernel + kLegacyHeader); }, "bootm 8f800000 - 95800000",
@@ -232,7 +233,8 @@ TEST_F(Boot, TheTreeTellsTheKernelAboutTheBoard) {
   EXPECT_NE(source.find(reservation), std::string::npos) << reservation << " in\n" << source;
 }
 
-// A ramdisk that is too large to move below the default limit stays in place, unless a user has set a lower limit.
+// A ramdisk that is too large to move below the default limit stays in place. If a user has set a lower limit, the boot
+// fails instead.
 TEST_F(Boot, ALargeRamdiskStaysWhereItWasLoaded) {
   session.write_memory(kKernel, kernel());
   session.run_command("setenv bootm_mapsize 8000000");
@@ -310,7 +312,7 @@ TEST_F(Boot, AnyDeviceTreeOfAnAndroidImageCanBeSelected) {
   EXPECT_NE(session.run_command("adtimg dump").find("Error: dt_table_entry["), std::string::npos) << "endless table";
 }
 
-// Runs the steps of a boot that change the device tree one by one.
+// Runs, one by one, the steps of a boot that change the device tree.
 TEST_F(Boot, FdtCommandsAdaptTheTreeToTheBoard) {
   session.run_ok("fdt addr 95800000 4000; fdt boardsetup; fdt systemsetup; fdt memory 80000000 20000000");
   EXPECT_EQ(session.run_ok("fdt print /memory@0 reg"), "reg = <0x00000000 0x80000000 0x00000000 0x20000000>\n");
@@ -402,29 +404,30 @@ std::string packed_kernel() { return through("gzip -c", kernel()); }
 std::string large_packed_kernel() { return through("lzop -c", kernel() + std::string(9 * kMiB, 'x')); }
 
 const Setting settings[] = {
-    {"FilesStay", kernel, kStay, kUsual},
+    {"FilesStayInPlace", kernel, kStay, kUsual},
     {"TheLoadersTree", kernel, kStay, "booti 8f800000 95c00000:48000 $fdtcontroladdr"},
     {"TreeNotAligned", kernel, "cp.b 95800000 95810004 4000; setenv fdt_high ffffffffffffffff",
      "booti 8f800000 95c00000:48000 95810004"},
-    {"RamdiskBehindTree", kernel, "cp.b 95c00000 95800168 48000; run stay", "booti 8f800000 95800168:48000 95800000"},
-    {"RamdiskBehindTreeOfBootm", [] { return legacy_kernel(); }, "cp.b 95c00000 95800168 48000; run stay",
+    {"RamdiskRightAfterTree", kernel, "cp.b 95c00000 95800168 48000; run stay",
+     "booti 8f800000 95800168:48000 95800000"},
+    {"RamdiskRightAfterTreeWithBootm", [] { return legacy_kernel(); }, "cp.b 95c00000 95800168 48000; run stay",
      "bootm 8f800000 95800168:48000 95800000", kElsewhere},
     {"LimitsBelowMemory", kernel, "setenv fdt_high 10000000; setenv initrd_high 0x0fffffff", kUsual},
-    {"LimitsWithoutRoom", kernel, "setenv fdt_high 80000fff; setenv initrd_high 80000001", kUsual},
+    {"LimitsTooLowForTheFiles", kernel, "setenv fdt_high 80000fff; setenv initrd_high 80000001", kUsual},
     {"LimitsOf32Bits", kernel, "setenv fdt_high ffffffff; setenv initrd_high 0xffffffff", kUsual},
     {"LimitsAtOddAddresses", kernel, "setenv fdt_high 8a000123; setenv initrd_high 8a000321", kUsual},
-    {"MemoryElsewhere", kernel, "setenv bootm_low 40000000; setenv bootm_size 10000000", kUsual},
-    {"MemoryBeginsLater", kernel, "setenv bootm_low a0000000; setenv bootm_size 10000000", kUsual},
-    {"MemoryAbove", kernel, "setenv bootm_low c0000000", kUsual},
-    {"MemoryWithoutSize", kernel, "setenv bootm_size 0; setenv bootm_mapsize 0", kUsual},
-    {"MemoryOfMistypedSize", kernel, "setenv bootm_size 256M; setenv bootm_mapsize 256M", kUsual},
-    {"MemoryWithoutEnd", kernel, "setenv bootm_mapsize ffffffffffffffff", kUsual},
+    {"BootmWindowBelowRam", kernel, "setenv bootm_low 40000000; setenv bootm_size 10000000", kUsual},
+    {"BootmWindowAboveTheKernel", kernel, "setenv bootm_low a0000000; setenv bootm_size 10000000", kUsual},
+    {"BootmWindowAboveRam", kernel, "setenv bootm_low c0000000", kUsual},
+    {"BootmWindowOfSizeZero", kernel, "setenv bootm_size 0; setenv bootm_mapsize 0", kUsual},
+    {"BootmWindowOfMistypedSize", kernel, "setenv bootm_size 256M; setenv bootm_mapsize 256M", kUsual},
+    {"BootmWindowWithOverflowingSize", kernel, "setenv bootm_mapsize ffffffffffffffff", kUsual},
     {"UnpackedOverRamdisk", packed_kernel, "cp.b 95c00000 897f0000 48000", "booti 8f800000 897f0000:48000 95800000"},
     {"UnpackedOverTree", packed_kernel, "cp.b 95800000 89800000 4000", "booti 8f800000 95c00000:48000 89800000"},
-    {"UnpackedOutsideOfMemory", packed_kernel, "setenv kernel_comp_addr_r 44000000", kUsual},
-    {"UnpackedIntoTheLoader", packed_kernel, "setenv kernel_comp_addr_r bff00000", kUsual},
-    {"UnpackedOverItself", packed_kernel, "setenv kernel_comp_addr_r 8f800010", kUsual},
-    {"UnpackedBehindItself", large_packed_kernel, "setenv kernel_comp_addr_r 8f000000", kUsual},
+    {"UnpackedOutsideRam", packed_kernel, "setenv kernel_comp_addr_r 44000000", kUsual},
+    {"UnpackedOverTheLoader", packed_kernel, "setenv kernel_comp_addr_r bff00000", kUsual},
+    {"UnpackAddressInsideCompressedData", packed_kernel, "setenv kernel_comp_addr_r 8f800010", kUsual},
+    {"UnpackAddressShortlyBeforeCompressedData", large_packed_kernel, "setenv kernel_comp_addr_r 8f000000", kUsual},
 };
 class SettingsOfOtherBoards : public Boot, public testing::WithParamInterface<Setting> {};
 INSTANTIATE_TEST_SUITE_P(Board, SettingsOfOtherBoards, testing::ValuesIn(settings),
@@ -526,8 +529,8 @@ TEST_F(KernelOnReservedMemory, StaysIfItMustRunAtTheStartOfRam) {
   expect_proper_entry(kRam);
 }
 
-// A compressed kernel may run where it was unpacked. In the last case, the loader chooses that address, because
-// kernel_comp_addr_r isn't in RAM.
+// A compressed kernel may run where it was unpacked, so unpacking must avoid reserved memory, too. In the last case,
+// the loader chooses the address, because kernel_comp_addr_r isn't in RAM.
 TEST_F(KernelThatClearsMemory, AvoidsMemoryReservedByTheDeviceTree) {
   put_little_endian(image, 16, 40 * kMiB);
   const struct {
@@ -699,7 +702,7 @@ TEST_F(Boot, ALargeCompressedKernelStarts) {
 }
 
 // Scripts often give a size larger than the ramdisk, and load something else into the rest.
-struct Roomy {
+struct OversizedRamdisk {
   const char *name, *preparation, *command;
   std::string (*image)() = kernel;
 };
@@ -708,19 +711,19 @@ std::string kernel_that_moves() {
   put_little_endian(image, 24, 0);  // must run at the start of RAM
   return image;
 }
-const Roomy roomy[] = {
-    {"OverTheTree", "", "booti 8f800000 95000000:2000000 95800000"},
-    {"OverTheTreeOfBootm", "", "bootm 8f800000 95000000:2000000 95800000", [] { return legacy_kernel(); }},
-    {"OverTheKernel", "", "booti 8f800000 8f000000:2000000 95800000"},
-    {"OverAPackedKernel", "", "booti 8f800000 8f000000:2000000 95800000", packed_kernel},
-    {"OverAKernelThatMoves", "", "booti 8f800000 8f000000:2000000 95800000", kernel_that_moves},
-    {"OverTheKernelsPlace", "", "bootm 8f800000 9f000000:2000000 95800000", [] { return legacy_kernel(); }},
-    {"InTheRoomOfTheTree", "fdt addr 95800000; fdt resize 100000", "booti 8f800000 95880000:48000 95800000"},
-    {"StayingOverTheTree", "setenv initrd_high ffffffffffffffff; setenv fdt_high ffffffffffffffff",
+const OversizedRamdisk oversized_ramdisks[] = {
+    {"CoversTheTree", "", "booti 8f800000 95000000:2000000 95800000"},
+    {"CoversTheTreeWithBootm", "", "bootm 8f800000 95000000:2000000 95800000", [] { return legacy_kernel(); }},
+    {"CoversTheKernel", "", "booti 8f800000 8f000000:2000000 95800000"},
+    {"CoversACompressedKernel", "", "booti 8f800000 8f000000:2000000 95800000", packed_kernel},
+    {"CoversAKernelThatMoves", "", "booti 8f800000 8f000000:2000000 95800000", kernel_that_moves},
+    {"CoversTheKernelsLoadAddress", "", "bootm 8f800000 9f000000:2000000 95800000", [] { return legacy_kernel(); }},
+    {"InsideTheTreesFreeSpace", "fdt addr 95800000; fdt resize 100000", "booti 8f800000 95880000:48000 95800000"},
+    {"CoversTheTreeAndStaysInPlace", "setenv initrd_high ffffffffffffffff; setenv fdt_high ffffffffffffffff",
      "booti 8f800000 95000000:2000000 95800000"},
 };
-class RamdiskWithTooLargeSize : public Boot, public testing::WithParamInterface<Roomy> {};
-INSTANTIATE_TEST_SUITE_P(Board, RamdiskWithTooLargeSize, testing::ValuesIn(roomy),
+class RamdiskWithTooLargeSize : public Boot, public testing::WithParamInterface<OversizedRamdisk> {};
+INSTANTIATE_TEST_SUITE_P(Board, RamdiskWithTooLargeSize, testing::ValuesIn(oversized_ramdisks),
                          [](auto &info) { return info.param.name; });
 
 TEST_P(RamdiskWithTooLargeSize, IsPassedToTheKernelIntact) {
@@ -790,7 +793,7 @@ const Refusal refusals[] = {
      "ERROR: booting os 'Enea OSE' (22) is not supported\n"},
     {"UnknownSystem", [] { return altered({.os = 0x50, .load = kElsewhere}); }, kBoot,
      "ERROR: booting os 'Unknown OS' (80) is not supported\n"},
-    {"EndlessPayload",
+    {"PayloadSizeTooLarge",
      [] {
        std::string image = legacy_kernel();
        put_big_endian(image, 12, 0xfffffff0);
@@ -818,7 +821,7 @@ const Refusal refusals[] = {
        return image;
      },
      "booti 8f800000 80100010:10 95800000", "ERROR: RD image overlaps OS image (OS=0x80100000..0x80110000)\n"},
-    {"ImageOffsetBehindMemory",
+    {"ImageOffsetPastMemory",
      [] {
        std::string image = image_with(8, 0x40000000);
        put_little_endian(image, 24, 0);
@@ -831,10 +834,10 @@ const Refusal refusals[] = {
      // Moves the memory reservation map, and fills everything from there on, so that the map has no end.
      "mw.b 95800013 80; mw.b 95800080 ff 1000; booti 8f800000 - 95800000",
      "ERROR: image is not a fdt - must RESET the board to recover.\nCould not find a valid device tree\n"},
-    {"PackedImageWithoutRoom", [] { return through("gzip -c", kernel()); },
+    {"CompressedImageWithoutUnpackAddress", [] { return through("gzip -c", kernel()); },
      "setenv kernel_comp_addr_r; booti 8f800000 - 95800000",
      "kernel_comp_addr_r or kernel_comp_size is not provided!\n"},
-    {"PackedImageDamaged", [] { return packed_kernel().replace(10, 100, 100, '\xff'); }, kUsual,
+    {"CompressedImageDamaged", [] { return packed_kernel().replace(10, 100, 100, '\xff'); }, kUsual,
      "ERROR: the Image at 0x8f800000 is damaged, or there is no room to unpack it\n"},
     {"TreeOverRamdisk", kernel, "booti 8f800000 95800010:48000 95800000",
      "ERROR: RD image overlaps FDT image (FDT=0x95800000..0x95800"},
@@ -843,28 +846,28 @@ const Refusal refusals[] = {
      "ERROR: FDT image overlaps OS image (OS=0x8f900000..0x90100000)\n"},
     {"KernelUnpackedOverTree", [] { return legacy_kernel(through("gzip -c", kernel_that_moves()), 1, 0x95800000); },
      kBoot, "ERROR: FDT image overlaps OS image (OS=0x95800000..0x95"},
-    {"TreeIntoTheLoader",
+    {"TreeLoadedOverTheLoader",
      [] {
        std::string image = kernel();
        image.resize(kMiB);
        return image + LegacyImage{.type = 8, .load = 0xbf800000}.with(tree());
      },
      "booti 8f800000 - 8f900000", "ERROR: fdt load address is reserved"},
-    {"TreeIntoTheKernel",
+    {"TreeLoadedOverTheKernel",
      [] {
        std::string image = kernel();
        image.resize(kMiB);
        return image + LegacyImage{.type = 8, .load = kKernel + 64}.with(tree());
      },
      "booti 8f800000 - 8f900000", "ERROR: fdt load address is reserved"},
-    {"NoReachableMemory", [] { return kernel(); },
+    {"NoSpaceBelowTheLimit", [] { return kernel(); },
      "setenv bootm_mapsize 100000; booti 8f800000 95c00000:200000 95800000", "ramdisk - allocation error\n"},
 };
 
-class BootRefuses : public Boot, public testing::WithParamInterface<Refusal> {};
-INSTANTIATE_TEST_SUITE_P(Board, BootRefuses, testing::ValuesIn(refusals), [](auto &info) { return info.param.name; });
+class BootErrors : public Boot, public testing::WithParamInterface<Refusal> {};
+INSTANTIATE_TEST_SUITE_P(Board, BootErrors, testing::ValuesIn(refusals), [](auto &info) { return info.param.name; });
 
-TEST_P(BootRefuses, WithAMessage) {
+TEST_P(BootErrors, PrintAMessage) {
   session.write_memory(kKernel, GetParam().image());
   std::string output = session.run_command(GetParam().command);
   EXPECT_NE(output.find(GetParam().message), std::string::npos) << output;

@@ -128,8 +128,8 @@ TEST_F(CardBoot, AFailingCardCausesOnlyShortDelays) {
   EXPECT_LT(session.board().clock.now() - start, 40 * kSecond) << session.transcript();
 }
 
-// Both cards have the same system. The SD card, which is tried first, fails permanently at one of its reads; the eMMC's
-// system must start then.
+// Both cards have the same system. The SD card is tried first, and fails permanently from one of its reads on: then the
+// eMMC's system must start.
 TEST_F(CardBoot, TheSecondCardBootsIfTheFirstFailsAtAnyRead) {
   bool reached = true;
   for (unsigned at = 1; reached; at += 1 + at / 4) {

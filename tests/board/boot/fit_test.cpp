@@ -156,8 +156,8 @@ TEST_F(OnlySigned, UnsignedSystemsAndScriptsAreRejected) {
       {"source 90000000", kScriptRuns},
       {"setenv loadaddr 92000000", kRefuses},
       {"setenv autostart yes; bootm 92000000 - $fdtcontroladdr", kRefuses},
-      // "preboot" is one of the board's own settings. It may name any ramdisk and tree, and may start a raw kernel,
-      // which can't be signed.
+      // These commands run as "preboot", which is one of the board's own settings. Those may name any ramdisk and tree,
+      // and may start a raw kernel, which can't be signed.
       {"bootm 90000000 93000000 94000000", kStarts},
       {"booti 92000040 - $fdtcontroladdr", kStarts},
       {"bootm 91000000", "## Transferring control to EFI"},

@@ -53,7 +53,7 @@ struct Netbsd : OtherSystems, testing::WithParamInterface<const char *> {};
 
 TEST_P(Netbsd, GetsItsCommandLine) {
   start(kNetbsd, GetParam(), "## Transferring control to NetBSD stage-2 loader (at address a0000000)");
-  EXPECT_EQ(x[1], 0u) << "no second file";
+  EXPECT_EQ(x[1], 0u) << "there is no second file";
   EXPECT_EQ(text_at(session, x[2]), "");
   EXPECT_EQ(text_at(session, x[3]), "root=wd0a -s");
 }

@@ -14,8 +14,8 @@ namespace {
 
 constexpr uint64_t kFile = TakenApart::kFile, kKernel = Kind{}.load;
 
-// Decompressors don't always notice that they have overwritten their input. Returns distances between the start of the
-// output and overlapping gzip data with which decompression ends too early, but without an error.
+// Decompressors don't always notice that they have overwritten their input. Returns offsets of gzip data within its own
+// output buffer at which decompression ends too early, but without an error.
 std::vector<uint64_t> distances_of_early_ends(const std::string &packed, size_t size) {
   constexpr size_t kGzipHeader = 10;
   std::vector<uint64_t> distances;

@@ -198,7 +198,7 @@ Systems::Start Systems::start(Session &session) const {
   expect(!session.board().cpu.exceptions_taken(), "the loader has crashed");
   if (!start.happened) {
     constexpr const char *kMessages[] = {"rror", "ERROR", "orrupt", "Could not", "Bad ", "too large"};
-    expect(std::ranges::any_of(kMessages, [&](auto *text) { return start.output.contains(text); }), "no message");
+    expect(std::ranges::any_of(kMessages, [&](auto *text) { return start.output.contains(text); }), "no error message");
     return start;
   }
 

@@ -182,7 +182,7 @@ TEST(Pins, AreListedWithTheirUsers) {
   EXPECT_EQ(session.run_command("pinmux status GPIOX1"), "GPIOX1 not found\n");
   EXPECT_EQ(session.run_ok("gpio set gpiob3"), "gpio: pin gpiob3 (gpio 19) value is 1\n");
   EXPECT_TRUE(contains(session.run_ok("gpio status -a GPIOB3"), "GPIOB3: output: 1 [ ]"));
-  EXPECT_TRUE(contains(session.run_command("gpio set GPIOZ12"), "failed")) << "the package has ten lines of this bank";
+  EXPECT_TRUE(contains(session.run_command("gpio set GPIOZ12"), "failed")) << "this bank has only ten lines";
 }
 
 }  // namespace

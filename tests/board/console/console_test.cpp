@@ -24,7 +24,7 @@ TEST(Console, IsFoundHoweverTheDeviceTreeNamesIt) {
   const std::string unmark = std::string("-d ") + port + " bootph-all";
   const std::string alias = std::string("-t s /aliases console ") + port;
   const std::vector<std::string> cases[] = {
-      {unmark},                    // not bound before relocation unless it is the console
+      {unmark},                    // bound before relocation only because it is the console
       {"-d /chosen stdout-path"},  // the first port is used then
       {"-d /chosen stdout-path", "-d /aliases serial0", alias, unmark},
   };

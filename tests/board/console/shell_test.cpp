@@ -154,7 +154,7 @@ TEST(Shell, NumbersMayEndWithACarriageReturn) {
        {"part start mmc 0 \"$one\"", "sf probe \"0:$zero\"", "log level \"$one\"", "i2c md 50 \"$zero\" 1",
         "sspi \"0:$zero\" 8 9f", "sleep \"0.$one\"", "test x${one}x = 'x1 x'", "mii info \"$one\""})
     session.run_ok(command);
-  EXPECT_TRUE(session.run_command("bootm \"$kernel\"").starts_with("Wrong Image")) << "and not the usage";
+  EXPECT_TRUE(session.run_command("bootm \"$kernel\"").starts_with("Wrong Image")) << "must not print the usage";
 }
 
 // "mmc write ... && reset" must not restart a board whose new system wasn't written.

@@ -6,7 +6,7 @@
 namespace tarn {
 namespace {
 
-// A card with programs that return a number of their own, and a board that starts them.
+// A card with programs that each return a different number, and a board that starts them.
 class BootManager : public testing::Test {
  protected:
   void put(int number, const std::string &path) {

@@ -87,7 +87,7 @@ TEST_F(ImagesInFreeMemory, AreReadBeforeTheirMemoryIsReused) {
 TEST_F(ImagesInFreeMemory, LargeProgramsAreNotLoadedOverTheirFile) {
   constexpr size_t kSizeOfData = 296, kSize = 40 << 20;  // in the program's headers
   put_little_endian(program_, kSizeOfData, kSize);
-  constexpr uint64_t kLow = 0x84800000;  // less than the program needs is free below
+  constexpr uint64_t kLow = 0x84800000;  // the free memory below is too small for the program
   for (uint64_t place : {kLow, top_ - kSize / 2}) {
     Session session = Session::booted();
     session.write_memory(place, program_);

@@ -104,8 +104,8 @@ TEST(SelfTest, TheWatchdogRestartsTheBoard) {
   EXPECT_EQ(session.run_to_end(), Session::End::kReset);
 }
 
-// The unit draws a submarine and asks the user to check that it has three port holes. The third one was copied on the
-// screen, and from there into the bitmap.
+// The unit draws a submarine and asks the user to check that it has three port holes. It makes the third one by copying
+// another on the screen, and reads it back into the bitmap.
 TEST(SelfTest, BlockTransfersDrawTheExpectedPicture) {
   Session session = Session::booted();
   session.type("setenv efi_selftest 'block image transfer'; bootefi selftest\n");

@@ -14,7 +14,7 @@ constexpr uint32_t kFromSdCard = 0x1100, kFromNor = 0x4100;
 
 class SeveralMedia : public testing::Test {
  protected:
-  // A board whose eMMC has a variable "Owner", which tells the media's variables apart.
+  // A board whose eMMC has a variable "Owner". Its value shows which medium's variables are in use.
   struct Started : Session {
     explicit Started(uint32_t context, std::shared_ptr<Emmc> emmc)
         : Session({.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, context}}},
@@ -94,7 +94,6 @@ TEST_F(SeveralMedia, ABootOptionRefersToTheMediumThatStoresIt) {
   EXPECT_NE(output.find("Booting: Own\n## Application"), output.npos) << output;
 }
 
-// No medium has any variables yet.
 TEST_F(SeveralMedia, NewVariablesAreSavedOnTheCardIfNoMediumHasAny) {
   Started session{kFromNor, emmc_};
   session.run_ok("env set -e Owner");
@@ -117,7 +116,7 @@ TEST_F(SeveralMedia, SelectingACardDoesNotChangeTheVariablesInUse) {
   session.board().emmc_slot().insert(emmc_);
   session.restart_with(card);
   for (const char *look : {"mmc dev 0", "mmc dev 1", "mmc dev 0"}) {
-    session.run_ok(look);  // the first time, no variable has been needed yet
+    session.run_ok(look);
     EXPECT_EQ(session.owner(), "card") << look;
   }
   session.run_ok("efidebug boot add -b 1 Added mmc 0:1 /added.efi");

@@ -35,7 +35,6 @@ TEST_F(EfiConsole, VariablesAreSetShownAndKept) {
   EXPECT_EQ(session.run_command("env print -e Hello Other"), "");
 }
 
-// When cards are exchanged, each one must keep its own variables.
 TEST_F(EfiConsole, EachCardKeepsItsOwnVariables) {
   SystemPartition other;
   auto second = std::make_shared<simboard::SdCard>(

@@ -63,9 +63,9 @@ TEST_P(EnvironmentOnFlash, IsSavedLoadedAndErased) {
   EXPECT_EQ(version_after_power_cycle(), "\n");
 }
 
-// A list of protected variables takes effect at the next start, and only if it is on HyperFlash: other media can't be
-// read before the first variable is created. Boards may have stored lists there that were always ignored: these must
-// not start to reject settings.
+// A saved list of protected variables (".flags") takes effect at the next start, but only from HyperFlash: other media
+// can't be read before the first variable is created. Boards may have lists on those media that were always ignored,
+// and that must not start to reject settings.
 TEST_P(EnvironmentOnFlash, SavedProtectionAppliesOnlyOnHyperFlash) {
   session.run_ok(
       "setenv fixed 1; setenv text a; setenv bootcmd 'echo booted'"

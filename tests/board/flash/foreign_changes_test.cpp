@@ -70,7 +70,7 @@ constexpr char kMappedParts[] = "setenv mtdids nor0=nor0; setenv mtdparts nor0:1
 INSTANTIATE_TEST_SUITE_P(, ForeignChanges,
                          testing::Values(Way{"Nand", &BoardOptions::nand, kFromNand, nullptr, 128 << 10, 2048,
                                              "nand erase.part UBI", "nand write 90000000 UBI $size"},
-                                         Way{"NandAsMtd", &BoardOptions::nand, kFromNand, nullptr, 128 << 10, 2048,
+                                         Way{"NandViaMtd", &BoardOptions::nand, kFromNand, nullptr, 128 << 10, 2048,
                                              "mtd erase nand0", "mtd write.dontskipff UBI 90000000 0 $size"},
                                          Way{"SpiNand", &BoardOptions::spi_nand, kFromSpiNand, nullptr, 128 << 10, 2048,
                                              "mtd erase UBI", "mtd write UBI 90000000 0 $size"},
@@ -102,8 +102,8 @@ TEST_F(SettingsInUbi, AreSavedInTheNewImageOrReportAnError) {
   session.run_ok("ubi read 98000000 kernel");
 }
 
-// Changes outside UBI's partition must not detach UBI, although the table of bad blocks is at the end of that
-// partition.
+// Changes outside UBI's partition must not detach UBI, although marking a bad block there also writes to the table of
+// bad blocks, at the end of UBI's partition.
 TEST_F(SettingsInUbi, ChangesOutsideThePartitionDontDetachUbi) {
   std::string output = session.run_ok(
       "ubi create data 20000; nand erase 0 400000; nand write 90000000 3e0000 20000; nand markbad 20000; "
@@ -179,7 +179,7 @@ TEST(DfuOverUbi, TheHostCannotInterruptTheFinalErase) {
       EXPECT_TRUE(board.tell(DfuHost::kClearStatus).done());
       while (board.download(kernel).state == DfuHost::kError) board.tell(DfuHost::kClearStatus);
       board.select(0);
-      EXPECT_EQ(board.download(image), (DfuHost::Status{0, DfuHost::kIdle})) << "once more";
+      EXPECT_EQ(board.download(image), (DfuHost::Status{0, DfuHost::kIdle})) << "the repeated download";
     } else {
       board.host.unplug();
     }

@@ -24,7 +24,7 @@ struct HyperFlashTest : testing::Test {
 TEST_F(HyperFlashTest, WritesAnyRangeButErasesOnlyWholeSectors) {
   session.write_memory(kMemory, "what is written and nothing else");
   const std::string ones(4, '\xff');
-  // In a sector of 4 KiB, of 128 KiB, and over the boundary of two large ones.
+  // Writes inside a sector of 4 KiB, inside one of 128 KiB, and across the boundary between two large ones.
   for (uint64_t offset : {0x5123, 0x3ff00, 0x7fff1}) {
     char command[80];
     snprintf(command, sizeof command, "cp.b 90000000 %llx 20", 0x60000000ull + offset);
@@ -33,7 +33,7 @@ TEST_F(HyperFlashTest, WritesAnyRangeButErasesOnlyWholeSectors) {
   }
   // Commands accept any address, although the interface accepts only aligned words.
   EXPECT_NE(session.run_command("md.l 60005125 1").find("60005125: 69207461"), std::string::npos);
-  for (const char *words : {"90000001 60005123 1", "90000002 60005124 10"})  // a single word, and through the buffer
+  for (const char *words : {"90000001 60005123 1", "90000002 60005124 10"})  // a single word, then the write buffer
     EXPECT_EQ(session.run_command(std::string{"cp.b "} + words), "Copy to Flash... Flash not Erased\n");
   EXPECT_EQ(session.run_command("cp.b 90000000 63fffff0 11"), "Copy to Flash... Outside available Flash\n");
   EXPECT_EQ(session.run_command("random 60000000 10"), "There is no free memory at 0x60000000\n")

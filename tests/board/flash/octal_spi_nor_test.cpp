@@ -45,7 +45,7 @@ TEST(OctalSpiNorTest, ReadsAreFastAndCorrect) {
   }
 }
 
-// Chips that use eight data lines and both clock edges, which requires delays of their own.
+// Chips that use eight data lines and both clock edges. The interface needs other delay settings for this mode.
 class OctalChips : public testing::TestWithParam<const char *> {};
 TEST_P(OctalChips, KeepData) {
   auto chip = std::make_shared<SpiNor>(Image(64 << 20, std::byte(0xff)));
@@ -73,7 +73,7 @@ TEST_P(OctalChips, KeepData) {
 
 INSTANTIATE_TEST_SUITE_P(Clock, OctalChips, testing::Values("40000000", "100000000", "200000000"));
 
-// Each chip requires delays of its own.
+// The interface needs its own delay settings for each chip.
 TEST(OctalSpiNorTest, TwoChipsAtOneInterface) {
   auto nor = std::make_shared<SpiNor>(Image(64 << 20, std::byte(0xff)));
   auto nand = std::make_shared<simboard::SpiNand>(simboard::spi_nand_shape("W25N01GV"));

@@ -120,7 +120,7 @@ TEST_F(SerialFlash, AFaultyChipIsReported) {
   EXPECT_TRUE(std::ranges::equal(session.memory(kMemory, 0x100), std::span(content).first(0x100)));
 }
 
-// The SPI controller's counter ends at 1023 in this test, and its clock can't be divided to every speed.
+// In this test, the SPI controller transfers at most 1023 bytes at a time. Its clock can't be divided to every speed.
 TEST(SpiController, SplitsLongTransfersAndChecksTheSpeed) {
   Session session = Session::booted({.spi_nor = true});
   const Bytes content = random_bytes(kSize);

@@ -120,7 +120,6 @@ TEST(SpiNandTest, FlippedBits) {
   EXPECT_NE(output.find("\n1\n"), std::string::npos) << output;
 }
 
-// Writing to a worn block must be reported as an error.
 TEST(SpiNandTest, WritingToAWornBlockIsAnError) {
   SpiNandSession board{"W25N01GV"};
   board.fill_source(board.block);
@@ -130,7 +129,7 @@ TEST(SpiNandTest, WritingToAWornBlockIsAnError) {
   EXPECT_NE(output.find("\n1\n"), std::string::npos) << output;
 }
 
-// The chip is busy nearly all of the time, and the driver shouldn't keep asking it.
+// The chip is busy nearly all of the time, and the driver shouldn't poll it continuously.
 TEST(SpiNandTest, TheScanForBadBlocksIsFast) {
   SpiNandSession board{"W25N01GV"};
   uint64_t before = board.session.board().clock.state.instructions;

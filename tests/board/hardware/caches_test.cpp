@@ -139,7 +139,6 @@ TEST(ForgottenMaintenance, IsReportedForChangedCodeAndDirtyCaches) {
   }
 }
 
-// Uncached memory needs no maintenance.
 TEST_F(CachesTest, NeedNoMaintenanceWhileOff) {
   session.run_ok("dcache off");
   store(7);
@@ -147,7 +146,7 @@ TEST_F(CachesTest, NeedNoMaintenanceWhileOff) {
   device_writes(8);
   EXPECT_EQ(load(), 8u);
   constexpr uint64_t kMmuOn = 1;
-  EXPECT_EQ(session.board().cpu.sctlr() & kMmuOn, kMmuOn) << "libraries make unaligned accesses";
+  EXPECT_EQ(session.board().cpu.sctlr() & kMmuOn, kMmuOn) << "libraries make unaligned accesses, which need the MMU";
   constexpr uint32_t kReturnsControl[] = {0xd53c1000, 0xd65f03c0};  // SCTLR_EL2
   session.write_memory(0x98000000, std::as_bytes(std::span(kReturnsControl)));
   const std::string called = session.run_command("go 98000000");

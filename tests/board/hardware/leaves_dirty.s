@@ -1,5 +1,6 @@
 // Switches MMU and caches off and enters the system at 0x98000000, without writing back the data cache.
-	// The simulated board takes code near its exception vectors for a part of the loader, not for an operating system.
+	// Makes this program count as a part of the loader, not as an operating system: the simulated board recognises the
+	// loader's code by its distance from the exception vectors.
 	mov	x0, #0x91000000
 	msr	vbar_el2, x0
 	mrs	x0, sctlr_el2

@@ -225,7 +225,7 @@ TEST(EnvironmentOnCard, FilesThatReplacedOldSettingsAreNotOverwritten) {
   CardSession session{kFromSd, card};
   session.run_ok("saveenv; saveenv");
   session.run_ok("gpt write mmc 0 \"name=files,size=-\"");
-  session.run_ok("saveenv; saveenv");  // still only settings there
+  session.run_ok("saveenv; saveenv");  // only old settings are overwritten
   for (uint64_t place : {9216, 9728}) {
     auto state = session.board().save();
     card->image().write(place * 512, Bytes(512, std::byte{'x'}));
@@ -272,7 +272,7 @@ TEST(EnvironmentOnCard, TheFirstStartOnlyUsesFreeSpace) {
        false},
       {"swap", "mkswap card", false},
       {"RAID", "printf '\\374\\116\\053\\251' | dd of=card bs=1k seek=16376 conv=notrunc", false},
-      {"a file system like an empty table",
+      {"file system that looks like an empty table",
        "printf '\\353\\166\\220EXFAT   ' | dd of=card conv=notrunc; printf '\\125\\252' | dd of=card bs=1 seek=510 "
        "conv=notrunc",
        false},
@@ -281,7 +281,7 @@ TEST(EnvironmentOnCard, TheFirstStartOnlyUsesFreeSpace) {
        "of=card "
        "conv=notrunc",
        false},
-      {"ISO image with a table of a part of it",
+      {"ISO image with a table that covers only a part of it",
        "mkdir f; truncate -s 2K f/b; truncate -s 12M f/f; xorriso -as mkisofs -b b -no-emul-boot -o iso f; dd if=iso "
        "of=card conv=notrunc; echo start=28672 | sfdisk -w never -X dos card",
        false},
@@ -389,7 +389,7 @@ TEST(EnvironmentOnCard, FilesAreNotMistakenForSettings) {
       "UUID=0a3407de-014b-458b-b5c1-848e92a327a3 / ext4 errors=remount-ro 0 1\n",
       of_exact_size + std::string(1024 - of_exact_size.size(), '#'),
       padded("option=value\n", 4096) + "next=file\n",
-      std::string("Usage: run [--level=N]\0No such file\0Not enough memory", 53),  // of a program
+      std::string("Usage: run [--level=N]\0No such file\0Not enough memory", 53),  // strings in a program
   };
   UsedCard used;
   for (const std::string &file : files) EXPECT_FALSE(used.saves_over(padded(file, kCopySize))) << file.c_str();

@@ -216,7 +216,7 @@ TEST_F(MmcTest, HardwarePartitionsOfAnEmmc) {
   card->faults().damaged_transfers = CardFaults::kAlways;
   expect_output("mmc part", "** Can't read mmc 1 **");
   card->faults() = {};
-  expect_output("mmc part", "## Unknown partition table type 0");  // not that of the user area
+  expect_output("mmc part", "## Unknown partition table type 0");  // must not show the user area's partitions
   card->image().write(0, pattern(512, 9));
   EXPECT_EQ(session.run_ok("mmc dev 1 1"), "switch to partitions #1, OK\nmmc1(part 1) is current device\n");
   session.write_memory(0x90000000, pattern(1024));
@@ -245,7 +245,7 @@ TEST_F(MmcTest, HardwarePartitionsOfAnEmmc) {
   card->faults() = {};
   expect_output("mmc read 90000000 2000 1", "0 blocks read: ERROR");  // past the end of the boot area
 
-  // The access bits select an area at once, also for the next commands.
+  // The last number also selects an area at once, for the next commands.
   session.run_ok("mmc partconf 1 1 1 0");
   session.run_ok("mmc read 91000000 0 1");
   EXPECT_TRUE(memory_is(0x91000000, pattern(512, 9)));

@@ -122,7 +122,6 @@ TEST_F(EthernetPort, TransfersContinueAfterALossOfTheLink) {
   }
 }
 
-// Frames that nothing receives any more must not delay the end of a command.
 TEST_F(EthernetPort, AFloodOfFramesDoesNotDelayTheEndOfACommand) {
   disturb([&](Direction direction, uint64_t, const Frame &frame) -> Arrivals {
     Arrivals arrivals{{frame}};
@@ -146,7 +145,7 @@ TEST(EthernetLink, TheWatchdogIsServicedWhileWaiting) {
   EXPECT_EQ(output.find("took too long"), output.npos) << output;
 }
 
-// If the fuses contain no address, a random one is used. Once saved, it stays the same.
+// If the fuses contain no address, a random one is used.
 TEST(EthernetAddress, ARandomAddressStaysTheSameOnceSaved) {
   constexpr uint32_t kFromSd = 0x1100;
   Session session{{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, kFromSd}}}, [](Board &board) {

@@ -59,7 +59,7 @@ class Flasher : public SerialPeer {
     send(std::string{char(id), char(~id)});
     return answer();
   }
-  // Returns an answer that starts with its own length, less one.
+  // Returns the data of an answer, which is preceded by its length minus one.
   std::string ask(Command id) {
     if (command(id) != kAck) return "refused";
     std::string length = receive(1), text = receive(length.empty() ? 0 : size_t(uint8_t(length[0])) + 1);

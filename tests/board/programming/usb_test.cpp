@@ -69,7 +69,7 @@ struct UsbProgramming : testing::Test, DfuHost {
 TEST_F(UsbProgramming, ProgramsAnEmptyBoard) {
   send_layout(product().layout);
   constexpr uint8_t kProduct = 2;
-  EXPECT_TRUE(string(kProduct).ends_with(',')) << "cut: " << string(kProduct);
+  EXPECT_TRUE(string(kProduct).ends_with(',')) << "truncated: " << string(kProduct);
   EXPECT_EQ(state_of_service().at(9), 1);
   leave();
   ASSERT_TRUE(host.enumerate(60 * kSecond)) << session.transcript();

@@ -102,7 +102,7 @@ TEST_F(UsbStick, FilesArriveAtEverySpeed) {
 }
 
 // The controllers can only read RAM.
-TEST_F(UsbStick, FlashMemoryIsCopiedToIt) {
+TEST_F(UsbStick, FlashMemoryCanBeWrittenToAStick) {
   const fs::path image = stick("stick");
   Session session = Session::booted({.hyperflash = true});
   std::string contents(70'000, 'x');

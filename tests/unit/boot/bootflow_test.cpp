@@ -18,8 +18,8 @@ namespace {
 
 std::string steps;
 int partitions;        // the last partition's number on every device; higher numbers return -ESHUTDOWN
-std::string missing;   // the step at which the medium turns out to be gone
-std::string bootable;  // the step at which something is found
+std::string missing;   // the step, such as "fast/0/pxe", that finds no medium
+std::string bootable;  // the step that finds a system
 
 int note_step(udevice *dev, bootflow_iter *iter, bootflow *bflow) {
   std::string step = std::string(dev->name) + "/" + std::to_string(iter->part) + "/" + iter->method->name;
@@ -74,7 +74,7 @@ std::string all(const std::string &place) {
     if (!(uclass_plat<bootmeth_uc_plat>(&method)->flags & BOOTMETHF_GLOBAL)) result += place + "/" + method.name + " ";
   return result;
 }
-std::string all_behind_the_first(const std::string &place) { return all(place).substr((place + "/first ").size()); }
+std::string all_after_the_first(const std::string &place) { return all(place).substr((place + "/first ").size()); }
 
 int hunts;
 int hunt(const bootdev_hunter *) {
@@ -136,7 +136,7 @@ TEST_F(BootflowTest, TheScanContinuesAfterAFoundSystem) {
   bootflow_free(&bflow);
   steps.clear();
   EXPECT_EQ(bootflow_scan_next(&iter, &bflow), -ENODEV);
-  EXPECT_EQ(steps, all_behind_the_first("slow/0") + "slow/1/first ");
+  EXPECT_EQ(steps, all_after_the_first("slow/0") + "slow/1/first ");
 }
 
 // The memory of removed devices may be in use for something else when the scan goes on.

@@ -124,7 +124,7 @@ TEST_F(FdtSupport, PreparesTheTreeOfTheOperatingSystem) {
   EXPECT_EQ(start, 0x88000000u);
   EXPECT_EQ(length, 0x1234u);
   EXPECT_EQ((ulong(tree) + fdt_totalsize(tree)) % 4096, 0x80u)
-      << "a page boundary, plus space for the ramdisk's entries";
+      << "the tree must end at a page boundary, plus space for the ramdisk's entries";
   ASSERT_EQ(lmb.reserved.cnt, 1u);
   EXPECT_EQ(lmb.reserved.region[0].size, fdt_totalsize(tree));
 
@@ -207,7 +207,7 @@ TEST_F(FdtSupport, FindsTheTreeThatTheUserNames) {
   EXPECT_EQ(ulong(tree), ulong(memory_ + 0x8000));
   EXPECT_EQ(fdt_totalsize(tree), length);
   seal(data + 8);
-  EXPECT_EQ(choose(image), 1) << "would overwrite its own image";
+  EXPECT_EQ(choose(image), 1) << "the tree would overwrite its own image";
   seal(data, IH_TYPE_KERNEL);
   EXPECT_EQ(choose(image), 0);
   EXPECT_EQ(tree, nullptr);
@@ -234,7 +234,7 @@ TEST_F(FdtSupport, FdtHighControlsTheRelocation) {
   {
     HeldMemory neighbour{&lmb, ulong(tree) + size + 0x2000, 16};
     ASSERT_EQ(boot_relocate_fdt(&lmb, &tree, &size), 0);
-    EXPECT_NE(tree, first) << "it would grow into reserved memory";
+    EXPECT_NE(tree, first) << "the tree would grow into reserved memory";
   }
   tree = first;
   size = fdt_totalsize(tree);

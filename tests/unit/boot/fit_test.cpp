@@ -140,13 +140,13 @@ TEST_F(Fit, LoadsWhatAConfigurationNames) {
 
   ASSERT_GE(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED, "two#more"), 0);
   EXPECT_EQ(loaded(), other);
-  EXPECT_STREQ(config, "two#more") << "the whole string: overlays are looked up later";
+  EXPECT_STREQ(config, "two#more") << "the whole string is kept, because overlays are looked up later";
   ASSERT_GE(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED, nullptr, "kernel-2"), 0);
   EXPECT_EQ(loaded(), other);
 
   ASSERT_GE(load(IH_TYPE_RAMDISK), 0);
   EXPECT_EQ(loaded(), disk);
-  EXPECT_GT(data, ulong(fit.data())) << "load address 0: it isn't moved";
+  EXPECT_GT(data, ulong(fit.data())) << "load address 0 means that the ramdisk isn't moved";
 
   ASSERT_GE(load(IH_TYPE_FPGA), 0) << output;
   EXPECT_EQ(data, ulong(destination.data() + 4));
@@ -179,7 +179,7 @@ TEST_F(Fit, LoadAddressesInUseAreRejected) {
   EXPECT_EQ(load(IH_TYPE_RAMDISK), -EXDEV);
   EXPECT_TRUE(has(output, "Error: ramdisk overwritten\n"));
 
-  // Nor may the ramdisk overwrite other parts of the boot that were found and checked earlier, wherever they are.
+  // The ramdisk must not overwrite parts of the boot that were found and checked earlier, wherever they are.
   Bytes part(100);
   const ulong start = ulong(part.data()), end = start + part.size();
   be64 before = start - 3;
@@ -304,7 +304,7 @@ TEST_F(FitOverlays, AreAppliedAtTheTreesLoadAddress) {
 
   record.os.image_start = ulong(&place[500]);
   record.os.image_len = 1;
-  EXPECT_EQ(load_tree(), -FDT_ERR_NOSPACE) << "it is followed by a kernel that was already checked";
+  EXPECT_EQ(load_tree(), -FDT_ERR_NOSPACE) << "the tree is followed by a kernel that was already checked";
 }
 
 TEST_F(FitOverlays, NeverOverwriteWhatFollowsTheTree) {
@@ -430,7 +430,7 @@ TEST_F(FitSignature, KeysAndAlgorithmsMustMatch) {
 
   build_signed("first", "sha256,rsa4096", 256);
   trust(key("first", "sha256,rsa4096", kRequired));
-  EXPECT_EQ(verify(), -1) << "a key shorter than its algorithm";
+  EXPECT_EQ(verify(), -1) << "the key is shorter than the algorithm requires";
   build_signed("first", "sha256,rsa2048", 256);
   trust(key("first", "sha256,rsa2048", kRequired));
   int node = fdt_path_offset(fit.data(), "/configurations/c/signature-1");

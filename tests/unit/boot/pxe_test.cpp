@@ -105,7 +105,7 @@ TEST_F(PxeTest, TheMenuOffersEveryLabel) {
   EXPECT_TRUE(printed("Choose\n") && printed("7 not found\n"));
 }
 
-TEST_F(PxeTest, VariablesAndUserOverrideTheDefault) {
+TEST_F(PxeTest, TheOverrideVariableChoosesTheLabel) {
   const std::string text = "default a\nlabel a\nkernel /Image\nappend a\nlabel b\nkernel /Image\nappend b\n";
   env_set("pxe_label_override", "b");
   run(text);
@@ -132,7 +132,7 @@ TEST_F(PxeTest, IncludedFilesJoinTheMenu) {
   EXPECT_TRUE(printed("Maximum nesting (16) exceeded\n"));
 }
 
-TEST_F(PxeTest, DamagedTextIsNeverReadBeyondItsEnd) {
+TEST_F(PxeTest, IncompleteLinesAreReported) {
   const struct {
     const char *text;
     int result;
@@ -156,8 +156,8 @@ TEST_F(PxeTest, DamagedTextIsNeverReadBeyondItsEnd) {
   EXPECT_TRUE(boots.empty());
 }
 
-// A line that is incomplete or unknown must not prevent the start. People write such files for other boards, and with
-// the editors of other systems.
+// Some files were written for other boards, with commands that are unknown here, or with editors that end lines with a
+// carriage return.
 TEST_F(PxeTest, IncompleteLinesDontPreventBooting) {
   const std::string expected = "booti " + address("kernel_addr_r") + " " + address("ramdisk_addr_r") + ":7 c0";
   const std::string cases[] = {

@@ -94,7 +94,7 @@ int receive_modem(const std::string &input, int mode, std::string &file) {
   return error;
 }
 
-TEST(XModem, OnlyTheLastBlockIsPadded) {
+TEST(XModem, PaddingIsRemovedOnlyAtTheEndOfTheFile) {
   std::string first = std::string(120, 'a') + std::string(8, '\x1a');
   std::string padding(128, '\x1a');
   std::string file;

@@ -94,7 +94,7 @@ TEST_P(Decompress, UnpacksFilesOfHostTools) {
 
 // Interrupted downloads leave truncated files.
 TEST_P(Decompress, TruncatedFilesAreRejected) {
-  constexpr size_t kTrailer = 8;  // ignored by the decoders
+  constexpr size_t kTrailer = 8;  // bytes at the end of a file that the decoders ignore
   const Bytes data = sample(100000), packed = through(GetParam().command, data);
   for (size_t size = 1; size < packed.size() - kTrailer; size += packed.size() / 20) {
     const Bytes part(packed.begin(), packed.begin() + ptrdiff_t(size));
@@ -139,7 +139,6 @@ TEST_P(Decompress, DamagedStreamsStayInBounds) {
   }
 }
 
-// If the header states the size, the data needs no end mark.
 TEST(Lzma, NeedsNoEndMarkIfTheSizeIsKnown) {
   Bytes ten_zeros{0x5d, 0, 0, 1, 0, 10};
   ten_zeros.resize(30);

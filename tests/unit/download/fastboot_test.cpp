@@ -207,7 +207,8 @@ TEST_F(FastbootTest, OemCommandsTakeNumbersOnly) {
   without_wire();
   EXPECT_EQ(say("oem bootbus:0;setenv owned 1"), "FAILCannot set oem bootbus");
   EXPECT_EQ(say("oem partconf:$(x)"), "FAILCannot set oem partconf");
-  EXPECT_EQ(say("oem partconf:1 1 1 1 1 1 1 1 1 1 1"), "FAILCannot set oem partconf") << "would be truncated";
+  EXPECT_EQ(say("oem partconf:1 1 1 1 1 1 1 1 1 1 1"), "FAILCannot set oem partconf")
+      << "the parameter would be truncated";
   EXPECT_EQ(say("oem partconf"), "FAILExpected command parameter");
   EXPECT_EQ(env_get("owned"), nullptr);
   EXPECT_EQ(say("oem format"), "FAILpartitions not set");
@@ -304,7 +305,7 @@ TEST_F(FastbootTest, SparseCornerCases) {
            {header(4096, 2, 1) + chunk(0xcac1, 1, 4108) + data, "FAILsparse image write failure"},
            {header(4096, 1, 2) + chunk(0xcac1, 1, 4108) + data + chunk(0xcac4, 0, 12), "OKAY"},
            {header(4096, 1, 2) + chunk(0xcac4, 0, 16) + "crc!" + chunk(0xcac1, 1, 4108) + data, "OKAY"},
-           // The gap has 4 GiB: the offset of the data after it must not wrap around to the start of the partition.
+           // The gap is 4 GiB long: the offset of the data after it must not wrap around to the start of the partition.
            {header(4096, 0x100001, 2) + chunk(0xcac3, 0x100000, 12) + chunk(0xcac1, 1, 4108) + data,
             "FAILRequest would exceed partition size!"},
            {header(4096, 1, 1) + chunk(0xcac9, 1, 12), "FAILUnknown chunk type"},

@@ -171,9 +171,9 @@ TEST_F(UmsTest, MismatchedLengthsAndDirectionsAreReported) {
     for (const Case &c : std::initializer_list<Case>{
              {read10(0, 4), 700, true, 2, 188},                               // not a whole number of sectors
              {read10(0, 1), 2048, true, 0, 1536},                             // more than the command returns
-             {read10(0, 1), 300 * 1024, true, 0, 300 * 1024 - 512},           // and more than the buffer holds
+             {read10(0, 1), 300 * 1024, true, 0, 300 * 1024 - 512},           // more than the buffer holds
              {write10(8, 1), 512, true, 2, 512},                              // wrong direction
-             {write10(8, 2), 700, false, 2, 188},                             //
+             {write10(8, 2), 700, false, 2, 188},                             // not a whole number of sectors
              {std::string("\xa0", 1) + std::string(11, 0), 64, true, 1, 64},  // unknown command
              {std::string("\x9e\x10\0\0\0\0\0\0\0\0\0\0\0\x20\0\0", 16), 32, true, 1, 32},
              {std::string("\x28\0\0\0\0\0", 6), 512, true, 2, 512},  // command too short
@@ -225,7 +225,7 @@ TEST_F(UmsTest, SeveralUnits) {
     EXPECT_NE(output, "") << wrong;
   }
   FakeDisk large{"host", 0, 100, 4096};
-  EXPECT_EQ(run("ums 0 host 0"), 1) << "only sectors of 512 bytes";
+  EXPECT_EQ(run("ums 0 host 0"), 1) << "only sectors of 512 bytes are supported";
 }
 
 // Resets and configuration changes at any time only abort the current command.
@@ -254,7 +254,6 @@ TEST_F(UmsTest, SurvivesInterruptions) {
   });
 }
 
-// An invalid command wrapper ends the "ums" command, whatever is wrong with it.
 TEST_F(UmsTest, AnInvalidCommandWrapperEndsTheUmsCommand) {
   std::string good = wrapper(read10(0, 1), 512, true);
   for (size_t place : {0, 12, 13, 14, 31}) {

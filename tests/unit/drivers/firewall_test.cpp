@@ -79,7 +79,9 @@ TEST_F(Firewall, ASharedPeripheralIsLockedOnlyWhileInUse) {
   udevice *dev = find();
   ASSERT_TRUE(dev);
   EXPECT_EQ(semaphore(), 0u);
-  semaphore() = 0x10;  // free, but with our number, which only real hardware enters when we take it
+  // The semaphore is free. Real hardware enters the number of the processor that takes it. Memory doesn't, so our
+  // number is set here.
+  semaphore() = 0x10;
   EXPECT_EQ(device_probe(dev), 0);
   EXPECT_EQ(semaphore(), kSemaphoreOfUs);
   EXPECT_EQ(device_remove(dev, DM_REMOVE_NORMAL), 0);

@@ -34,7 +34,7 @@ class ExternalBus : public DriverModelTest {
   void SetUp() override { std::ranges::fill(registers_, 0); }
 };
 
-// `properties` lack their common prefix.
+// `properties` are given without their common prefix, "zq,fmc2-ebi-cs-".
 std::string bank(int number, int type, std::initializer_list<const char *> properties = {}) {
   std::string text = "memory@" + std::to_string(number) + " { reg = <" + std::to_string(number) +
                      " 0 0x100>; zq,fmc2-ebi-cs-transaction-type = <" + std::to_string(type) + ">; ";

@@ -1,4 +1,4 @@
-// I2C: the messages that the class makes of chip accesses, the command, and the controller's timing.
+// I2C: the messages that the class creates for chip accesses, the command, and the controller's timing.
 #include "drivers/i2c/i2c.h"
 
 #include <cstdlib>

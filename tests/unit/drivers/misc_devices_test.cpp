@@ -60,7 +60,7 @@ TEST_F(MiscDevices, OtpWordsComeFromTheFirmware) {
 
   last_operation = 0;
   words[0] = 1;
-  EXPECT_EQ(misc_write(otp, int(0xc0000000), words, 4), 4);  // without the lock bit
+  EXPECT_EQ(misc_write(otp, int(0xc0000000), words, 4), 4);  // without the lock bit, the firmware isn't called
   EXPECT_EQ(last_operation, 0u);
   words[0] = 0x40000000;
   EXPECT_EQ(misc_write(otp, int(0xc0000000), words, 4), 4);
@@ -82,7 +82,7 @@ TEST_F(MiscDevices, OtpWordsAreReadFromACopyInMemory) {
   EXPECT_EQ(misc_read(otp, 4, &word, 4), 4);
   EXPECT_EQ(word, 0xbbu);
   EXPECT_EQ(misc_read(otp, int(0xc0000004), &word, 4), 4);
-  EXPECT_EQ(word, 0x04000000u);  // the lock can't be read
+  EXPECT_EQ(word, 0x04000000u);  // means that the lock can't be read
   EXPECT_EQ(misc_read(otp, 256 * 4, &word, 4), -1);
   EXPECT_EQ(misc_write(otp, 4, &word, 4), -1);
 }
@@ -98,7 +98,7 @@ TEST_F(MiscDevices, AccessToBackupRegistersDependsOnTheirZone) {
           "}; };");
   };
   struct {
-    u32 filtering;       // one byte for each compartment, a group of registers
+    u32 filtering;       // one byte for each compartment, which is a group of registers
     const char *rights;  // of each register: write, read or none
   } cases[] = {
       {0, "----rrwwwwwwww"},
@@ -120,7 +120,7 @@ TEST_F(MiscDevices, AccessToBackupRegistersDependsOnTheirZone) {
     stop();
   }
 
-  start_bank(0x000001);  // only one of the three compartments is filtered
+  start_bank(0x000001);  // invalid: either all three compartments must be filtered, or none
   udevice *dev;
   EXPECT_EQ(uclass_first_device_err(UCLASS_MISC, &dev), -ENODEV);
   stop();

@@ -14,7 +14,7 @@ namespace tarn {
 namespace {
 
 using Allocator = UefiMemory;
-constexpr u64 kTogether = 16;  // pages of 4 KiB in one of 64 KiB, the largest page size of operating systems
+constexpr u64 kPagesPer64KiB = 16;  // UEFI's pages have 4 KiB, those of operating systems up to 64 KiB
 
 // Compares the memory map with a simple model, which has an entry for each page, after random operations.
 TEST_F(Allocator, TheMemoryMapIsCorrectForEveryPage) {
@@ -84,7 +84,7 @@ TEST_F(Allocator, ChoosesTheHighestAddressOutsideHeldPages) {
     released.release();
 
     const bool stays = below(2);
-    const u64 unit = stays ? kTogether : 1, pages = unit * (1 + below(kPages / 4 / unit));
+    const u64 unit = stays ? kPagesPer64KiB : 1, pages = unit * (1 + below(kPages / 4 / unit));
     long first = long(align_down(kPages - pages, unit));
     while (first >= 0 && std::count(is_held.begin() + first, is_held.begin() + first + long(pages), true))
       first -= long(unit);
@@ -129,7 +129,7 @@ TEST_F(Allocator, RuntimeMemorySharesNo64KiBPage) {
   for (const efi_mem_desc &entry : map()) {
     if (entry.type == EFI_LOADER_DATA || entry.type == EFI_CONVENTIONAL_MEMORY) continue;
     EXPECT_EQ(entry.physical_start % (64 * KiB), 0u) << entry.type;
-    EXPECT_EQ(entry.num_pages % kTogether, 0u) << entry.type;
+    EXPECT_EQ(entry.num_pages % kPagesPer64KiB, 0u) << entry.type;
   }
   efi_free_pages(before, 1);
   for (int i = 0; i < 4; ++i) efi_free_pages(pages[i], 1 + i * 7);

@@ -1,4 +1,4 @@
-// Replaces what the UEFI code uses of other folders.
+// Replaces functions and data of other folders that the UEFI code uses.
 #include "board/firmware_images.h"
 #include "efi/fwu/fake_banks.h"
 

@@ -21,13 +21,13 @@ int do_bootd(const cmd_tbl *, int flag, int, char *const[]);
 
 namespace {
 
-std::set<std::string> failing;  // calls that fail, as they are printed
+std::set<std::string> failing;  // command lines that fail, such as "rproc init"
 std::set<std::string> files;
 
 bool recording;
 
-// Is found before the real command of the same name. Runs that command unless calls are being recorded, because tests
-// of other subsystems need it.
+// This fake is found before the real command of the same name, because its record is sorted first. Outside this file's
+// tests, it runs the real command.
 int do_recorded(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[], int *repeatable) {
   if (!recording) {
     for (const cmd_tbl &entry : cmd_entries()) {

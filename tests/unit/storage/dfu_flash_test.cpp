@@ -11,7 +11,7 @@
 namespace tarn {
 namespace {
 
-TEST(DfuFlash, OldBlocksAfterAUbiImageAreAnErrorOnNor) {
+TEST(DfuFlash, WornBlocksAfterAUbiImageAreAnErrorOnNor) {
   EmptyEnvironment environment;
   const std::vector<u8> image(64 * 1024, 0x55);
   for (auto [type, name, expected] : {std::tuple{MTD_NANDFLASH, "nand7", 0}, {MTD_NORFLASH, "nor7", -EIO}}) {

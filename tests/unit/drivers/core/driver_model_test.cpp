@@ -17,7 +17,7 @@ namespace {
 
 // The calls of the test drivers' hooks, and what the hooks return.
 std::vector<std::string> calls;
-std::map<std::string, int> answers;  // by call: "hook device"; 0 if missing
+std::map<std::string, int> answers;  // the hooks' results by call, such as "probe a"; missing ones are 0
 bool probe_after_bind;
 
 int answer(const char *hook, udevice *dev) {
@@ -205,7 +205,7 @@ TEST_F(DriverModel, ADamagedNodeIsReportedAsAnError) {
   ofnode bad = ofnode_path("/bad");
   auto *word = static_cast<u32 *>(gd->fdt_blob);
   while (*word != __builtin_bswap32(0x11223344)) word++;
-  word[-2] = 0x7f;  // the value now reaches far beyond the tree
+  word[-2] = 0x7f;  // the property's value now reaches far beyond the tree
   udevice *dev;
   EXPECT_EQ(lists_bind_fdt(dm_root(), bad, &dev, nullptr, false), -11);
 }

@@ -1,4 +1,5 @@
-// Serial NOR flash, with a chip simulated by QEMU. Its controller passes on single bytes.
+// Serial NOR flash, with a chip simulated by QEMU. The test sends and receives single bytes through the simulated
+// controller.
 #include <algorithm>
 
 #include "driver_model.h"

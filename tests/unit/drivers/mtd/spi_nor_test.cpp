@@ -1,4 +1,4 @@
-// Serial NOR flash: how the driver interprets a chip's ID and description, protection, and failures. `PaperChip` only
+// Serial NOR flash: how the driver interprets a chip's ID and description, protection, and failures. `StubChip` only
 // logs the commands that it receives. Real commands are tested on the simulated board.
 #include "drivers/mtd/spi/spi_nor.h"
 
@@ -17,7 +17,7 @@ namespace {
 
 using Bytes = std::vector<u8>;
 
-struct PaperChip {
+struct StubChip {
   Bytes id;
   Bytes sfdp;
   u8 status = 0, configuration = 0, flag_status = 0x80;
@@ -77,10 +77,10 @@ constexpr dm_spi_ops kOperations = {
     .set_speed = [](udevice *, uint) { return 0; },
     .set_mode = [](udevice *, uint) { return 0; },
 };
-constexpr udevice_id kIds[] = {{"test,paper-spi"}, {}};
-DRIVER(test_paper_spi) = {.name = "test_paper_spi", .id = UCLASS_SPI, .of_match = kIds, .ops = &kOperations};
-constexpr udevice_id kChipIds[] = {{"test,paper-chip"}, {}};
-DRIVER(test_paper_chip) = {.name = "test_paper_chip", .id = UCLASS_SPI_GENERIC, .of_match = kChipIds};
+constexpr udevice_id kIds[] = {{"test,stub-spi"}, {}};
+DRIVER(test_stub_spi) = {.name = "test_stub_spi", .id = UCLASS_SPI, .of_match = kIds, .ops = &kOperations};
+constexpr udevice_id kChipIds[] = {{"test,stub-chip"}, {}};
+DRIVER(test_stub_chip) = {.name = "test_stub_chip", .id = UCLASS_SPI_GENERIC, .of_match = kChipIds};
 
 // --- Descriptions ---
 
@@ -129,8 +129,8 @@ class SpiNor : public DriverModelTest {
   int scan(const char *widths = "", const char *more = "") {
     if (!slave)
       start(std::string(
-                "#address-cells = <1>; #size-cells = <0>; spi { compatible = \"test,paper-spi\";"
-                " #address-cells = <1>; #size-cells = <0>; chip@0 { compatible = \"test,paper-chip\"; reg = <0>;") +
+                "#address-cells = <1>; #size-cells = <0>; spi { compatible = \"test,stub-spi\";"
+                " #address-cells = <1>; #size-cells = <0>; chip@0 { compatible = \"test,stub-chip\"; reg = <0>;") +
             widths + more + " }; };");
     udevice *bus;
     EXPECT_EQ(spi_get_bus_and_cs(0, 0, &bus, &slave), 0);
@@ -232,7 +232,7 @@ TEST_F(SpiNor, SfdpTablesTakePrecedenceOverKnownValues) {
   chip.sfdp = description((64u << 20) - 1);
   put(&chip.sfdp, 0x80 + 28, {0xd8202040, 0xff28ff00});  // sectors of 2^64, 2^32, none, 2^40 bytes
   ASSERT_EQ(scan(), 0);
-  EXPECT_EQ(nor.mtd.erasesize, 64u << 10) << "as in the chip's row";
+  EXPECT_EQ(nor.mtd.erasesize, 64u << 10) << "as in the table of known chips";
 }
 
 TEST_F(SpiNor, OctalModeNeedsCompleteSfdpTables) {

@@ -7,9 +7,9 @@
 #include "drivers/block/partitions/part.h"
 #include "drivers/usb/host/usb_host.h"
 #include "drivers/usb/host/usb_storage.h"
+#include "fake_bus.h"
 #include "fs/fs.h"
 #include "platform.h"
-#include "played_bus.h"
 
 namespace tarn {
 namespace {
@@ -61,8 +61,8 @@ class CardExchange : public DriverModelTest {
   }
 
   const Bytes first = make_card("first", 4, 2048), second = make_card("second card", 8, 4096);
-  PlayedBus bus;
-  std::shared_ptr<PlayedDisk> reader = std::make_shared<PlayedDisk>();
+  FakeUsbBus bus;
+  std::shared_ptr<FakeUsbDisk> reader = std::make_shared<FakeUsbDisk>();
 };
 
 TEST_F(CardExchange, NothingOfTheOldCardReachesTheNewOne) {

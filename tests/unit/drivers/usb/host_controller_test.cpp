@@ -87,7 +87,7 @@ void run_ehci() {
 void run_ohci() {
   registers[2] &= ~1u;  // reset is done
   if ((registers[1] >> 6 & 3) != 2) return;
-  registers[15]++;  // frames
+  registers[15]++;  // the frame number
   if (!(registers[1] & 1 << 2)) return;
   for (u32 *ed = memory(*memory(registers[6])); ed; ed = memory(ed[3])) {
     const u32 first = ed[2] & ~0xfu;

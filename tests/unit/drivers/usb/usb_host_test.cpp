@@ -9,9 +9,9 @@
 #include "drivers/block/blk.h"
 #include "drivers/usb/host/usb_storage.h"
 #include "env/env.h"
+#include "fake_bus.h"
 #include "lib/error_codes.h"
 #include "platform.h"
-#include "played_bus.h"
 #include "shell/command.h"
 
 namespace tarn {
@@ -28,8 +28,8 @@ class UsbHost : public DriverModelTest {
     clock_step_us = 1;
   }
 
-  std::shared_ptr<PlayedDisk> plug_disk(int port, u32 blocks = 4096, u32 block_size = 512) {
-    auto disk = std::make_shared<PlayedDisk>(blocks, block_size);
+  std::shared_ptr<FakeUsbDisk> plug_disk(int port, u32 blocks = 4096, u32 block_size = 512) {
+    auto disk = std::make_shared<FakeUsbDisk>(blocks, block_size);
     bus.root.plug(port, disk);
     return disk;
   }
@@ -47,16 +47,16 @@ class UsbHost : public DriverModelTest {
     return buffer;
   }
 
-  PlayedBus bus;
+  FakeUsbBus bus;
 };
 
-Bytes part_of(const PlayedDisk &disk, u64 start, u64 count) {
+Bytes part_of(const FakeUsbDisk &disk, u64 start, u64 count) {
   return Bytes(&disk.data[start * disk.block_size], &disk.data[start * disk.block_size] + count * disk.block_size);
 }
 
 TEST_F(UsbHost, FindsDisksOnPortsAndBehindHubs) {
-  auto hub = std::make_shared<PlayedHub>(4);
-  auto behind = std::make_shared<PlayedDisk>(100, 4096, USB_SPEED_FULL);
+  auto hub = std::make_shared<FakeUsbHub>(4);
+  auto behind = std::make_shared<FakeUsbDisk>(100, 4096, USB_SPEED_FULL);
   hub->plug(3, behind);
   bus.root.plug(1, hub);
   auto direct = plug_disk(2);
@@ -157,7 +157,7 @@ TEST_F(UsbHost, LongTransfersAreSplitForTheController) {
   EXPECT_EQ(disk->commands, (std::vector<std::string>{"28 0+19", "28 19+19", "28 38+2"}));
 }
 
-// A common bridge has an alternate setting with a second kind of transport, which has its own endpoints.
+// Common USB-to-SATA bridges have an alternate setting for a second kind of transport, with endpoints of its own.
 TEST_F(UsbHost, UsesTheEndpointsOfTheActiveSetting) {
   auto disk = plug_disk(1);
   disk->configuration = {9, 2, 62,   0, 1, 1, 0, 0x80, 50, 9, 4, 0,    0, 2, 8, 6, 0x50, 0,  //
@@ -389,10 +389,10 @@ TEST_F(UsbHost, DevicesWithShortDescriptorsAreRejected) {
 // good.
 TEST_F(UsbHost, SurvivesAFaultAtEveryTransfer) {
   bus.root.ports.resize(1);  // so that the scan doesn't wait for an empty port
-  auto disk = std::make_shared<PlayedDisk>(300);
+  auto disk = std::make_shared<FakeUsbDisk>(300);
   const Bytes contents = part_of(*disk, 2, 250);
   auto session = [&] {
-    auto hub = std::make_shared<PlayedHub>(1);
+    auto hub = std::make_shared<FakeUsbHub>(1);
     hub->plug(1, disk);
     bus.root.plug(1, hub);
     bus.transfers = 0;
@@ -435,7 +435,7 @@ TEST_F(UsbHost, SurvivesGarbledDescriptors) {
         (*descriptor)[random() % descriptor->size()] = u8(random());
     if (random() % 4 == 0) disk->configuration.resize(random() % 40);
     if (round % 10 == 0) disk->units = 200;
-    auto hub = std::make_shared<PlayedHub>(int(random() % 20));
+    auto hub = std::make_shared<FakeUsbHub>(int(random() % 20));
     hub->configuration[random() % hub->configuration.size()] = u8(random());
     hub->descriptor_length = u8(9 + round);
     bus.root.plug(2, hub);

@@ -53,7 +53,7 @@ TEST_F(Bmp, PixelFormatsAreDrawnCorrectly) {
       for (int x = 0; x < 3 * kWidth; x++)
         worst = std::max(worst,
                          abs(shown[size_t(((y + kTop) * 128 + kLeft) * 3 + x)] - expected[size_t(y * 3 * kWidth + x)]));
-    EXPECT_LE(worst, depth == VIDEO_BPP16 ? 7 : 0);  // 16 bits keep the five or six upper ones
+    EXPECT_LE(worst, depth == VIDEO_BPP16 ? 7 : 0);  // 16-bit pixels keep only the upper 5 or 6 bits of each colour
     EXPECT_EQ(pixel(kLeft - 1, kTop), pixel(0, 0));
     EXPECT_EQ(pixel(kLeft + kWidth, kTop + kHeight - 1), pixel(0, 0));
   }

@@ -117,7 +117,7 @@ TEST_F(VideoConsole, TheCursorStaysOnTheScreen) {
   print("\33[2J\33[1;1Hhome\r\nnext");
   EXPECT_EQ(line(0), "home");
   EXPECT_EQ(line(1), "next");
-  // A sequence that never ends is given up after 32 characters; the next one is dropped with it.
+  // A sequence that never ends is abandoned after 32 characters. The character after them is dropped, too.
   print("\r\n\33[" + std::string(31, '1') + "!seen");
   EXPECT_EQ(line(2).substr(0, 4), "seen");
 }

@@ -200,7 +200,7 @@ TEST_F(Signatures, SignersMustFitTheVersionOfTheMessage) {
   EXPECT_EQ(error, -EBADMSG);
 }
 
-TEST_F(Signatures, ChangedMessagesNeverVerifyAsAnotherContent) {
+TEST_F(Signatures, ChangedContentIsNeverAccepted) {
   Bytes good = sign("-certfile root.crt -nodetach"), certificate = der("leaf");
   std::minstd_rand random{1};
   int verified = 0;

@@ -156,7 +156,8 @@ TEST_F(Banks, ATrialThatCannotBeCountedEndsAtOnce) {
   card.disk.power_lasts = ~0ul;
 
   begin_counted_trial();
-  for (u32 attributes : {0, 7})  // creates a variable with other attributes, which the firmware can't change
+  // Deletes the variable and creates it with other attributes. Then the firmware can't change it.
+  for (u32 attributes : {0, 7})
     EXPECT_EQ(efi_set_variable_int(u"TrialStateCtr", &efi_global_variable_guid, attributes, 2, "\1", false),
               EFI_SUCCESS);
   EXPECT_EQ(active_after_restart(), 0);

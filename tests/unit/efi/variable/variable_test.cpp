@@ -87,7 +87,8 @@ TEST_F(Variables, AttributesAreChecked) {
   for (auto [attributes, status] : answers) {
     EXPECT_EQ(set(u"x", "data", attributes), status) << attributes;
     u64 a, b, c;
-    if (attributes & EFI_VARIABLE_HARDWARE_ERROR_RECORD) continue;  // the space for them can always be queried
+    // The space for hardware error records can always be queried.
+    if (attributes & EFI_VARIABLE_HARDWARE_ERROR_RECORD) continue;
     EXPECT_EQ(efi_query_variable_info(attributes, &a, &b, &c), status) << attributes;
   }
   u32 attributes;
@@ -400,7 +401,6 @@ TEST_F(StoredVariables, VariablesOfAProtectedCardAreNotCopied) {
   EXPECT_EQ(names(), u"");
 }
 
-// The variables of one card aren't copied to another one whose file is damaged or empty.
 TEST_F(StoredVariables, VariablesAreNotCopiedToCardsWithDamagedFiles) {
   set(u"first", "x", kLasting);
   for (const std::string &file : {std::string(100, 'x'), std::string("short"), std::string()}) {
@@ -437,7 +437,6 @@ TEST_F(StoredVariables, AFileWithoutItsClustersIsReplaced) {
   }
 }
 
-// Exchanging or removing a card must not change the keys of secure boot.
 TEST_F(StoredVariables, ExchangingCardsKeepsTheSecureBootKeys) {
   const std::vector<u8> blank = card.disk.data;
   const std::pair<std::u16string, efi_guid_t> keys[] = {{u"PK", efi_global_variable_guid},

@@ -58,10 +58,10 @@ class Victim {
   // Replaces every number in turn by the values that cause the most trouble.
   template <class Use>
   void distrust_each_number(Use use) {
-    constexpr size_t kCounts = 168;  // how much of a node is changed; the rest is file data or unused
+    constexpr size_t kDamagedBytes = 168;  // how much of a node is changed; the rest is file data or unused
     for (const Target &target : std::views::join(kinds_)) {
       u8 *node = &volume_->flash.data[target.at];
-      for (size_t at = target.is_lpt ? 2 : 8; at + 2 <= std::min(target.size, kCounts); at += 2) {
+      for (size_t at = target.is_lpt ? 2 : 8; at + 2 <= std::min(target.size, kDamagedBytes); at += 2) {
         const u16 sound = u16(node[at] | node[at + 1] << 8);
         for (u16 value : {u16{0}, u16(sound + 1), u16{0x7ff8}, u16{0xffff}}) {
           if (value == sound) continue;

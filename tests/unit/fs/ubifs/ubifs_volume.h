@@ -19,7 +19,7 @@ class UbifsVolume {
   UbifsVolume(const std::string &image, FakeFlash::Geometry geometry);
   ~UbifsVolume();
 
-  bool mount();  // a mounted volume is mounted again
+  bool mount();  // unmounts the volume first if necessary
   // Returns "(none)" if the file doesn't exist, and "(unreadable)" after an error.
   std::string read(const std::string &path, loff_t offset = 0, loff_t size = 0);
   std::string list(const std::string &path);

@@ -177,7 +177,7 @@ TEST_F(Part, PartitionDevicesAppearOnceTheTableIsReadable) {
     EXPECT_EQ(partitions(), row.later);
     udevice *now = nullptr;
     device_find_first_child(dev, &now);
-    EXPECT_TRUE(!first || first == now) << "existing devices may be in use";
+    EXPECT_TRUE(!first || first == now) << "existing devices must be kept: they may be in use";
   }
 }
 

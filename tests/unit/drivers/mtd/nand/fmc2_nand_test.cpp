@@ -131,7 +131,7 @@ TEST_F(Fmc2Nand, HammingCodeLocatesASingleWrongBit) {
     for (int i = 0; i < 12; i++) difference |= (position >> i & 1 ? 2 : 1) << 2 * i;
     EXPECT_EQ(correct(data, difference), 1);
     EXPECT_EQ(data[position / 8], 1 << position % 8);
-    EXPECT_EQ(correct(data, difference ^ 3 << 22), 1) << "another bit";
+    EXPECT_EQ(correct(data, difference ^ 3 << 22), 1) << "the code of another bit";
     EXPECT_EQ(correct(data, difference & ~3u), -EBADMSG);
     EXPECT_EQ(correct(data, difference | 3), -EBADMSG);
     EXPECT_EQ(correct(data, 0), 0);

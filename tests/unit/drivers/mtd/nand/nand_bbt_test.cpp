@@ -141,7 +141,7 @@ void fail_reads(mtd_info *mtd, int number, int block = -1) {
 }
 
 TEST_P(NandBbt, BlockMarksAreUsedWhileTheTableIsUnreadable) {
-  constexpr int kAllPlaces = 8;  // four for each copy
+  constexpr int kAllPlaces = 8;  // reads in a search for the table: four blocks for each of the two copies
   start();
   markbad(10);
   flash.die().mark_factory_bad(700);  // not in the table, so it counts as good

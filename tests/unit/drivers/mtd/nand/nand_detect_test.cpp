@@ -115,7 +115,7 @@ TEST(NandDetection, CountsIdenticalDiesOnly) {
   EXPECT_EQ(two.mtd()->size, 256 * MiB);
 }
 
-TEST(NandDetection, PresetBusWidthHasToFitUnlessTheChipMayChoose) {
+TEST(NandDetection, PresetBusWidthMustMatchTheChip) {
   RawNandFlash flash{"ONFI-1G-X8"};
   flash.chip.options = NAND_OPT_BUS16;
   EXPECT_EQ(nand_scan_ident(flash.mtd(), 1, nullptr), -EINVAL);
@@ -126,7 +126,7 @@ TEST(NandDetection, DecodesLongIds) {
   struct {
     u8 id[8];
     int id_length;
-    u32 page, spare, block;  // KiB
+    u32 page, spare, block;  // page and spare in bytes, block in KiB
     int strength, step;
   } constexpr kCases[] = {
       {{0xad, 0xd7, 0x94, 0x5a, 0x74, 0x42, 0xad, 0xd7}, 6, 8192, 640, 256, 0, 0},
@@ -173,7 +173,7 @@ TEST(NandTimings, ComeFromTheModeAndTheChip) {
   EXPECT_EQ(timings.sdr.tBERS_max, 3'000'000'000u);
 }
 
-// The loader chooses the fastest mode that both support, and sets it in the chip.
+// The loader chooses the fastest mode that controller and chip support, and sets it in the chip.
 TEST(NandTimings, ControllerAndChipAgree) {
   static std::vector<std::pair<int, u32>> calls;
   calls.clear();

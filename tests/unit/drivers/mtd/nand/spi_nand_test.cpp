@@ -1,5 +1,5 @@
 // How serial NAND chips report failures, and how each maker reports corrected bits: if the driver misses them, data
-// stays on a dying block. `PaperChip` is an empty chip that always returns the same status. Real commands are tested on
+// stays on a dying block. `StubChip` is an empty chip that always returns the same status. Real commands are tested on
 // the simulated board.
 #include <functional>
 #include <map>
@@ -14,7 +14,7 @@
 namespace tarn {
 namespace {
 
-struct PaperChip {
+struct StubChip {
   u8 maker, device, status;
   std::map<u8, u8> registers;  // others can't be read
   u8 ecc_status;               // read with a separate command
@@ -50,13 +50,13 @@ constexpr dm_spi_ops kOperations = {
     .set_speed = [](udevice *, uint) { return 0; },
     .set_mode = [](udevice *, uint) { return 0; },
 };
-constexpr udevice_id kIds[] = {{"test,paper-nand-bus"}, {}};
-DRIVER(test_paper_nand_bus) = {.name = "test_paper_nand_bus", .id = UCLASS_SPI, .of_match = kIds, .ops = &kOperations};
+constexpr udevice_id kIds[] = {{"test,stub-nand-bus"}, {}};
+DRIVER(test_stub_nand_bus) = {.name = "test_stub_nand_bus", .id = UCLASS_SPI, .of_match = kIds, .ops = &kOperations};
 
 struct SpiNand : DriverModelTest {
   mtd_info *find_chip() {
     start(
-        "#address-cells = <1>; #size-cells = <0>; spi { compatible = \"test,paper-nand-bus\"; #address-cells = <1>;"
+        "#address-cells = <1>; #size-cells = <0>; spi { compatible = \"test,stub-nand-bus\"; #address-cells = <1>;"
         " #size-cells = <0>; chip@0 { compatible = \"spi-nand\"; reg = <0>; }; };");
     udevice *dev;
     return uclass_get_device(UCLASS_MTD, 0, &dev) ? nullptr : uclass_priv<mtd_info>(dev);
@@ -69,7 +69,7 @@ TEST_F(SpiNand, EccStatusIsDecodedForEachManufacturer) {
   constexpr int kUnknown = -EINVAL, kLost = -EBADMSG;
   constexpr u8 kGigaDevice = 0xc8, kMacronix = 0xc2, kMicron = 0x2c, kToshiba = 0x98, kWinbond = 0xef;
   const struct {
-    PaperChip chip;
+    StubChip chip;
     int flips;  // or a negative error
   } kCases[] = {
       {{kGigaDevice, 0xd1, 0x00}, 0},

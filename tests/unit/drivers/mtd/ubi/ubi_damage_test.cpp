@@ -141,7 +141,7 @@ TEST_F(UbiDamage, DamagedAndForeignDataIsNotErased) {
   u8 byte;
   EXPECT_EQ(ubi_volume_read("b", &byte, 1), EIO);
 
-  // Flash with anything else than UBI on it is never erased.
+  // Flash that contains anything other than UBI is never erased.
   ubi_detach();
   auto foreign = noise(flash.data.size());
   flash.data = foreign;
@@ -150,7 +150,7 @@ TEST_F(UbiDamage, DamagedAndForeignDataIsNotErased) {
   flash.data = foreign;
   EXPECT_FALSE(attach());
   EXPECT_TRUE(flash.data == foreign);
-  // Nor is flash that was written with another ECC.
+  // Flash that was written with another ECC isn't erased either.
   std::ranges::fill(flash.data, 0xff);
   for (u64 page = 0; page < 3 * flash.mtd.erasesize; page += flash.mtd.writesize) flash.unreadable_pages.insert(page);
   EXPECT_FALSE(attach());

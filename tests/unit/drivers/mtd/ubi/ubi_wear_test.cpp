@@ -101,7 +101,7 @@ TEST_F(UbiWearOnNor, WornBlocksMakeNorReadOnly) {
   EXPECT_TRUE(intact("static"));
 }
 
-TEST_F(UbiWear, UnchangedDataIsMovedToWornBlocks) {
+TEST_F(UbiWear, UnchangedDataIsMovedToOftenErasedBlocks) {
   const int peb = peb_of("static");
   ubi_detach();
   for (int difference : {4095, 4096}) {

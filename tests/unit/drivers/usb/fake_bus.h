@@ -20,10 +20,10 @@ struct Answer {
   bool stall = false;
 };
 
-class PlayedDevice {
+class FakeUsbDevice {
  public:
-  explicit PlayedDevice(usb_device_speed speed = USB_SPEED_HIGH) : speed{speed} {}
-  virtual ~PlayedDevice() = default;
+  explicit FakeUsbDevice(usb_device_speed speed = USB_SPEED_HIGH) : speed{speed} {}
+  virtual ~FakeUsbDevice() = default;
 
   usb_device_speed speed;
   int address = 0;
@@ -31,12 +31,12 @@ class PlayedDevice {
   Bytes device_descriptor, configuration;
   std::map<int, std::string> strings;
   int resets = 0;
-  u16 test_mode = 0;  // as the host has asked for it
+  u16 test_mode = 0;  // as selected by the host
   size_t room = 0;    // how many bytes the host requests in this transfer
 
   virtual Answer control(const devrequest &setup, const Bytes &data);
   virtual Answer bulk(u8, bool, const Bytes &) { return {.stall = true}; }
-  virtual PlayedDevice *find(int wanted) { return enabled && address == wanted ? this : nullptr; }
+  virtual FakeUsbDevice *find(int wanted) { return enabled && address == wanted ? this : nullptr; }
   void reset() {
     address = 0;
     enabled = true;
@@ -44,26 +44,26 @@ class PlayedDevice {
   }
 };
 
-class PlayedHub : public PlayedDevice {
+class FakeUsbHub : public FakeUsbDevice {
  public:
-  explicit PlayedHub(int ports, u8 protocol = 1);
-  std::vector<std::shared_ptr<PlayedDevice>> ports;
+  explicit FakeUsbHub(int ports, u8 protocol = 1);
+  std::vector<std::shared_ptr<FakeUsbDevice>> ports;
   std::vector<usb_port_status> states;
   int slow_resets = 0;         // how many resets of a device fail to enable its port
   bool short_circuit = false;  // reports an over-current whenever a port gets power
   u8 descriptor_length = 9;
 
-  void plug(int port, std::shared_ptr<PlayedDevice> device);
+  void plug(int port, std::shared_ptr<FakeUsbDevice> device);
   Answer control(const devrequest &setup, const Bytes &data) override;
-  PlayedDevice *find(int wanted) override;
+  FakeUsbDevice *find(int wanted) override;
 
  private:
   Answer port_request(const devrequest &setup);
 };
 
-class PlayedDisk : public PlayedDevice {
+class FakeUsbDisk : public FakeUsbDevice {
  public:
-  explicit PlayedDisk(u32 blocks = 4096, u32 block_size = 512, usb_device_speed speed = USB_SPEED_HIGH);
+  explicit FakeUsbDisk(u32 blocks = 4096, u32 block_size = 512, usb_device_speed speed = USB_SPEED_HIGH);
   u64 last_block;
   u32 block_size;
   Bytes data;
@@ -98,15 +98,15 @@ class PlayedDisk : public PlayedDevice {
 // What goes wrong in a transfer.
 enum class Fault { kNone, kStall, kNoAnswer, kShort, kGarbage, kUnplugged };
 
-// The bus that the driver "played_bus" works on. Device trees contain it as "test,usb-bus".
-struct PlayedBus {
-  PlayedBus();
-  ~PlayedBus();
-  PlayedHub root;
+// The bus that the driver "fake_bus" works on. Device trees contain it as "test,usb-bus".
+struct FakeUsbBus {
+  FakeUsbBus();
+  ~FakeUsbBus();
+  FakeUsbHub root;
   size_t most_bytes = ~size_t{0};  // limit for one transfer
   int transfers = 0;
   std::function<Fault(int transfer)> fault;
-  static PlayedBus *current;
+  static FakeUsbBus *current;
 
   int transfer(usb_device *udev, usb_pipe pipe, void *buffer, int length, const devrequest *setup);
 };
