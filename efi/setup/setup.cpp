@@ -1,5 +1,5 @@
-// Initialises UEFI: what drivers need during start-up, and everything else when UEFI is first used. Booting without
-// UEFI only takes the time for the first part.
+// Initialises UEFI in two steps: what drivers need during start-up, and everything else when efi_init_obj_list() is
+// first called, usually by the main loop to apply firmware updates.
 #include "efi/setup/setup.h"
 
 #include "common/text/charset.h"
