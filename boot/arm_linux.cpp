@@ -27,7 +27,7 @@ struct Image_header {
 };
 static_assert(sizeof(Image_header) == kArm64KernelHeader);
 constexpr u32 kImageMagic = 0x644d5241;
-constexpr u64 kMayLieAnywhere = 1 << 3;
+constexpr u64 kRunsAnywhere = 1 << 3;
 
 struct arm_z_header {
   le32 code[9];
@@ -94,7 +94,7 @@ int booti_setup(ulong image, ulong *relocated_addr, ulong *size, bool force_relo
     text_offset = 0x80000;
     flags = 0;
   }
-  bool may_stay = !force_reloc && flags & kMayLieAnywhere;
+  bool may_stay = !force_reloc && flags & kRunsAnywhere;
   u64 base = may_stay ? *relocated_addr - text_offset : gd->bd->bi_dram[0].start;
   *relocated_addr = align_up(base, kArm64KernelAlignment) + text_offset;
   *size = image_size;
@@ -105,9 +105,9 @@ ulong booti_memory_size(ulong image) {
   return is_arm64_kernel(image) ? ulong{reinterpret_cast<const Image_header *>(image)->image_size} : 0;
 }
 
-bool booti_may_lie_anywhere(ulong image) {
+bool booti_runs_anywhere(ulong image) {
   const Image_header &header = *reinterpret_cast<const Image_header *>(image);
-  return is_arm64_kernel(image) && header.image_size && header.flags & kMayLieAnywhere;
+  return is_arm64_kernel(image) && header.image_size && header.flags & kRunsAnywhere;
 }
 
 bool is_arm64_kernel(ulong image) { return reinterpret_cast<const Image_header *>(image)->magic == kImageMagic; }

@@ -218,7 +218,7 @@ int find_companions(bootm_headers *boot, int flag, int argc, char *const argv[])
   }
   // The OS, ramdisk and device tree are read where they were loaded, so none may overlap another.
   const ulong tree = ulong(boot->ft_addr);
-  boot->ft_content_len = tree ? fdt_length_without_room(boot->ft_addr) : 0;
+  boot->ft_content_len = tree ? fdt_content_length(boot->ft_addr) : 0;
   if (bootm_check_ramdisk(boot, tree, tree + boot->ft_content_len, "FDT")) return 1;
   // Harmless if the ramdisk is shorter than its given size; otherwise part of it is lost.
   if (overlap(tree, tree + boot->ft_content_len, boot->rd_start, boot->rd_end))

@@ -40,7 +40,7 @@ struct bootm_headers {
   image_info os;
   ulong ep;
   ulong rd_start, rd_end;
-  bool rd_is_whole;  // the ramdisk's size is exact, not just an upper bound
+  bool rd_size_is_exact;  // not just an upper bound
   char *ft_addr;
   ulong ft_len;
   ulong ft_content_len;  // without the unused space at its end, which may hold other data
@@ -90,7 +90,7 @@ using boot_os_fn = int(int state, int argc, char *const argv[], bootm_headers *i
 // there is too little room, to the largest free block, and stores the address in the record. The second one moves it to
 // where it runs.
 [[nodiscard]] int bootm_unpack_os(bootm_headers *images, ulong size);
-[[nodiscard]] int bootm_settle_os(bootm_headers *images, ulong place, ulong memory_size);
+[[nodiscard]] int bootm_move_os(bootm_headers *images, ulong place, ulong memory_size);
 ulong bootm_disable_interrupts();
 [[nodiscard]] int bootm_process_cmdline_env(int flags);
 [[nodiscard]] int bootm_process_cmdline(char *buf, int maxlen, int flags);
@@ -119,7 +119,7 @@ boot_os_fn do_bootm_linux;
 [[nodiscard]] int booti_setup(ulong image, ulong *relocated_addr, ulong *size, bool force_reloc);
 // The memory that an arm64 kernel needs, including what it clears after its file; 0 for anything else.
 ulong booti_memory_size(ulong image);
-bool booti_may_lie_anywhere(ulong image);  // whether the kernel can run anywhere in RAM, not just at its start
+bool booti_runs_anywhere(ulong image);  // in RAM, not just at its start
 constexpr ulong kArm64KernelHeader = 64, kArm64KernelAlignment = 2 * MiB;
 bool is_arm64_kernel(ulong image);  // an "Image"
 bool is_arm_kernel(ulong image);    // a "zImage"

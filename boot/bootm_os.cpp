@@ -44,7 +44,7 @@ HeapPtr<char> command_line(const bootm_headers *images, int argc, char *const ar
 }
 
 // These systems support only legacy images.
-bool goes_now(int state, const bootm_headers *images) { return state == BMST_GO && images->legacy_hdr_valid; }
+bool can_start_now(int state, const bootm_headers *images) { return state == BMST_GO && images->legacy_hdr_valid; }
 
 template <class... Arguments>
 void enter(ulong address, Arguments... arguments) {
@@ -107,7 +107,7 @@ static int do_bootm_standalone(int state, int argc, char *const argv[], bootm_he
 
 static int do_bootm_netbsd(int state, int argc, char *const argv[], bootm_headers *images) {
   if (state != BMST_GO) return 0;
-  if (!goes_now(state, images)) return 1;
+  if (!can_start_now(state, images)) return 1;
   const legacy_img_hdr *header = nullptr;
   if (images->legacy_hdr_os_copy.ih_type == IH_TYPE_MULTI) {
     ulong data, length;
@@ -123,7 +123,7 @@ static int do_bootm_netbsd(int state, int argc, char *const argv[], bootm_header
 
 static int do_bootm_rtems(int state, int, char *const[], bootm_headers *images) {
   if (state != BMST_GO) return 0;
-  if (!goes_now(state, images)) return 1;
+  if (!can_start_now(state, images)) return 1;
   announce_system("RTEMS", "do_bootm_rtems", images->ep);
   enter(images->ep, gd->bd);
   return 1;
@@ -131,7 +131,7 @@ static int do_bootm_rtems(int state, int, char *const[], bootm_headers *images) 
 
 static int do_bootm_plan9(int state, int argc, char *const argv[], bootm_headers *images) {
   if (state != BMST_GO) return 0;
-  if (!goes_now(state, images)) return 1;
+  if (!can_start_now(state, images)) return 1;
   if (ulong address = env_get_hex("confaddr", 0)) {
     HeapPtr<char> line = command_line(images, argc, argv, '\n');
     if (!line || !check_target(address, strlen(line.get()) + 1)) return 1;

@@ -44,7 +44,7 @@ u64 env_window(const char *name, u64 otherwise) {
 
 struct Ramdisk {
   ulong start = 0, length = 0;
-  bool is_whole = true;
+  bool size_is_exact = true;
 };
 
 int legacy_ramdisk(const legacy_img_hdr *hdr, int verify, u8 arch, Ramdisk &ramdisk) {
@@ -203,7 +203,7 @@ int boot_get_ramdisk(int argc, char *const argv[], bootm_headers *images, u8 arc
   if (ramdisk.start) {
     *rd_start = ramdisk.start;
     *rd_end = ramdisk.start + ramdisk.length;
-    images->rd_is_whole = ramdisk.is_whole;
+    images->rd_size_is_exact = ramdisk.size_is_exact;
   }
   return 0;
 }

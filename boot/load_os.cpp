@@ -56,7 +56,7 @@ int bootm_unpack_os(bootm_headers *boot, ulong size) {
   return ret;
 }
 
-int bootm_settle_os(bootm_headers *boot, ulong place, ulong memory_size) {
+int bootm_move_os(bootm_headers *boot, ulong place, ulong memory_size) {
   image_info &os = boot->os;
   if (place != os.image_start) {
     if (!os.image_len || os.image_len > bootm_room_at(boot, place)) {
@@ -100,7 +100,7 @@ int bootm_load_os(bootm_headers *boot) {
   if (is_android && !in_place && is_arm64_kernel(os.image_start))
     (void)booti_setup(os.image_start, &place, &size, false);
   size = std::max(size, os.image_len);  // kernels clear memory after their file
-  if (bootm_settle_os(boot, bootm_place_with_room(boot, place, size), size)) return 1;
+  if (bootm_move_os(boot, bootm_place_with_room(boot, place, size), size)) return 1;
   flush_cache(os.load, os.image_len);
   return ret;
 }

@@ -71,7 +71,7 @@ lmb_property bootm_free_elsewhere(const bootm_headers *boot, ulong address, ulon
 }
 
 ulong bootm_place_with_room(const bootm_headers *boot, ulong address, ulong size) {
-  if (!booti_may_lie_anywhere(boot->os.image_start) || size <= bootm_free_at(boot, address).size) return address;
+  if (!booti_runs_anywhere(boot->os.image_start) || size <= bootm_free_at(boot, address).size) return address;
   const lmb_property elsewhere = bootm_free_elsewhere(boot, address, size);
   return size <= elsewhere.size ? elsewhere.base : address;
 }
@@ -91,7 +91,7 @@ void bootm_reserve_for_system(bootm_headers *boot) {
 
 int bootm_check_ramdisk(const bootm_headers *boot, ulong start, ulong end, const char *what, bool is_there) {
   // Scripts often give a size larger than the ramdisk, and load something else into the rest.
-  const bool may_be_rest = is_there && !boot->rd_is_whole && start > boot->rd_start;
+  const bool may_be_rest = is_there && !boot->rd_size_is_exact && start > boot->rd_start;
   if (may_be_rest || !overlap(start, end, boot->rd_start, boot->rd_end)) return 0;
   printf("ERROR: RD image overlaps %s image (%s=0x%lx..0x%lx)\n", what, what, start, end);
   return 1;

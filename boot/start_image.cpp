@@ -34,7 +34,7 @@ int unpack_kernel(int comp) {
 // Fails if something else was loaded into the memory that the kernel needs: that may have overwritten the end of the
 // kernel's file, so moving the kernel wouldn't help.
 int check_loaded_kernel(ulong image) {
-  const bool is_loaded = !mapped_flash_at(image) && booti_may_lie_anywhere(image);
+  const bool is_loaded = !mapped_flash_at(image) && booti_runs_anywhere(image);
   return is_loaded && bootm_check_os_place(&images, image, booti_memory_size(image));
 }
 
@@ -64,7 +64,7 @@ int find_companions(const Operands &operands) { return bootm_find_images(0, oper
 
 // `size` is all the memory that the kernel needs at `place`.
 int start_kernel(const Operands &operands, ulong place, ulong size, u8 arch) {
-  if (bootm_settle_os(&images, place, size) || bootm_check_os_place(&images, place, size)) return 1;
+  if (bootm_move_os(&images, place, size) || bootm_check_os_place(&images, place, size)) return 1;
   images.ep = images.os.start = place;
   images.os.end = place + size;
   images.os.os = IH_OS_LINUX;

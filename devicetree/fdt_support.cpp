@@ -36,10 +36,10 @@ bool delete_reservation(void *fdt, u64 address) {
 }
 
 // The beginnings of the names of properties in "/chosen" that are valid for a single start of Linux.
-constexpr std::string_view kOfOneStart[] = {"linux,initrd-",    "linux,uefi-",
-                                            "linux,elfcorehdr", "linux,usable-memory-range",
-                                            "linux,ima-kexec-", "q-tarn,bootconf"};
-bool set_by_user[std::size(kOfOneStart)];  // whether the user has set such a property since power-on
+constexpr std::string_view kSingleStartPrefixes[] = {"linux,initrd-",    "linux,uefi-",
+                                                     "linux,elfcorehdr", "linux,usable-memory-range",
+                                                     "linux,ima-kexec-", "q-tarn,bootconf"};
+bool set_by_user[std::size(kSingleStartPrefixes)];  // whether the user has set such a property since power-on
 
 // Returns the name of the first property in "/chosen" for which `fits` returns true, null if there is none.
 template <class Fits>
@@ -54,8 +54,8 @@ const char *find_chosen(const void *fdt, Fits fits) {
 }
 
 bool is_outdated(std::string_view name) {
-  for (size_t i = 0; i < std::size(kOfOneStart); i++)
-    if (name.starts_with(kOfOneStart[i])) return !set_by_user[i];
+  for (size_t i = 0; i < std::size(kSingleStartPrefixes); i++)
+    if (name.starts_with(kSingleStartPrefixes[i])) return !set_by_user[i];
   return false;
 }
 
@@ -170,7 +170,8 @@ int fdt_find_reservation(const void *fdt, u64 address) {
 }
 
 void fdt_keep_chosen(std::string_view property) {
-  for (size_t i = 0; i < std::size(kOfOneStart); i++) set_by_user[i] |= property.starts_with(kOfOneStart[i]);
+  for (size_t i = 0; i < std::size(kSingleStartPrefixes); i++)
+    set_by_user[i] |= property.starts_with(kSingleStartPrefixes[i]);
 }
 
 void fdt_forget_last_start(void *fdt) {
@@ -255,9 +256,9 @@ void fdt_fixup_ethernet(void *fdt) {
   }
 }
 
-ulong fdt_length_without_room(const void *fdt) {
-  constexpr int kTellsItsSizes = 17;  // the first version whose header has the sizes of both blocks
-  if (fdt_version(fdt) < kTellsItsSizes) return fdt_totalsize(fdt);
+ulong fdt_content_length(const void *fdt) {
+  constexpr int kFirstVersionWithSizes = 17;  // of both blocks, in the header
+  if (fdt_version(fdt) < kFirstVersionWithSizes) return fdt_totalsize(fdt);
   return std::max(fdt_off_dt_struct(fdt) + fdt_size_dt_struct(fdt), fdt_off_dt_strings(fdt) + fdt_size_dt_strings(fdt));
 }
 

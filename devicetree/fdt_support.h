@@ -39,7 +39,7 @@ void fdt_fixup_ethernet(void *fdt);
 void do_fixup_by_path(void *fdt, const char *path, const char *prop, const void *val, int len, int create);
 [[nodiscard]] int fdt_find_or_add_subnode(void *fdt, int parentoffset, const char *name);
 // The length of a tree's contents, without the free space after them, which may be in use for other data.
-ulong fdt_length_without_room(const void *fdt);
+ulong fdt_content_length(const void *fdt);
 [[nodiscard]] int fdt_shrink_to_minimum(void *blob, uint extrasize);
 [[nodiscard]] int fdt_increase_size(void *fdt, int add_len);
 [[nodiscard]] int fdt_overlay_apply_verbose(void *fdt, void *fdto);

@@ -55,7 +55,7 @@ class Structure {
   }
 
   // Returns the offset after the tag at `offset`, or an error if that isn't `tag`.
-  int behind(uint32_t tag, int offset) const {
+  int offset_after(uint32_t tag, int offset) const {
     int next;
     return offset >= 0 && offset % FDT_TAGSIZE == 0 && tag_at(offset, &next) == tag ? next : -FDT_ERR_BADOFFSET;
   }
@@ -75,12 +75,14 @@ uint32_t __wrap_fdt_next_tag(const void *fdt, int offset, int *next_offset) {
   return Structure{fdt}.tag_at(offset, next_offset);
 }
 
-int __wrap_fdt_check_node_offset_(const void *fdt, int offset) { return Structure{fdt}.behind(FDT_BEGIN_NODE, offset); }
-int __wrap_fdt_check_prop_offset_(const void *fdt, int offset) { return Structure{fdt}.behind(FDT_PROP, offset); }
+int __wrap_fdt_check_node_offset_(const void *fdt, int offset) {
+  return Structure{fdt}.offset_after(FDT_BEGIN_NODE, offset);
+}
+int __wrap_fdt_check_prop_offset_(const void *fdt, int offset) { return Structure{fdt}.offset_after(FDT_PROP, offset); }
 
 int __wrap_fdt_next_node(const void *fdt, int offset, int *depth) {
   Structure structure{fdt};
-  int next = offset < 0 ? 0 : structure.behind(FDT_BEGIN_NODE, offset);
+  int next = offset < 0 ? 0 : structure.offset_after(FDT_BEGIN_NODE, offset);
   if (next < 0) return next;
   for (;;) {
     offset = next;

@@ -36,7 +36,7 @@ std::expected<Volume, int> open(const char *interface, const char *device, int t
 }
 
 std::expected<Volume, int> open(blk_desc *device, int partition) {
-  device = blk_name_area(device, 0);  // partition numbers refer to the main area
+  device = blk_select_area(device, 0);  // partition numbers refer to the main area
   if (!device) return std::unexpected{-ENODEV};
   Volume volume;
   volume.device_ = device;

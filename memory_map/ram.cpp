@@ -77,7 +77,7 @@ phys_addr_t board_get_usable_ram_top(phys_size_t total_size) {
   (void)lmb_add(&lmb, kTextBase, gd->ram_top - kTextBase);  // the memory below is not mapped yet
   boot_fdt_add_mem_rsv_regions(&lmb, gd->fdt_blob);
   phys_size_t size = loader_room(total_size);
-  phys_addr_t block = lmb_alloc(&lmb, size, kLoaderBlock);
+  phys_addr_t block = lmb_alloc(&lmb, size, kPageTableBlock);
   if (!block) block = gd->ram_top - size;
 
   if (!(gd->flags & GD_FLG_RELOC)) mmu_set_region_dcache_behaviour(block, size, DCACHE_WRITEBACK);

@@ -29,9 +29,9 @@ phys_size_t free_ram_at(phys_addr_t start);
 inline phys_addr_t loader_bottom() { return gd->start_addr_sp - 16 * MiB; }
 
 // At start-up.
-constexpr phys_size_t kLoaderBlock = 2 * MiB;  // the size of a page-table block, which has its own memory attributes
+constexpr phys_size_t kPageTableBlock = 2 * MiB;  // each block has its own memory attributes
 // What the loader takes at the top of memory: its image, and 40 MiB for heap, device tree and stacks.
-constexpr phys_size_t loader_room(phys_size_t image) { return align_up(image + 40 * MiB, kLoaderBlock); }
+constexpr phys_size_t loader_room(phys_size_t image) { return align_up(image + 40 * MiB, kPageTableBlock); }
 // Plans the final page tables: they map all DRAM except what must not be accessed, not even speculatively. Memory that
 // the firmware shares with the loader is mapped even if the device tree reserves it.
 void plan_dram_map(std::span<const u8> shared = {});

@@ -41,7 +41,7 @@ enum net_loop_state : int { NETLOOP_CONTINUE, NETLOOP_RESTART, NETLOOP_SUCCESS, 
 struct NetRequest {
   proto_t protocol;
   std::optional<bool> autoload = {};  // whether DHCP continues with the boot file; default: the variable "autoload"
-  bool only_try = false;              // fail after the first time-out, without retries
+  bool no_retries = false;            // fail after the first time-out
 };
 
 // Runs one protocol. Returns the number of bytes received or a negative error: -EINTR after Ctrl-C, -ENODEV if a device

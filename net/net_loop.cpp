@@ -35,7 +35,7 @@ const NetProtocol *find(proto_t id) {
 
 int attempts_allowed() {
   const char *retry = env_get("netretry");
-  if (conversation().request.only_try || !retry || !strcmp(retry, "no")) return 0;
+  if (conversation().request.no_retries || !retry || !strcmp(retry, "no")) return 0;
   if (!strcmp(retry, "once")) return 1;
   if (!strcmp(retry, "yes")) return INT_MAX;
   return int(std::min<ulong>(simple_strtoul(retry, nullptr, 0), INT_MAX));

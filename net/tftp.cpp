@@ -210,7 +210,7 @@ void receive_data(u16 block, ByteView data) {
     transfer.timeout_count = 0;
   }
   show_progress();
-  transfer.timeout_count_max = conversation().request.only_try ? 0 : tftp_timeout_count_max;
+  transfer.timeout_count_max = conversation().request.no_retries ? 0 : tftp_timeout_count_max;
   net_set_timeout(timeout_ms);
   if (!store_block(data)) return;
   if (data.size() < transfer.block_size) return complete();
@@ -309,7 +309,7 @@ void tftp_start() {
   printf("Load address: 0x%lx\nLoading: *\b", transfer.load_addr);
   transfer.state = kRequestSent;
   transfer.time_start = get_timer(0);
-  transfer.timeout_count_max = conversation().request.only_try ? 0 : tftp_timeout_count_max;
+  transfer.timeout_count_max = conversation().request.no_retries ? 0 : tftp_timeout_count_max;
   transfer.remote_port = kServerPort;
   transfer.our_port = kFirstPort + int(get_timer(0) % kPorts);
   transfer.window_size = 1;

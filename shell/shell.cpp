@@ -245,10 +245,10 @@ int run_for(const Clause *clause) {
   int status = 0;
   std::string_view rest = list.view();
   for (;;) {
-    rest.remove_prefix(std::min(rest.find_first_not_of(kBetweenWords), rest.size()));
+    rest.remove_prefix(std::min(rest.find_first_not_of(kWordSeparators), rest.size()));
     if (rest.empty()) return status;
     if (interrupted()) return 1;
-    size_t length = std::min(rest.find_first_of(kBetweenWords), rest.size());
+    size_t length = std::min(rest.find_first_of(kWordSeparators), rest.size());
     Text assignment;
     assignment.append(variable->words->text);
     assignment.append('=');
@@ -291,7 +291,7 @@ int run_input(ShellInput &input, int flags) {
     Pool pool;
     input.first_line = true;
     const char *separators = env_get("IFS");
-    ShellParser parser{input, flags, separators ? separators : kBetweenWords, pool};
+    ShellParser parser{input, flags, separators ? separators : kWordSeparators, pool};
     ShellParser::Result result = parser.parse();
     if (result == ShellParser::Result::syntax_error || result == ShellParser::Result::interrupted) {
       if (result == ShellParser::Result::interrupted) puts("<INTERRUPT>\n");

@@ -23,7 +23,7 @@ namespace {
 
 constexpr char kBootMagic[] = "ANDROID!", kVendorMagic[] = "VNDRBOOT";
 constexpr size_t kMagicSize = 8;
-constexpr u32 kAnywhere = 0x10008000;  // the default address of packaging tools, which means that none was chosen
+constexpr u32 kDefaultKernelAddress = 0x10008000;  // of packaging tools; means that no address was chosen
 constexpr u32 kLz4FrameMagic = 0x184d2204;
 constexpr ulong kPageV3 = 4096;
 
@@ -221,13 +221,14 @@ ulong kernel_compression(const andr_image_data &data) {
 }
 
 // Compressed kernels can't run inside the image, nor can arm64 ones, which need more than page alignment.
-bool runs_where_it_lies(const andr_image_data &data) {
+bool can_run_in_place(const andr_image_data &data) {
   return kernel_compression(data) == IH_COMP_NONE &&
          (data.kernel_size < kArm64KernelHeader || !is_arm64_kernel(data.kernel_ptr));
 }
 
 ulong kernel_load_address(const andr_image_data &data) {
-  if (data.kernel_addr == kAnywhere) return runs_where_it_lies(data) ? data.kernel_ptr : gd->bd->bi_dram[0].start;
+  if (data.kernel_addr == kDefaultKernelAddress)
+    return can_run_in_place(data) ? data.kernel_ptr : gd->bd->bi_dram[0].start;
   if (!data.kernel_addr && !data.ramdisk_addr) return env_get_hex("kernel_addr_r", 0);
   return data.kernel_addr;
 }

@@ -48,7 +48,7 @@ int read_cell(const void *fit, int noffset, const char *property, int *value) {
 
 // Offsets and sizes in a file are untrusted. Data must not extend past the end of memory, nor into the running loader's
 // own memory: that holds leftovers of other files, and may change between check and use.
-bool leaves_memory(const void *fit, ulong start, ulong end) {
+bool exceeds_usable_memory(const void *fit, ulong start, ulong end) {
   auto in_loader = [](ulong first, ulong behind) { return overlap(first, behind, loader_bottom(), gd->ram_top); };
   return (in_loader(start, end) && !in_loader(ulong(fit), ulong(fit) + 1)) || end - ulong(fit) > memory_at(ulong(fit));
 }
@@ -72,7 +72,7 @@ int fdt_check_no_at(const void *fit, int parent) {
 int fit_check_format(const void *fit, ulong size) {
   if (size < sizeof(fdt_header) || fdt_check_header(fit)) return -ENOEXEC;
   if (size == kOwnSize) size = fdt_totalsize(fit);
-  if (leaves_memory(fit, ulong(fit), ulong(fit) + size) || fdt_check_full(fit, size)) return -EINVAL;
+  if (exceeds_usable_memory(fit, ulong(fit), ulong(fit) + size) || fdt_check_full(fit, size)) return -EINVAL;
   if (int ret = fdt_check_no_at(fit, 0)) return ret;
   if (!fdt_getprop(fit, 0, "description", nullptr)) return -ENOMSG;
   if (!fdt_getprop(fit, 0, "timestamp", nullptr)) return -EBADMSG;
@@ -194,7 +194,7 @@ int fit_image_get_data_and_size(const void *fit, int noffset, const void **data,
     return fit_image_get_data(fit, noffset, data, size);
   }
   if (int ret = fit_image_get_data_size(fit, noffset, &length)) return ret;
-  if (leaves_memory(fit, start, start + u32(length))) return -EFAULT;
+  if (exceeds_usable_memory(fit, start, start + u32(length))) return -EFAULT;
   *data = reinterpret_cast<const void *>(start);
   *size = u32(length);
   return 0;

@@ -7,15 +7,15 @@
 namespace tarn {
 namespace {
 
-int host_tools;  // the number of HostToolDecides objects
+int exemptions;  // the number of AllowUnsignedImages objects
 
 }  // namespace
 
-HostToolDecides::HostToolDecides() { host_tools++; }
-HostToolDecides::~HostToolDecides() { host_tools--; }
+AllowUnsignedImages::AllowUnsignedImages() { exemptions++; }
+AllowUnsignedImages::~AllowUnsignedImages() { exemptions--; }
 
 bool only_signed_images() {
-  return !host_tools && ofnode_conf_read_int("bootsecure", 0) &&
+  return !exemptions && ofnode_conf_read_int("bootsecure", 0) &&
          (fit_requires_signature("conf") || fit_requires_signature("image"));
 }
 

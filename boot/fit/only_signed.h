@@ -8,11 +8,11 @@ namespace tarn {
 bool only_signed_images();
 
 // Lifts the restriction while it exists: someone at the board with a host tool decides what runs.
-class HostToolDecides {
+class AllowUnsignedImages {
  public:
-  HostToolDecides();
-  HostToolDecides(const HostToolDecides &) = delete;
-  ~HostToolDecides();
+  AllowUnsignedImages();
+  AllowUnsignedImages(const AllowUnsignedImages &) = delete;
+  ~AllowUnsignedImages();
 };
 
 // Whether hashes and signatures are checked. The variable "verify" can turn this off, except on these boards.

@@ -33,7 +33,7 @@ bool download(const char *file, ulong address) {
   }};
   image_load_addr = address;
   copy_filename(net_boot_file_name, file, sizeof net_boot_file_name);
-  int size = net_loop({.protocol = TFTPGET, .only_try = true});
+  int size = net_loop({.protocol = TFTPGET, .no_retries = true});
   if (size > 0) flush_dcache_range(align_down(address, kCacheLine), align_up(address + size, kCacheLine));
   return size >= 0;
 }

@@ -252,7 +252,7 @@ class Parser {
     const char *initrd = label->initrd ? nullptr : strstr(label->append, kInitrd);
     if (!initrd) return 0;
     initrd += strlen(kInitrd);
-    label->initrd = copy({initrd, strcspn(initrd, kBetweenWords)});
+    label->initrd = copy({initrd, strcspn(initrd, kWordSeparators)});
     return label->initrd ? 0 : -ENOMEM;
   }
 

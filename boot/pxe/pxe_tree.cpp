@@ -97,7 +97,7 @@ void apply_overlays(pxe_context *ctx, const char *names) {
   }
   HeapPtr<char> copy{strdup(names)};
   char *rest = copy.get();
-  while (char *name = strsep(&rest, kBetweenWords))
+  while (char *name = strsep(&rest, kWordSeparators))
     if (*name) apply_overlay(ctx, tree, name);
 }
 

@@ -26,7 +26,7 @@ char **split_at_blanks(const char *text) {
   if (!list) return nullptr;
   char *rest = static_cast<char *>(memcpy(list + most + 1, text, length));
   size_t count = 0;
-  while (char *word = strsep(&rest, kBetweenWords))
+  while (char *word = strsep(&rest, kWordSeparators))
     if (*word) list[count++] = word;
   list[count] = nullptr;
   return list;

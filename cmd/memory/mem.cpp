@@ -32,7 +32,7 @@ struct {
 } last_modified;
 
 // Services the watchdog in every 65536th step of a loop whose steps are very short.
-void serve_now_and_then(ulong step) {
+void schedule_every_64k(ulong step) {
   if (!(step & 0xffff)) schedule();
 }
 
@@ -102,7 +102,7 @@ int do_mem_mw(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (!check_items(address, count, size)) return CMD_RET_FAILURE;
   for (; count; --count, address += size) {
     write_memory(address, size, value);
-    serve_now_and_then(count);
+    schedule_every_64k(count);
   }
   return 0;
 }
@@ -162,7 +162,7 @@ int do_mem_cmp(const cmd_tbl *, int, int argc, char *const argv[]) {
              size, ulong(second_value));
       break;
     }
-    serve_now_and_then(same);
+    schedule_every_64k(same);
   }
   printf("Total of %ld %s(s) were the same\n", same, unit);
   return same == count ? 0 : 1;
@@ -193,7 +193,7 @@ int do_mem_loop(const cmd_tbl *, int, int argc, char *const argv[]) {
   for (ulong i = 0, reads = 0;; ++reads) {
     read_memory(start + i * size, size);
     if (++i >= count) i = 0;
-    serve_now_and_then(reads);
+    schedule_every_64k(reads);
   }
 }
 
@@ -216,7 +216,7 @@ int do_random(const cmd_tbl *, int, int argc, char *const argv[]) {
   ulong end = address + length;
   for (; end - address >= 4; address += 4) {
     write_memory(address, 4, rand());
-    serve_now_and_then(address / 4);
+    schedule_every_64k(address / 4);
   }
   for (; address < end; ++address) write_memory(address, 1, rand());
   printf("%lu bytes filled with random data\n", length);

@@ -38,7 +38,7 @@ int do_mmcinfo(const cmd_tbl *, int, int, char *const[]) {
 blk_desc *current_area() {
   mmc *card = init_mmc_device(curr_device, false);
   if (!card) return nullptr;
-  blk_desc *area = blk_name_area(mmc_get_blk_desc(card), curr_hwpart);
+  blk_desc *area = blk_select_area(mmc_get_blk_desc(card), curr_hwpart);
   if (!area) printf("MMC partition switch failed\n");
   return area;
 }
@@ -134,7 +134,7 @@ int do_mmc_dev(const cmd_tbl *, int, int argc, char *const argv[]) {
   mmc *card = init_mmc_device(number, true);
   if (!card) return CMD_RET_FAILURE;
   blk_desc *desc = blk_get_devnum_by_uclass_id(UCLASS_MMC, number);
-  bool selected = desc && blk_name_area(desc, part);
+  bool selected = desc && blk_select_area(desc, part);
   printf("switch to partitions #%d, %s\n", part, ok_or_error(selected));
   if (!selected) return CMD_RET_FAILURE;
 

@@ -70,7 +70,7 @@ void print_mmcinfo(mmc *card) {
   printf("Rd Block Len: %d\n", card->read_bl_len);
   print_version(card);
   printf("High Capacity: %s\n", card->high_capacity ? "Yes" : "No");
-  print_sized("Capacity", mmc_capacity(card, mmc_get_blk_desc(card)->named_hwpart));
+  print_sized("Capacity", mmc_capacity(card, mmc_get_blk_desc(card)->selected_hwpart));
   printf("Bus Width: %d-bit%s\n", card->bus_width, card->ddr_mode ? " DDR" : "");
   print_sized("Erase Group Size", u64{card->erase_grp_size} * 512);
   if (!is_sd(card) && card->version >= MMC_VERSION_4_41) print_partitions(card);

@@ -25,7 +25,7 @@ constexpr u32 kEndMark = ~0u;  // in place of a distance
 
 // The probability that a bit is 0, in units of 1/2048. Each context in which a bit can occur has its own, which adapts
 // to the bits decoded there.
-using Chance = u16;
+using Probability = u16;
 constexpr uint kEven = 1024, kCertain = 2048;
 
 // A range decoder. The data is one long number, which lies in a known range. This range is divided in proportion to the
@@ -39,7 +39,7 @@ class BitDecoder {
   bool is_starved() const { return taken_ > data_.size(); }
   bool is_at_end() const { return !number_; }  // complete streams end with 0
 
-  [[gnu::always_inline]] bool bit(Chance &zero) {
+  [[gnu::always_inline]] bool bit(Probability &zero) {
     const u32 part = range_ / kCertain * zero;
     const bool one = number_ >= part;
     if (one) {
@@ -61,17 +61,17 @@ class BitDecoder {
     return one;
   }
   // Decodes a number, starting with its highest bit. The context of each bit depends on the bits before it.
-  [[gnu::always_inline]] uint bits(uint count, Chance *chances) {
-    uint place = 1;
+  [[gnu::always_inline]] uint bits(uint count, Probability *probabilities) {
+    uint context = 1;
 #pragma GCC unroll 8
-    for (uint i = 0; i < count; i++) place = place << 1 | bit(chances[place]);
-    return place - (1 << count);
+    for (uint i = 0; i < count; i++) context = context << 1 | bit(probabilities[context]);
+    return context - (1 << count);
   }
-  [[gnu::always_inline]] uint bits_from_lowest(uint count, Chance *chances) {
+  [[gnu::always_inline]] uint bits_from_lowest(uint count, Probability *probabilities) {
     uint value = 0;
-    for (uint i = 0, place = 1; i < count; i++) {
-      const bool one = bit(chances[place]);
-      place = place << 1 | one;
+    for (uint i = 0, context = 1; i < count; i++) {
+      const bool one = bit(probabilities[context]);
+      context = context << 1 | one;
       value |= one << i;
     }
     return value;
@@ -98,54 +98,55 @@ class BitDecoder {
 constexpr uint kStates = 12, kFirstAfterMatch = 7;
 constexpr uint kPositions = 16;
 
-struct LengthChances {
-  Chance not_short, not_medium;
-  Chance short_ones[kPositions][8], medium_ones[kPositions][8], long_ones[256];
+struct LengthProbabilities {
+  Probability not_short, not_medium;
+  Probability short_ones[kPositions][8], medium_ones[kPositions][8], long_ones[256];
 };
 
-struct Chances {
-  Chance match[kStates][kPositions], repeated[kStates], not_latest[kStates], not_second[kStates], not_third[kStates],
-      not_single[kStates][kPositions];
-  LengthChances new_lengths, repeated_lengths;
-  Chance slots[4][64], middle_bits[115], lowest_bits[16];
-  Chance literals[][0x300];
+struct Probabilities {
+  Probability match[kStates][kPositions], repeated[kStates], not_latest[kStates], not_second[kStates],
+      not_third[kStates], not_single[kStates][kPositions];
+  LengthProbabilities new_lengths, repeated_lengths;
+  Probability slots[4][64], middle_bits[115], lowest_bits[16];
+  Probability literals[][0x300];
 };
 
 // Decodes a literal that follows a match. It differs from the byte that would have continued the match, so the bits up
 // to the first different one have contexts of their own.
-[[gnu::always_inline]] inline uint decode_other_than(uint expected, BitDecoder &in, Chance *chances) {
-  uint place = 1, table = 0x100;
-  while (place < 0x100) {
+[[gnu::always_inline]] inline uint decode_other_than(uint expected, BitDecoder &in, Probability *probabilities) {
+  uint context = 1, table = 0x100;
+  while (context < 0x100) {
     expected <<= 1;
     const uint expected_bit = expected & table;
-    const bool one = in.bit(chances[table + expected_bit + place]);
-    place = place << 1 | one;
+    const bool one = in.bit(probabilities[table + expected_bit + context]);
+    context = context << 1 | one;
     table &= one ? expected_bit : ~expected_bit;
   }
-  return place;
+  return context;
 }
 
-[[gnu::always_inline]] inline uint decode_length(BitDecoder &in, LengthChances &chances, uint position) {
-  if (!in.bit(chances.not_short)) return 2 + in.bits(3, chances.short_ones[position]);
-  if (!in.bit(chances.not_medium)) return 10 + in.bits(3, chances.medium_ones[position]);
-  return 18 + in.bits(8, chances.long_ones);
+[[gnu::always_inline]] inline uint decode_length(BitDecoder &in, LengthProbabilities &probabilities, uint position) {
+  if (!in.bit(probabilities.not_short)) return 2 + in.bits(3, probabilities.short_ones[position]);
+  if (!in.bit(probabilities.not_medium)) return 10 + in.bits(3, probabilities.medium_ones[position]);
+  return 18 + in.bits(8, probabilities.long_ones);
 }
 
 // Returns the distance minus 1. The slot gives its two highest bits, and the number of bits after them.
-[[gnu::always_inline]] inline u32 decode_distance(BitDecoder &in, Chances &chances, uint length) {
-  const uint slot = in.bits(6, chances.slots[std::min(length, 5u) - 2]);
+[[gnu::always_inline]] inline u32 decode_distance(BitDecoder &in, Probabilities &probabilities, uint length) {
+  const uint slot = in.bits(6, probabilities.slots[std::min(length, 5u) - 2]);
   if (slot < 4) return slot;
   const uint low_bits = slot / 2 - 1;
   u32 distance = 2 | slot % 2;
   if (slot < 14) {
     distance <<= low_bits;
-    return distance + in.bits_from_lowest(low_bits, chances.middle_bits + distance - slot);
+    return distance + in.bits_from_lowest(low_bits, probabilities.middle_bits + distance - slot);
   }
   for (uint i = 4; i < low_bits; i++) distance = distance << 1 | in.even_bit();
-  return distance << 4 | in.bits_from_lowest(4, chances.lowest_bits);
+  return distance << 4 | in.bits_from_lowest(4, probabilities.lowest_bits);
 }
 
-int decode(const LzmaHeader &header, Chances &chances, ByteView data, u8 *out, size_t room, size_t *produced) {
+int decode(const LzmaHeader &header, Probabilities &probabilities, ByteView data, u8 *out, size_t room,
+           size_t *produced) {
   constexpr size_t kStep = 1 * MiB;  // output between two calls of schedule()
   const uint previous_bits = header.properties % 9;
   const uint literal_mask = (1 << header.properties / 9 % 5) - 1, position_mask = (1 << header.properties / 45) - 1;
@@ -166,29 +167,30 @@ int decode(const LzmaHeader &header, Chances &chances, ByteView data, u8 *out, s
       pause = std::min(room, at + kStep);
     }
     const uint position = at & position_mask;
-    if (!in.bit(chances.match[state][position])) {
+    if (!in.bit(probabilities.match[state][position])) {
       const uint previous = at ? out[at - 1] : 0;
-      Chance *places = chances.literals[(at & literal_mask) << previous_bits | previous >> (8 - previous_bits)];
+      Probability *contexts =
+          probabilities.literals[(at & literal_mask) << previous_bits | previous >> (8 - previous_bits)];
       const uint literal =
-          state < kFirstAfterMatch ? in.bits(8, places) : decode_other_than(out[at - distances[0] - 1], in, places);
+          state < kFirstAfterMatch ? in.bits(8, contexts) : decode_other_than(out[at - distances[0] - 1], in, contexts);
       if (at == room || in.is_starved()) return end(kDamaged);
       out[at++] = u8(literal);
       state = state < 4 ? 0 : state < 10 ? state - 3 : state - 6;
       continue;
     }
 
-    const bool repeated = in.bit(chances.repeated[state]);
+    const bool repeated = in.bit(probabilities.repeated[state]);
     uint chosen = 3;  // index of the distance; a new one replaces the oldest
     bool single = false;
     if (repeated) {
-      if (!in.bit(chances.not_latest[state])) chosen = 0;
-      else if (!in.bit(chances.not_second[state])) chosen = 1;
-      else if (!in.bit(chances.not_third[state])) chosen = 2;
-      single = !chosen && !in.bit(chances.not_single[state][position]);
+      if (!in.bit(probabilities.not_latest[state])) chosen = 0;
+      else if (!in.bit(probabilities.not_second[state])) chosen = 1;
+      else if (!in.bit(probabilities.not_third[state])) chosen = 2;
+      single = !chosen && !in.bit(probabilities.not_single[state][position]);
     }
-    LengthChances &lengths = repeated ? chances.repeated_lengths : chances.new_lengths;
+    LengthProbabilities &lengths = repeated ? probabilities.repeated_lengths : probabilities.new_lengths;
     const uint length = single ? 1 : decode_length(in, lengths, position);
-    const u32 distance = repeated ? distances[chosen] : decode_distance(in, chances, length);
+    const u32 distance = repeated ? distances[chosen] : decode_distance(in, probabilities, length);
     for (uint i = 3; i; i--) {  // faster than a loop that starts at `chosen`
       if (i <= chosen) distances[i] = distances[i - 1];
     }
@@ -219,11 +221,13 @@ int lzmaBuffToBuffDecompress(u8 *out_stream, size_t *uncompressed_size, const u8
   if (header->zero) return kDamaged;
 
   const uint literal_bits = header->properties % 9 + header->properties / 9 % 5;
-  const size_t count = (sizeof(Chances) + (sizeof *Chances::literals << literal_bits)) / sizeof(Chance);
-  HeapPtr<Chance> memory{static_cast<Chance *>(malloc(count * sizeof(Chance)))};
+  const size_t count =
+      (sizeof(Probabilities) + (sizeof *Probabilities::literals << literal_bits)) / sizeof(Probability);
+  HeapPtr<Probability> memory{static_cast<Probability *>(malloc(count * sizeof(Probability)))};
   if (!memory) return kNoMemory;
   std::fill_n(memory.get(), count, kEven);
-  return decode(*header, *reinterpret_cast<Chances *>(memory.get()), in.rest(), out_stream, room, uncompressed_size);
+  return decode(*header, *reinterpret_cast<Probabilities *>(memory.get()), in.rest(), out_stream, room,
+                uncompressed_size);
 }
 
 }  // namespace tarn

@@ -7,7 +7,7 @@ namespace tarn {
 namespace {
 
 // The address for transfers of size 0, which must not be null.
-u8 *const kNowhere = reinterpret_cast<u8 *>(kCacheLine);
+u8 *const kEmptyTransfer = reinterpret_cast<u8 *>(kCacheLine);
 
 HeapPtr<u8> bounce_buffer(size_t size, const DmaReach &reach) {
   HeapPtr<u8> buffer = dma_buffer(size, reach.alignment);
@@ -35,7 +35,7 @@ bool DmaTransfer::goes_directly(const void *buffer, size_t size, const DmaReach 
 DmaTransfer DmaTransfer::to_device(const void *data, size_t size, const DmaReach &reach) {
   DmaTransfer transfer;
   transfer.size_ = size;
-  transfer.memory_ = size ? static_cast<u8 *>(const_cast<void *>(data)) : kNowhere;
+  transfer.memory_ = size ? static_cast<u8 *>(const_cast<void *>(data)) : kEmptyTransfer;
   if (!size) return transfer;
   if (!reach.includes(data, size)) {
     transfer.bounce_ = bounce_buffer(size, reach);
@@ -50,7 +50,7 @@ DmaTransfer DmaTransfer::to_device(const void *data, size_t size, const DmaReach
 DmaTransfer DmaTransfer::from_device(void *buffer, size_t size, const DmaReach &reach) {
   DmaTransfer transfer;
   transfer.size_ = size;
-  transfer.memory_ = size ? static_cast<u8 *>(buffer) : kNowhere;
+  transfer.memory_ = size ? static_cast<u8 *>(buffer) : kEmptyTransfer;
   if (!size) return transfer;
   if (!goes_directly(buffer, size, reach)) {
     transfer.bounce_ = bounce_buffer(size, reach);

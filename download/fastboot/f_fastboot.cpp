@@ -52,7 +52,7 @@ constinit usb_gadget_strings *const string_tables[] = {&string_table, nullptr};
 // --- The function ---
 
 // What to do for the host after its last answer has been sent.
-enum class Farewell { none, leave, boot, reset };
+enum class FinalAction { none, leave, boot, reset };
 
 struct f_fastboot {
   usb_function function;
@@ -60,20 +60,20 @@ struct f_fastboot {
   usb_request *in_req, *out_req;
   bool in_req_queued;
   bool receiving_data;
-  Farewell farewell;  // to do once the current answer has been sent
+  FinalAction final_action;  // to do once the current answer has been sent
 };
 f_fastboot fastboot_func;
-Farewell host_wish;  // what the host asked for; done after the gadget has been stopped
+FinalAction requested_action;  // what the host asked for; done after the gadget has been stopped
 
-Farewell farewell_after(int command) {
+FinalAction final_action_of(int command) {
   switch (command) {
-    case FASTBOOT_COMMAND_BOOT: return Farewell::boot;
-    case FASTBOOT_COMMAND_CONTINUE: return Farewell::leave;
+    case FASTBOOT_COMMAND_BOOT: return FinalAction::boot;
+    case FASTBOOT_COMMAND_CONTINUE: return FinalAction::leave;
     case FASTBOOT_COMMAND_REBOOT:
     case FASTBOOT_COMMAND_REBOOT_BOOTLOADER:
     case FASTBOOT_COMMAND_REBOOT_FASTBOOTD:
-    case FASTBOOT_COMMAND_REBOOT_RECOVERY: return Farewell::reset;
-    default: return Farewell::none;
+    case FASTBOOT_COMMAND_REBOOT_RECOVERY: return FinalAction::reset;
+    default: return FinalAction::none;
   }
 }
 
@@ -85,14 +85,14 @@ void fastboot_complete(usb_ep *ep, usb_request *req) {
     return;
   }
   fastboot_func.in_req_queued = false;
-  host_wish = fastboot_func.farewell;
-  if (host_wish != Farewell::none) g_dnl_trigger_detach();
+  requested_action = fastboot_func.final_action;
+  if (requested_action != FinalAction::none) g_dnl_trigger_detach();
 }
 
-void fastboot_tx_write_str(const char *answer, Farewell farewell) {
+void fastboot_tx_write_str(const char *answer, FinalAction final_action) {
   f_fastboot &f = fastboot_func;
   if (f.in_req_queued) f.in_ep->ops->dequeue(f.in_ep, f.in_req);
-  f.farewell = farewell;
+  f.final_action = final_action;
   f.in_req->length = u32(strlen(answer));
   memcpy(f.in_req->buf, answer, f.in_req->length);
   int error = f.in_ep->ops->queue(f.in_ep, f.in_req);
@@ -130,7 +130,7 @@ void take_data(const usb_request *req) {
     return;
   }
   if (!*response) fastboot_data_complete(response);
-  fastboot_tx_write_str(response, Farewell::none);
+  fastboot_tx_write_str(response, FinalAction::none);
   receive_command();
 }
 
@@ -146,7 +146,7 @@ void take_command(const usb_request *req) {
     fastboot_fail("buffer overflow", response);
   }
   bool succeeded = !strncmp(response, "OKAY", 4);
-  fastboot_tx_write_str(response, succeeded ? farewell_after(command) : Farewell::none);
+  fastboot_tx_write_str(response, succeeded ? final_action_of(command) : FinalAction::none);
   if (!strncmp(response, "DATA", 4)) receive_data();
   else receive_command();
 }
@@ -252,14 +252,14 @@ G_DNL_BIND_CALLBACK(usb_dnl_fastboot, fastboot_add);
 }  // namespace
 
 int run_fastboot(int controller) {
-  HostToolDecides host_tool;
+  AllowUnsignedImages allow_unsigned;
   DownloadGadget gadget{controller};
   if (int error = gadget.initialize()) {
     log_err(LOGC_NONE, "USB init failed: %d\n", error);
     return error;
   }
   g_dnl_clear_detach();
-  host_wish = Farewell::none;
+  requested_action = FinalAction::none;
   if (int error = gadget.start("usb_dnl_fastboot")) return error;
   if (!g_dnl_board_usb_cable_connected()) {
     puts("\rUSB cable not detected.\nCommand exit.\n");
@@ -271,8 +271,8 @@ int run_fastboot(int controller) {
   }
   gadget.stop();
   g_dnl_clear_detach();
-  if (host_wish == Farewell::boot) fastboot_boot();
-  if (host_wish == Farewell::reset) do_reset(nullptr, 0, 0, nullptr);
+  if (requested_action == FinalAction::boot) fastboot_boot();
+  if (requested_action == FinalAction::reset) do_reset(nullptr, 0, 0, nullptr);
   return 0;
 }
 

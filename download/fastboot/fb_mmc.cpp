@@ -32,7 +32,7 @@ blk_desc *fastboot_mmc_get_dev(char *response) {
 }
 
 // The size of the image in bytes, rounded up to whole blocks.
-u64 blocks_of(const storage::DiskArea &area, const Download &image) {
+u64 rounded_size(const storage::DiskArea &area, const Download &image) {
   return align_up(u64{image.size}, u64{area.unit()});
 }
 
@@ -58,7 +58,7 @@ void write_boot_partition(int number, const Download &image, char *response) {
     log_err(LOGC_NONE, "Failed to write EMMC_BOOT%d\n", number);
     fastboot_fail("Failed to write EMMC_BOOT part", response);
   } else {
-    printf("........ wrote %llu bytes to EMMC_BOOT%d\n", blocks_of(*area, image), number);
+    printf("........ wrote %llu bytes to EMMC_BOOT%d\n", rounded_size(*area, image), number);
     fastboot_okay(nullptr, response);
   }
 }
@@ -142,7 +142,7 @@ void flash_raw(storage::DiskArea &area, const char *name, const Download &image,
     fastboot_fail("failed writing to device", response);
     return;
   }
-  printf("........ wrote %llu bytes to '%s'\n", blocks_of(area, image), name);
+  printf("........ wrote %llu bytes to '%s'\n", rounded_size(area, image), name);
   fastboot_okay(nullptr, response);
 }
 

@@ -71,7 +71,7 @@ int open_card(vexaprog_dev_t *dev) {
     return -ENODEV;
   }
   blk_desc *disk = mmc_get_blk_desc(dev->mmc);
-  if (!disk || !blk_name_area(disk, 0)) {
+  if (!disk || !blk_select_area(disk, 0)) {
     vexaprog_error("mmc device %d not probed", dev->dev_id);
     return -ENODEV;
   }
@@ -79,7 +79,7 @@ int open_card(vexaprog_dev_t *dev) {
   dev->erase_size = u32(group * disk->blksz);
   u64 first = group <= kGptBlocks ? kGptBlocks : group, reserved = group <= kGptBlocks ? kGptBlocks + 1 : group;
   dev->first = first * disk->blksz;
-  dev->last = disk->lba > reserved ? (disk->lba - reserved) * disk->blksz : 0;
+  dev->end = disk->lba > reserved ? (disk->lba - reserved) * disk->blksz : 0;
   return 0;
 }
 
@@ -96,7 +96,7 @@ int open_flash(vexaprog_dev_t *dev) {
   put_mtd_device(flash);  // nothing removes the device while the service runs
   dev->mtd = flash;
   dev->erase_size = flash->erasesize;
-  dev->last = flash->size;
+  dev->end = flash->size;
   return 0;
 }
 
@@ -104,7 +104,7 @@ int open_device(vexaprog_dev_t *dev) {
   if (dev->target == VEXAPROG_MMC) return open_card(dev);
   if (dev->target != VEXAPROG_RAM) return open_flash(dev);
   dev->first = gd->ram_base;
-  dev->last = gd->ram_base + gd->ram_size;
+  dev->end = gd->ram_base + gd->ram_size;
   dev->erase_size = 1;
   return 0;
 }
@@ -126,7 +126,7 @@ int place_whole_device(vexaprog_part_t *part) {
   const blk_desc *disk = dev.mmc ? mmc_get_blk_desc(dev.mmc) : nullptr;
   part->addr = 0;
   part->part_id = 0;
-  part->size = disk ? u64{disk->lba} * disk->blksz : dev.last;
+  part->size = disk ? u64{disk->lba} * disk->blksz : dev.end;
   return 0;
 }
 
@@ -145,9 +145,9 @@ int place_between(vexaprog_part_t *part, const vexaprog_part_t *next) {
     PART_ERROR(*part, ": same address : 0x%llx == %s (0x%x): 0x%llx", part->addr, next->name, next->id, next->addr);
     return -EINVAL;
   }
-  u64 end = next ? next->addr : dev.last;
-  if (part->addr >= dev.last || end > dev.last) {
-    PART_ERROR(*part, ": invalid address 0x%llx (max=0x%llx)", part->addr, dev.last);
+  u64 end = next ? next->addr : dev.end;
+  if (part->addr >= dev.end || end > dev.end) {
+    PART_ERROR(*part, ": invalid address 0x%llx (max=0x%llx)", part->addr, dev.end);
     return -EINVAL;
   }
   if (part->addr < dev.first) {

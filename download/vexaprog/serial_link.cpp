@@ -316,7 +316,7 @@ constexpr uint kFrame = serial_config(SERIAL_PAR_EVEN, SERIAL_8_BITS, SERIAL_ONE
 constexpr u32 kSilence = GD_FLG_SILENT | GD_FLG_DISABLE_CONSOLE;
 
 // Restores the settings of the port and the console.
-void let_go() {
+void restore_port() {
   while (port()->pending(down_serial_dev, false) > 0) schedule();
   port()->setconfig(down_serial_dev, kUsualFrame);
   gd->flags = (gd->flags & ~kSilence) | former_console_flags;
@@ -345,7 +345,7 @@ int vexaprog_serial_init(vexaprog_data *, int link_dev) {
   flush();
   if (dev == gd->cur_serial_dev) gd->flags |= kSilence;  // the host would take messages for answers
   int error = ops->setconfig(dev, kFrame);
-  if (error) let_go();
+  if (error) restore_port();
   return error;
 }
 
@@ -358,7 +358,7 @@ bool vexaprog_serial_loop(vexaprog_data *data) {
     if (!had_ctrlc()) answer(data, byte);
     schedule();
   }
-  let_go();
+  restore_port();
   return reset;
 }
 

@@ -225,7 +225,7 @@ bool vexaprog_start_application(ulong address) {
 }
 
 int run_vexaprog(VexaprogLink link, int dev, ulong addr, ulong size) {
-  HostToolDecides host_tool;
+  AllowUnsignedImages allow_unsigned;
   add_display("stdout");
   add_display("stderr");
   auto data = ObjectPtr<vexaprog_data>::create();

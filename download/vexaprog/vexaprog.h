@@ -36,7 +36,7 @@ struct vexaprog_dev_t {
   u32 erase_size;
   struct mmc *mmc;
   mtd_info *mtd;
-  u64 first, last;   // the bytes that partitions may use; `last` is the first one after them
+  u64 first, end;    // the bytes that partitions may use
   bool full_update;  // every partition in the layout is programmed
 };
 

@@ -41,7 +41,7 @@ struct blk_desc {
   bool partitions_missing;  // some partitions may have no device, because the table couldn't be read
   u8 target, lun;           // SCSI
   u8 hwpart;                // the hardware partition that this record stands for; 0 is the main area
-  u8 named_hwpart;          // the one last selected with blk_name_area(); only in the main area's record
+  u8 selected_hwpart;       // the one last selected with blk_select_area(); only in the main area's record
   u8 type;
   u8 removable;
   bool lba48;
@@ -87,7 +87,7 @@ constexpr int kHardwarePartitions = 8;
 [[nodiscard]] blk_desc *blk_area(blk_desc *desc, int hwpart);
 // The same for a hardware partition that the user selects. It is remembered, as the default for DFU's raw blocks and
 // for "mmc info".
-[[nodiscard]] blk_desc *blk_name_area(blk_desc *desc, int hwpart);
+[[nodiscard]] blk_desc *blk_select_area(blk_desc *desc, int hwpart);
 
 // Lookup by interface, given as a class or by name ("mmc", "usb"). The `find` functions don't probe the device. The
 // others that return a device or its record do, and also check whether the medium was exchanged, because a lookup

@@ -33,7 +33,7 @@ uclass_id uclass_name_to_iftype(const char *name) {
 // Finds the first block device after `previous` (null: the first of all) that satisfies the condition. Doesn't probe
 // it.
 template <class Condition>
-int find_behind(const udevice *previous, udevice **devp, Condition condition) {
+int find_after(const udevice *previous, udevice **devp, Condition condition) {
   uclass *uc;
   *devp = nullptr;
   if (int err = uclass_get(UCLASS_BLK, &uc)) return err;
@@ -48,10 +48,10 @@ int find_behind(const udevice *previous, udevice **devp, Condition condition) {
   return -ENODEV;
 }
 
-int probe_behind(const udevice *previous, uclass_id id, udevice **devp) {
+int probe_after(const udevice *previous, uclass_id id, udevice **devp) {
   int failure = -ENODEV;
   udevice *dev;
-  while (!find_behind(previous, &dev, [=](const blk_desc *desc) { return desc->uclass_id == id; })) {
+  while (!find_after(previous, &dev, [=](const blk_desc *desc) { return desc->uclass_id == id; })) {
     int err = blk_probe(dev);
     if (!err) {
       *devp = dev;
@@ -88,7 +88,7 @@ blk_desc *blk_get_devnum_by_uclass_idname(const char *uclass_idname, int devnum)
   // The parent of a USB disk's block device is a mass-storage device.
   uclass_id parent_id = id == UCLASS_USB ? UCLASS_MASS_STORAGE : id;
   udevice *dev;
-  int err = find_behind(nullptr, &dev, [=](const blk_desc *desc) {
+  int err = find_after(nullptr, &dev, [=](const blk_desc *desc) {
     return desc->devnum == devnum && device_get_uclass_id(dev_get_parent(desc->bdev)) == parent_id;
   });
   return err || blk_probe(dev) ? nullptr : uclass_plat<blk_desc>(dev);
@@ -96,12 +96,12 @@ blk_desc *blk_get_devnum_by_uclass_idname(const char *uclass_idname, int devnum)
 
 blk_desc *blk_get_dev(const char *ifname, int devnum) {
   blk_desc *desc = blk_get_devnum_by_uclass_idname(ifname, devnum);
-  return desc ? blk_name_area(desc, 0) : nullptr;
+  return desc ? blk_select_area(desc, 0) : nullptr;
 }
 
 int blk_find_device(uclass_id id, int devnum, udevice **devp) {
-  return find_behind(nullptr, devp,
-                     [=](const blk_desc *desc) { return desc->uclass_id == id && desc->devnum == devnum; });
+  return find_after(nullptr, devp,
+                    [=](const blk_desc *desc) { return desc->uclass_id == id && desc->devnum == devnum; });
 }
 
 int blk_get_device(uclass_id id, int devnum, udevice **devp) {
@@ -114,9 +114,9 @@ blk_desc *blk_get_devnum_by_uclass_id(uclass_id id, int devnum) {
   return blk_get_device(id, devnum, &dev) ? nullptr : uclass_plat<blk_desc>(dev);
 }
 
-int blk_first_device(uclass_id id, udevice **devp) { return probe_behind(nullptr, id, devp); }
+int blk_first_device(uclass_id id, udevice **devp) { return probe_after(nullptr, id, devp); }
 
-int blk_next_device(udevice **devp) { return probe_behind(*devp, uclass_plat<blk_desc>(*devp)->uclass_id, devp); }
+int blk_next_device(udevice **devp) { return probe_after(*devp, uclass_plat<blk_desc>(*devp)->uclass_id, devp); }
 
 int blk_find_from_parent(udevice *parent, udevice **devp) {
   return device_find_first_child_by_uclass(parent, UCLASS_BLK, devp);

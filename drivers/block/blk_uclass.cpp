@@ -94,9 +94,9 @@ blk_desc *blk_area(blk_desc *desc, int hwpart) {
   return ops->select_hwpart(desc->bdev, hwpart) ? nullptr : main_area + hwpart;
 }
 
-blk_desc *blk_name_area(blk_desc *desc, int hwpart) {
+blk_desc *blk_select_area(blk_desc *desc, int hwpart) {
   blk_desc *area = blk_area(desc, hwpart);
-  if (area) uclass_plat<blk_desc>(desc->bdev)->named_hwpart = area->hwpart;
+  if (area) uclass_plat<blk_desc>(desc->bdev)->selected_hwpart = area->hwpart;
   return area;
 }
 

@@ -88,7 +88,7 @@ int dm_gpio_free(udevice *dev, gpio_desc *desc);
 int gpio_free_list(udevice *dev, gpio_desc *desc, int count);
 int gpio_free_list_nodev(gpio_desc *desc, int count);
 // Frees lines that the device's own pin settings have claimed, so that its driver can request them.
-void gpio_take_from_pins(udevice *dev, const char *list_name);
+void gpio_free_pin_claims(udevice *dev, const char *list_name);
 // For the pin controller: marks the line as used by `label`, even if it was in use before.
 [[nodiscard]] int gpio_relabel(udevice *dev, uint offset, const char *label);
 

@@ -131,7 +131,7 @@ int gpio_dev_request_index(udevice *dev, const char *nodename, const char *list_
   return request_translated(desc, &args, flags, {nodename, list_name, index, false});
 }
 
-void gpio_take_from_pins(udevice *dev, const char *list_name) {
+void gpio_free_pin_claims(udevice *dev, const char *list_name) {
   ofnode_phandle_args args;
   for (int i = 0; !dev_read_phandle_with_args(dev, list_name, "#gpio-cells", 0, i, &args); ++i) {
     gpio_desc line{};

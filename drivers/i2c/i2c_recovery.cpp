@@ -62,7 +62,7 @@ int i2c_deblock_gpio_loop(gpio_desc *sda_pin, gpio_desc *scl_pin, uint scl_count
 int i2c_deblock(udevice *bus) {
   if (auto deblock = driver_ops<dm_i2c_ops>(bus)->deblock) return deblock(bus);
 
-  gpio_take_from_pins(bus, "gpios");
+  gpio_free_pin_claims(bus, "gpios");
   gpio_desc pins[2];  // data, clock
   int count = gpio_request_list_by_name(bus, "gpios", pins, std::size(pins), GDF_IN);
   if (count < 0) return count;

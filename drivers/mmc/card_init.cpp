@@ -121,7 +121,7 @@ void program_driver_stage(mmc *card) {
 
 void describe(const mmc *card, blk_desc *desc) {
   const uint *cid = card->cid;
-  desc->lun = desc->type = desc->named_hwpart = 0;
+  desc->lun = desc->type = desc->selected_hwpart = 0;
   desc->blksz = card->read_bl_len;
   desc->log2blksz = __builtin_ctz(card->read_bl_len);
   desc->lba = mmc_capacity(card, 0) / card->read_bl_len;

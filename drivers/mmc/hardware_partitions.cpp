@@ -20,7 +20,7 @@ int set_partition_config(mmc *card, u8 config) {
   return set_byte(card, EXT_CSD_PARTITION_CONFIG, config);
 }
 
-void follow_access(mmc *card, uint hwpart) {
+void record_selected_partition(mmc *card, uint hwpart) {
   card->hwpart = u8(hwpart);
   if (const blk_desc *desc = mmc_get_blk_desc(card)) blkcache_invalidate(desc->uclass_id, desc->devnum);
 }
@@ -127,7 +127,7 @@ int mmc_switch_part(mmc *card, uint part_num) {
   u8 config = u8((card->part_config & ~kAccess) | part_num);
   int ret = with_attempts(kDataAttempts, [&] { return set_partition_config(card, config); });
   if (ret && !(ret == -ENODEV && part_num == 0)) return ret;
-  follow_access(card, part_num);
+  record_selected_partition(card, part_num);
   return 0;
 }
 
@@ -167,8 +167,9 @@ int mmc_set_part_conf(mmc *card, u8 ack, u8 part_num, u8 access) {
   u8 config = u8((ack & 3) << 6 | (part_num & 0x1f) << 3 | access);
   if (int ret = set_partition_config(card, config)) return ret;
   card->part_config = config;
-  follow_access(card, config & 7);
-  if (blk_desc *desc = mmc_get_blk_desc(card)) (void)blk_name_area(desc, card->hwpart);  // can't fail: already selected
+  record_selected_partition(card, config & 7);
+  if (blk_desc *desc = mmc_get_blk_desc(card))
+    (void)blk_select_area(desc, card->hwpart);  // can't fail: already selected
   return 0;
 }
 

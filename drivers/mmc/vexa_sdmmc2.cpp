@@ -275,7 +275,7 @@ int vexa_sdmmc2_host_power_cycle(udevice *dev) {
 bool feedback_clock_works(udevice *dev) {
   gpio_desc command{}, clock{}, feedback{};
   bool works = false;
-  for (const char *line : {"zq,cmd-gpios", "zq,ck-gpios", "zq,ckin-gpios"}) gpio_take_from_pins(dev, line);
+  for (const char *line : {"zq,cmd-gpios", "zq,ck-gpios", "zq,ckin-gpios"}) gpio_free_pin_claims(dev, line);
   if (!gpio_request_by_name(dev, "zq,cmd-gpios", 0, &command, GDF_OUT | GDF_OUT_ACTIVE) &&
       !gpio_request_by_name(dev, "zq,ck-gpios", 0, &clock, GDF_OUT | GDF_OUT_ACTIVE) &&
       !gpio_request_by_name(dev, "zq,ckin-gpios", 0, &feedback, GDF_IN)) {

@@ -25,7 +25,7 @@ bool is_called(const mtd_info *mtd, const char *name) {
 // Chooses between two devices of the same name. Whole memories are preferred, because only partitions can be renamed.
 // Next are partitions on the memory that the board has started from: other memories may have partitions with the same
 // names, for another loader and system.
-bool is_meant_rather(const mtd_info *mtd, const mtd_info *other) {
+bool is_preferred(const mtd_info *mtd, const mtd_info *other) {
   if (mtd_is_partition(mtd) != mtd_is_partition(other)) return mtd_is_partition(other);
   return mtd_is_boot_memory(mtd) || !mtd_is_boot_memory(other);
 }
@@ -48,7 +48,7 @@ mtd_info *get_mtd_device_nm(const char *name) {
   for (mtd_info &mtd : mtd_devices()) {
     if (!is_called(&mtd, name)) continue;
     if (found) printf("\nWarning: MTD name \"%s\" is not unique!\n\n", name);
-    if (!found || is_meant_rather(&mtd, found)) found = &mtd;
+    if (!found || is_preferred(&mtd, found)) found = &mtd;
   }
   return get_mtd_device(found, -1);
 }

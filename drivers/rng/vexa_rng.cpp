@@ -145,7 +145,7 @@ int load_configuration(const vexa_rng_plat *rng, ulong clock_rate) {
   return wait_until([&] { return !rng->regs.get(Generator::condrst); }, kReadyTimeoutUs) ? 0 : timed_out();
 }
 
-void start_as_reset(const vexa_rng_plat *rng) {
+void start_with_reset_values(const vexa_rng_plat *rng) {
   u32 condrst = rng->data->has_cond_reset ? u32{Generator::condrst} : 0;
   u32 control = (rng->regs.read(Generator::cr) & ~Generator::ced) | Generator::ced(!rng->ced);
   rng->regs.write(Generator::cr, control | condrst);
@@ -158,7 +158,7 @@ int vexa_rng_init(vexa_rng_plat *rng) {
     if (clk_rate_is_error(rate)) return int(rate);
     if (int error = load_configuration(rng, rate)) return error;
   } else {
-    start_as_reset(rng);
+    start_with_reset_values(rng);
   }
   rng->regs.write(Generator::sr, 0);
   return wait_until([&] { return rng->regs.get(Generator::drdy); }, kReadyTimeoutUs) ? 0 : timed_out();

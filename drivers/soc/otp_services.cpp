@@ -18,7 +18,7 @@ int otp_open_session(udevice *tee, const tee_optee_ta_uuid &application, tee_log
   return 0;
 }
 
-int otp_run_command(const OtpCommand &command, void *memory, ulong size, const udevice *speaker, const char *name) {
+int otp_run_command(const OtpCommand &command, void *memory, ulong size, const udevice *reporter, const char *name) {
   tee_shm *shared;
   if (int error = tee_shm_register(command.tee, memory, size, 0, &shared)) return error;
   ScopeExit release{[&] { tee_shm_free(shared); }};
@@ -29,18 +29,18 @@ int otp_run_command(const OtpCommand &command, void *memory, ulong size, const u
   };
   int error = tee_invoke_func(command.tee, &arg, std::size(param), param);
   if (!error && !arg.ret) return 0;
-  dev_err(speaker, "%s invoke failed TEE err: %x, err:%x\n", name, arg.ret, error);
+  dev_err(reporter, "%s invoke failed TEE err: %x, err:%x\n", name, arg.ret, error);
   return error ? error : -EIO;
 }
 
 int otp_call_firmware(OtpFirmwareCall call, ulong target, ulong value, ulong *answer, log_category_t category,
-                      const char *speaker) {
+                      const char *reporter) {
   constexpr ulong kService = 0x82001003;
   arm_smccc_res result;
   __arm_smccc_smc(kService, ulong(call), target, value, 0, 0, 0, 0, &result, nullptr);
   *answer = result.a1;
   if (!result.a0) return 0;
-  log_err(category, "%s: Failed to exec svc=%lx op=%lx in secure mode (err = %ld)\n", speaker, kService, ulong(call),
+  log_err(category, "%s: Failed to exec svc=%lx op=%lx in secure mode (err = %ld)\n", reporter, kService, ulong(call),
           result.a0);
   return -EINVAL;
 }

@@ -16,8 +16,8 @@ struct OtpCommand {
   bool reads;  // reads words into `memory`; otherwise writes them from there
   tee_param_value value{};
 };
-// `speaker` and `name` are the device and the application that an error message names.
-[[nodiscard]] int otp_run_command(const OtpCommand &command, void *memory, ulong size, const udevice *speaker,
+// `reporter` and `name` are the device and the application that an error message names.
+[[nodiscard]] int otp_run_command(const OtpCommand &command, void *memory, ulong size, const udevice *reporter,
                                   const char *name);
 
 enum class OtpFirmwareCall : ulong {
@@ -30,6 +30,6 @@ enum class OtpFirmwareCall : ulong {
   kLockPermanently = 7,
 };
 [[nodiscard]] int otp_call_firmware(OtpFirmwareCall call, ulong target, ulong value, ulong *answer,
-                                    log_category_t category, const char *speaker);
+                                    log_category_t category, const char *reporter);
 
 }  // namespace tarn

@@ -96,7 +96,7 @@ int bind_chip(udevice *bus, uint cs, uint speed, uint mode, const char *drv_name
 
 // Sets the controller's speed and mode, if they differ, and records them for the next claim by any chip. After an
 // error, the speed is recorded as unknown.
-int settle(udevice *bus, uint speed, u32 mode) {
+int update_speed_mode(udevice *bus, uint speed, u32 mode) {
   auto *bus_data = uclass_priv<dm_spi_bus>(bus);
   if (speed == bus_data->speed && mode == bus_data->mode) return 0;
   int error = spi_set_speed_mode(bus, speed, mode);
@@ -111,7 +111,7 @@ int apply_speed_mode(udevice *bus, udevice *dev, uint speed, uint mode) {
   constexpr u32 kLines = SPIM_TX_DUAL | SPIM_TX_QUAD | SPIM_TX_OCTAL | SPIM_RX_DUAL | SPIM_RX_QUAD | SPIM_RX_OCTAL;
   if (!(mode & kLines)) mode |= parent_plat<dm_spi_slave_plat>(dev)->mode & kLines;
   if (!speed) speed = uclass_priv<dm_spi_bus>(bus)->speed;
-  if (int error = settle(bus, speed, mode)) return error;
+  if (int error = update_speed_mode(bus, speed, mode)) return error;
   auto *slave = parent_priv<spi_slave>(dev);
   slave->max_hz = speed;
   slave->mode = mode;
@@ -135,7 +135,7 @@ int spi_set_speed_mode(udevice *bus, uint speed, uint mode) {
 int dm_spi_claim_bus(udevice *dev) {
   udevice *bus = dev_get_parent(dev);
   auto *slave = parent_priv<spi_slave>(dev);
-  if (int error = settle(bus, chosen_speed(uclass_priv<dm_spi_bus>(bus), slave), slave->mode)) return error;
+  if (int error = update_speed_mode(bus, chosen_speed(uclass_priv<dm_spi_bus>(bus), slave), slave->mode)) return error;
   return operations(bus)->claim_bus ? operations(bus)->claim_bus(dev) : 0;
 }
 

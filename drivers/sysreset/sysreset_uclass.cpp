@@ -36,7 +36,7 @@ int sysreset_walk(sysreset_t type) {
 }
 
 // Serial flash chips aren't reset with the board: put them into the state that the boot ROM expects.
-static void let_go_of_flash() {
+static void reset_flash_chips() {
   for (udevice &dev : devices(UCLASS_SPI_FLASH)) (void)device_remove(&dev, DM_REMOVE_NORMAL);  // failures are logged
 }
 
@@ -47,7 +47,7 @@ static void let_go_of_flash() {
 }
 
 void sysreset_walk_halt(sysreset_t type) {
-  let_go_of_flash();
+  reset_flash_chips();
   reset_now(type);
 }
 
@@ -62,7 +62,7 @@ int do_reset(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
 int do_poweroff(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   do_psci_probe();
   printf("poweroff ...\n");
-  let_go_of_flash();
+  reset_flash_chips();
   mdelay(50);
   disable_interrupts();
   invoke_psci_fn(PSCI_SYSTEM_OFF, 0, 0, 0);

@@ -21,7 +21,7 @@ enum Key : u32 { kLock = 0x0000, kUnlock = 0x5555, kReload = 0xaaaa, kStart = 0x
 
 constexpr u32 kDivideBy256 = 6;
 constexpr u64 kLargestReload = 4096;
-constexpr u32 kFirstVersionThatTells = 0x31;  // hardware versions from this one on have the status bit `running`
+constexpr u32 kFirstVersionWithRunningBit = 0x31;
 
 struct vexor_wdt_priv {
   Mmio regs;
@@ -76,8 +76,8 @@ int vexor_wdt_probe(udevice *dev) {
   if (base == FDT_ADDR_T_NONE) return -EINVAL;
   data->regs = Mmio{base};
   if (int error = get_clocks(dev, &data->wdt_clk_rate)) return error;
-  bool tells = data->regs.read(Iwdg::verr) >= kFirstVersionThatTells;
-  if (tells ? data->regs.get(Iwdg::running) : accepts_reload_value(data->regs)) wdt_set_force_autostart(dev);
+  bool has_running_bit = data->regs.read(Iwdg::verr) >= kFirstVersionWithRunningBit;
+  if (has_running_bit ? data->regs.get(Iwdg::running) : accepts_reload_value(data->regs)) wdt_set_force_autostart(dev);
   return 0;
 }
 

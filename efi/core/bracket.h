@@ -57,14 +57,14 @@ inline constexpr auto efi_service = &detail::EfiService<function>::call;
 // them may be an application's or an efi_service.
 template <class Result, class... Parameters, class... Arguments>
 Result efi_call(Result (*function)(Parameters...), Arguments... arguments) {
-  struct Away {
+  struct InApplication {
     global_data *caller = app_gd;
-    Away() { __efi_exit_check(); }
-    ~Away() {
+    InApplication() { __efi_exit_check(); }
+    ~InApplication() {
       __efi_entry_check();
       app_gd = caller;
     }
-  } away;
+  } in_application;
   return function(arguments...);
 }
 

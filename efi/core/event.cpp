@@ -74,7 +74,7 @@ bool timer_fires(efi_event &event, u64 now) {
 }
 
 // Finds an event whose function efi_close_events() has removed. All other events for notifications have a function.
-efi_event *find_silenced() {
+efi_event *find_without_function() {
   for (efi_event &event : all_events()) {
     if (event.type & (EVT_NOTIFY_WAIT | EVT_NOTIFY_SIGNAL) && !event.notify_function) return &event;
   }
@@ -192,7 +192,7 @@ void efi_close_events(const GivenUpMemory &memory) {
     if (is_queued(&event)) leave_queue(&event);
     event.notify_function = nullptr;
   }
-  while (efi_event *silenced = find_silenced()) efi_close_event(silenced);
+  while (efi_event *silenced = find_without_function()) efi_close_event(silenced);
 }
 
 void efi_drop_boot_events() {

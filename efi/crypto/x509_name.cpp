@@ -9,7 +9,7 @@
 namespace tarn {
 namespace {
 
-constexpr size_t kAlike = 7;  // if this many first characters are equal, the common name is enough
+constexpr size_t kRedundantPrefix = 7;  // if this many first characters are equal, the common name is enough
 
 struct NameParts {
   std::string_view common_name, organization, email;
@@ -41,10 +41,11 @@ char *x509_fabricate_name(Asn1Reader name) {
     if (!set || !take_attributes(*set, &parts)) return error_pointer<char>(-EBADMSG);
   }
   auto &[common, organization, email] = parts;
-  bool says_both = common.starts_with(organization) || (std::min(common.size(), organization.size()) >= kAlike &&
-                                                        common.starts_with(organization.substr(0, kAlike)));
+  bool common_is_enough =
+      common.starts_with(organization) || (std::min(common.size(), organization.size()) >= kRedundantPrefix &&
+                                           common.starts_with(organization.substr(0, kRedundantPrefix)));
   std::string_view head = organization, tail = common;
-  if (common.empty() || organization.empty() || says_both) {
+  if (common.empty() || organization.empty() || common_is_enough) {
     head = !common.empty() ? common : !organization.empty() ? organization : email;
     tail = {};
   }

@@ -24,7 +24,8 @@ efi_handle_t find(const efi_device_path *searched, const efi_guid_t *guid, bool 
     if (!path) continue;
     size_t size = efi_dp_instance_size(path);
     if (whole ? size != searched_size : size > searched_size) continue;
-    const bool is_better = size > *matched || (size == *matched && shortened && efi_is_beside_variables(object.dev));
+    const bool is_better =
+        size > *matched || (size == *matched && shortened && efi_shares_disk_with_variables(object.dev));
     if (!is_better || memcmp(path, searched, size)) continue;
     best = &object;
     *matched = size;

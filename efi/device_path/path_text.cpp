@@ -19,7 +19,7 @@ void print_bytes(BoundedText &text, std::span<const u8> bytes) {
 }
 
 // The bytes after the fixed part of a node.
-std::span<const u8> data_behind(const efi_device_path *node, size_t fixed) {
+std::span<const u8> data_after(const efi_device_path *node, size_t fixed) {
   return {reinterpret_cast<const u8 *>(node) + fixed, node->length - fixed};
 }
 
@@ -36,7 +36,7 @@ void print_memory(BoundedText &text, const efi_device_path_memory &node) {
 }
 void print_vendor(BoundedText &text, const efi_device_path_vendor &node, const char *name, size_t most_data) {
   text.add("%s(%pUl", name, &node.guid);
-  auto data = data_behind(&node.dp, sizeof node);
+  auto data = data_after(&node.dp, sizeof node);
   if (!data.empty() && data.size() <= most_data) {
     text.add(",");
     print_bytes(text, data);
@@ -93,7 +93,7 @@ void print_nvme(BoundedText &text, const efi_device_path_nvme &node) {
 void print_uri(BoundedText &text, const efi_device_path &node) {
   constexpr size_t kLongest = 505;
   text.add("Uri(");
-  auto uri = data_behind(&node, sizeof node);
+  auto uri = data_after(&node, sizeof node);
   if (!uri.empty() && uri.size() <= kLongest) text.add("%.*s", int(uri.size()), uri.data());
   text.add(")");
 }
@@ -121,7 +121,7 @@ void print_cdrom(BoundedText &text, const efi_device_path_cdrom_path &node) {
 // The name may lack its terminator.
 void print_file(BoundedText &text, const efi_device_path &node) {
   char16_t name[kNodeRoom]{};
-  auto data = data_behind(&node, sizeof node);
+  auto data = data_after(&node, sizeof node);
   memcpy(name, data.data(), std::min(data.size(), sizeof name - sizeof *name) & ~size_t{1});
   text.add("%ls", name);
 }

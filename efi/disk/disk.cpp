@@ -77,7 +77,7 @@ efi_status_t install_protocols(efi_disk_obj &disk, const Extent &extent) {
 }
 
 // While a program is running, it may use interfaces of disks that were removed.
-bool program_is_loaded() {
+bool program_is_running() {
   for (efi_object &object : all_handles()) {
     if (object.type == EFI_OBJECT_TYPE_STARTED_IMAGE) return true;
   }
@@ -85,7 +85,7 @@ bool program_is_loaded() {
 }
 
 void free_gone_disks() {
-  if (program_is_loaded()) return;
+  if (program_is_running()) return;
   for (efi_object &object : list_range<&efi_object::link>(&gone_disks)) {
     auto *disk = reinterpret_cast<efi_disk_obj *>(&object);
     if (disk->volume && !efi_free_simple_file_system(disk->volume)) continue;

@@ -111,7 +111,7 @@ efi_status_t efi_bl_init(efi_driver_binding_extended_protocol *binding) {
   return EFI_SUCCESS;
 }
 
-bool is_at_work(const udevice *dev) {
+bool is_transferring(const udevice *dev) {
   for (const Transfer *transfer = innermost; transfer; transfer = transfer->outer)
     if (transfer->dev == dev) return true;
   return false;
@@ -122,7 +122,7 @@ constexpr efi_driver_ops block_driver_ops = {.protocol = &efi_block_io_guid,
                                              .child_protocol = &efi_block_io_guid,
                                              .init = efi_bl_init,
                                              .bind = efi_bl_bind,
-                                             .is_at_work = is_at_work};
+                                             .is_transferring = is_transferring};
 
 }  // namespace
 

@@ -101,7 +101,7 @@ efi_status_t efi_uc_stop(efi_driver_binding_protocol *self, efi_handle_t control
                          efi_handle_t *children) {
   auto &binding = *reinterpret_cast<efi_driver_binding_extended_protocol *>(self);
   // Code that waits for a transfer still needs the device.
-  if (controller->dev && binding.ops->is_at_work(controller->dev)) return EFI_DEVICE_ERROR;
+  if (controller->dev && binding.ops->is_transferring(controller->dev)) return EFI_DEVICE_ERROR;
   for (size_t i = 0; i < child_count; ++i) {
     if (efi_status_t status = disconnect_child(binding, controller, children[i])) return status;
   }

@@ -12,7 +12,7 @@ struct efi_driver_ops {
   const efi_guid_t *protocol, *child_protocol;
   efi_status_t (*init)(efi_driver_binding_extended_protocol *binding);
   efi_status_t (*bind)(efi_driver_binding_extended_protocol *binding, efi_handle_t handle, void *interface);
-  bool (*is_at_work)(const udevice *dev);  // whether a transfer is in progress
+  bool (*is_transferring)(const udevice *dev);
 };
 struct efi_driver_binding_extended_protocol {
   efi_driver_binding_protocol bp;

@@ -28,7 +28,7 @@ int change_metadata(Change change) {
 
 // Whether a bank has bootable firmware. The factory may have written a bank without setting its state, which is then
 // still FWU_BANK_INVALID, and only have accepted its images.
-bool is_known_to_start(const fwu_mdata &mdata, u32 bank) {
+bool is_bootable(const fwu_mdata &mdata, u32 bank) {
   return mdata.bank_state[bank] != FWU_BANK_INVALID ||
          std::ranges::all_of(mdata.fw_desc.img_entry,
                              [bank](const fwu_image_entry &image) { return image.img_bank_info[bank].accepted & 1; });
@@ -68,7 +68,7 @@ int fwu_revert_boot_index() {
   if (fwu_get_data()->active_index != fwu_get_data()->boot_index) return 0;
   return change_metadata([](fwu_mdata &mdata) {
     const u32 previous = mdata.previous_active_index;
-    if (previous >= kFwuBanks || !is_known_to_start(mdata, previous)) return -ENOENT;
+    if (previous >= kFwuBanks || !is_bootable(mdata, previous)) return -ENOENT;
     std::swap(mdata.active_index, mdata.previous_active_index);
     return 0;
   });
@@ -94,7 +94,7 @@ int fwu_bank_state_update(bool trial_state, uint bank) {
     // The running bank is obviously bootable, even if the factory hasn't set its state. It is marked as accepted,
     // because a failed trial goes back to it.
     const u32 running = fwu_get_data()->boot_index;
-    if (trial_state && running < kFwuBanks && !is_known_to_start(mdata, running))
+    if (trial_state && running < kFwuBanks && !is_bootable(mdata, running))
       mdata.bank_state[running] = FWU_BANK_ACCEPTED;
     mdata.bank_state[bank] = trial_state ? FWU_BANK_VALID : FWU_BANK_ACCEPTED;
     return 0;

@@ -48,13 +48,13 @@ bool has_package(const efi_hii_packagelist &hii, u8 type) {
 }
 
 // Only GUID packages are selected by a GUID. Returns true if it is missing for them, or given for others.
-bool needs_other_guid(u8 package_type, const efi_guid_t *guid) {
+bool guid_mismatch(u8 package_type, const efi_guid_t *guid) {
   return (package_type == EFI_HII_PACKAGE_TYPE_GUID) != (guid != nullptr);
 }
 
 efi_status_t list_package_lists(Database *, u8 package_type, const efi_guid_t *package_guid, size_t *length,
                                 efi_hii_handle_t *handle) {
-  if (!length || (*length && !handle) || needs_other_guid(package_type, package_guid)) return EFI_INVALID_PARAMETER;
+  if (!length || (*length && !handle) || guid_mismatch(package_type, package_guid)) return EFI_INVALID_PARAMETER;
   size_t room = *length / sizeof *handle, count = 0;
   for (efi_hii_packagelist &hii : list_range<&efi_hii_packagelist::link>(&efi_package_lists)) {
     if (!has_package(hii, package_type)) continue;
@@ -72,7 +72,7 @@ efi_status_t export_package_lists(Database *, efi_hii_handle_t, size_t *size, ef
 
 efi_status_t register_package_notify(Database *, u8 package_type, const efi_guid_t *package_guid, const void *, size_t,
                                      efi_handle_t *notify_handle) {
-  bool valid = notify_handle && !needs_other_guid(package_type, package_guid);
+  bool valid = notify_handle && !guid_mismatch(package_type, package_guid);
   return valid ? EFI_OUT_OF_RESOURCES : EFI_INVALID_PARAMETER;
 }
 efi_status_t unregister_package_notify(Database *, efi_handle_t) { return EFI_NOT_FOUND; }

@@ -80,7 +80,7 @@ Kind unwrap(ByteView *certificate) {
 }
 
 // The signature only covers the message's own content, which in turn must contain the digest of this file.
-bool names_this_file(const pkcs7_message *message, efi_image_regions *regions) {
+bool contains_file_digest(const pkcs7_message *message, efi_image_regions *regions) {
   const void *content;
   size_t size, header_size;
   pefile_context signed_file{};
@@ -111,7 +111,8 @@ Verdict judge(ByteView certificate, efi_image_regions *regions, const Store &db,
   if (efi_signature_verify(regions, message.get(), dbx.get(), nullptr) ||
       !efi_signature_check_signers(message.get(), dbx.get()))
     return Verdict::kRejected;
-  return efi_signature_verify(regions, message.get(), db.get(), dbx.get()) && names_this_file(message.get(), regions)
+  return efi_signature_verify(regions, message.get(), db.get(), dbx.get()) &&
+                 contains_file_digest(message.get(), regions)
              ? Verdict::kTrusted
              : Verdict::kUnknown;
 }

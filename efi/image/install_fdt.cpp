@@ -45,7 +45,7 @@ efi_status_t choose_tree(void **fdt) {
 efi_status_t copy_tree(const void *fdt, void **copy) {
   LargeLmb reserved;  // what the tree reserves isn't in the memory map yet
   fdt_reserve_rest(&reserved, fdt);
-  const HeldPages original{fdt, fdt_length_without_room(fdt)}, others{reserved};
+  const HeldPages original{fdt, fdt_content_length(fdt)}, others{reserved};
   const u64 pages = efi_size_in_pages(fdt_totalsize(fdt) + kRoomForFixups);
   u64 address = 0;
   if (efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_ACPI_RECLAIM_MEMORY, pages, &address) != EFI_SUCCESS) {

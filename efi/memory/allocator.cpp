@@ -62,7 +62,7 @@ efi_status_t efi_allocate_pages(int type, int memory_type, size_t pages, u64 *me
   }
   if (!address || pages << EFI_PAGE_SHIFT > memory_at(address)) return EFI_OUT_OF_RESOURCES;
   if (efi_add_memory_map_pg(address, pages, memory_type, true) != EFI_SUCCESS) return EFI_OUT_OF_RESOURCES;
-  efi_mark_filling(address + (asked << EFI_PAGE_SHIFT), pages - asked, memory_type);
+  efi_mark_padding(address + (asked << EFI_PAGE_SHIFT), pages - asked, memory_type);
   *memory = address;
   return EFI_SUCCESS;
 }
@@ -73,7 +73,7 @@ efi_status_t efi_free_pages(u64 memory, size_t pages) {
     printf("%s: illegal free 0x%llx, 0x%zx\n", __func__, static_cast<unsigned long long>(memory), pages);
     return EFI_INVALID_PARAMETER;
   }
-  pages += efi_filling_at(memory + (pages << EFI_PAGE_SHIFT));
+  pages += efi_padding_at(memory + (pages << EFI_PAGE_SHIFT));
   return efi_add_memory_map_pg(memory, pages, EFI_CONVENTIONAL_MEMORY, false) ? EFI_NOT_FOUND : EFI_SUCCESS;
 }
 
@@ -124,7 +124,7 @@ void *efi_alloc_aligned_pages(u64 length, int memory_type, size_t alignment) {
   u64 aligned_end = aligned + pages * EFI_PAGE_SIZE;
   if (aligned > address) efi_free_pages(address, (aligned - address) / EFI_PAGE_SIZE);
   if (end > aligned_end) efi_free_pages(aligned_end, (end - aligned_end) / EFI_PAGE_SIZE);
-  efi_mark_filling(aligned + asked * EFI_PAGE_SIZE, pages - asked, memory_type);
+  efi_mark_padding(aligned + asked * EFI_PAGE_SIZE, pages - asked, memory_type);
   return reinterpret_cast<void *>(aligned);
 }
 

@@ -11,9 +11,9 @@ HeldPages::HeldPages(const void *start, size_t size)
 HeldPages::HeldPages(const lmb &list) : ranges_{lmb_entries(list.reserved)}, earlier_{latest} { latest = this; }
 HeldPages::~HeldPages() { latest = earlier_; }  // objects are destroyed in the reverse order
 
-u64 HeldPages::first_in(u64 start, u64 end, bool spares_lists) {
+u64 HeldPages::first_in(u64 start, u64 end, bool include_lists) {
   for (const HeldPages *held = latest; held; held = held->earlier_) {
-    if (!held->range_.size && !spares_lists) continue;
+    if (!held->range_.size && !include_lists) continue;
     for (const lmb_property &range : held->ranges_)
       if (range.base < end && start < range.base + range.size) return range.base;
   }

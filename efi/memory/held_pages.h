@@ -20,8 +20,8 @@ class HeldPages {
   void release() { ranges_ = {}; }
 
   // Returns the start of a held range that overlaps this one, or `end` if there is none. Ranges from lists only count
-  // with `spares_lists`.
-  static u64 first_in(u64 start, u64 end, bool spares_lists);
+  // with `include_lists`.
+  static u64 first_in(u64 start, u64 end, bool include_lists);
 
  private:
   lmb_property range_{};

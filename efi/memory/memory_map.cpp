@@ -21,7 +21,7 @@ namespace {
 
 // This flag in the type marks padding: pages that fill the last large page of an allocated block, and are freed
 // together with the block.
-constexpr int kFilling = 0x100;
+constexpr int kPadding = 0x100;
 
 struct PageRange {
   u64 first, end;  // numbers of pages
@@ -45,23 +45,23 @@ bool reserve_room() {
 }
 
 // Gives the pages their new type, whatever they were.
-void paint(PageRange paint) {
+void set_type(PageRange added) {
   auto known = known_ranges();
-  auto begin = std::ranges::find_if(known, [&](auto &range) { return range.end >= paint.first; });
-  auto end = std::find_if(begin, known.end(), [&](auto &range) { return range.first > paint.end; });
+  auto begin = std::ranges::find_if(known, [&](auto &range) { return range.end >= added.first; });
+  auto end = std::find_if(begin, known.end(), [&](auto &range) { return range.first > added.end; });
   PageRange result[3];
   size_t count = 0;
-  if (begin != end && begin->first < paint.first) {
-    if (begin->type == paint.type) paint.first = begin->first;
-    else result[count++] = {begin->first, std::min(begin->end, paint.first), begin->type};
+  if (begin != end && begin->first < added.first) {
+    if (begin->type == added.type) added.first = begin->first;
+    else result[count++] = {begin->first, std::min(begin->end, added.first), begin->type};
   }
-  PageRange behind{};
-  if (begin != end && end[-1].end > paint.end) {
-    if (end[-1].type == paint.type) paint.end = end[-1].end;
-    else behind = {std::max(end[-1].first, paint.end), end[-1].end, end[-1].type};
+  PageRange after{};
+  if (begin != end && end[-1].end > added.end) {
+    if (end[-1].type == added.type) added.end = end[-1].end;
+    else after = {std::max(end[-1].first, added.end), end[-1].end, end[-1].type};
   }
-  result[count++] = paint;
-  if (behind.end) result[count++] = behind;
+  result[count++] = added;
+  if (after.end) result[count++] = after;
 
   size_t position = size_t(begin - known.begin()), old_end = size_t(end - known.begin());
   memmove(ranges + position + count, ranges + old_end, (range_count - old_end) * sizeof *ranges);
@@ -77,7 +77,7 @@ bool is_all_free(u64 first, u64 end) {
 }
 
 u64 attributes_of(int type) {
-  switch (type & ~kFilling) {
+  switch (type & ~kPadding) {
     case EFI_RUNTIME_SERVICES_CODE:
     case EFI_RUNTIME_SERVICES_DATA: return EFI_MEMORY_WB | EFI_MEMORY_RUNTIME;
     case EFI_MMAP_IO: return EFI_MEMORY_RUNTIME;
@@ -87,7 +87,7 @@ u64 attributes_of(int type) {
 
 efi_mem_desc describe(const PageRange &range) {
   u64 start = range.first << EFI_PAGE_SHIFT;
-  return {.type = u32(range.type & ~kFilling),
+  return {.type = u32(range.type & ~kPadding),
           .physical_start = start,
           .virtual_start = start,
           .num_pages = range.end - range.first,
@@ -96,9 +96,9 @@ efi_mem_desc describe(const PageRange &range) {
 
 // Whether a range belongs to the same descriptor as the previous one: outside this file, padding isn't distinguished
 // from the block before it.
-bool goes_on(const PageRange &range) {
+bool continues_previous(const PageRange &range) {
   const PageRange *before = &range - 1;
-  return &range != ranges && before->end == range.first && (before->type | kFilling) == (range.type | kFilling);
+  return &range != ranges && before->end == range.first && (before->type | kPadding) == (range.type | kPadding);
 }
 
 }  // namespace
@@ -112,7 +112,7 @@ efi_status_t efi_add_memory_map_pg(u64 start, u64 pages, int memory_type, bool o
   ++efi_memory_map_key;
   if (overlap_only_ram && !is_all_free(first, first + pages)) return EFI_NO_MAPPING;
   if (!reserve_room()) return EFI_OUT_OF_RESOURCES;
-  paint({first, first + pages, memory_type});
+  set_type({first, first + pages, memory_type});
   efi_signal_event_group(efi_guid_event_group_memory_map_change);
   return EFI_SUCCESS;
 }
@@ -137,13 +137,13 @@ efi_status_t efi_reserve_memory(u64 start, u64 size, int memory_type) {
   return EFI_SUCCESS;
 }
 
-static u64 find_free_memory(u64 length, u64 alignment, u64 max_addr, bool spares_lists) {
+static u64 find_free_memory(u64 length, u64 alignment, u64 max_addr, bool include_lists) {
   for (size_t i = range_count; i--;) {
     if (ranges[i].type != EFI_CONVENTIONAL_MEMORY) continue;
     const u64 start = ranges[i].first << EFI_PAGE_SHIFT;
     u64 end = align_down(std::min(ranges[i].end << EFI_PAGE_SHIFT, max_addr), alignment);
     while (end > start && length <= end - start) {
-      const u64 held = HeldPages::first_in(end - length, end, spares_lists);
+      const u64 held = HeldPages::first_in(end - length, end, include_lists);
       if (held == end) return end - length;
       end = align_down(held, alignment);
     }
@@ -156,14 +156,14 @@ u64 efi_find_free_memory(u64 length, u64 alignment, u64 max_addr) {
   return place ? place : find_free_memory(length, alignment, max_addr, false);
 }
 
-void efi_mark_filling(u64 address, u64 pages, int memory_type) {
+void efi_mark_padding(u64 address, u64 pages, int memory_type) {
   const u64 first = address >> EFI_PAGE_SHIFT;
-  if (pages && reserve_room()) paint({first, first + pages, memory_type | kFilling});
+  if (pages && reserve_room()) set_type({first, first + pages, memory_type | kPadding});
 }
 
-u64 efi_filling_at(u64 address) {
+u64 efi_padding_at(u64 address) {
   for (const PageRange &range : known_ranges())
-    if (range.first == address >> EFI_PAGE_SHIFT && range.type & kFilling) return range.end - range.first;
+    if (range.first == address >> EFI_PAGE_SHIFT && range.type & kPadding) return range.end - range.first;
   return 0;
 }
 
@@ -177,13 +177,13 @@ bool efi_check_allocated(u64 address, bool must_be_allocated) {
 efi_status_t efi_get_memory_map(size_t *size, efi_mem_desc *map, size_t *key, size_t *descriptor_size, u32 *version) {
   if (!size) return EFI_INVALID_PARAMETER;
   size_t room = *size;
-  *size = size_t(std::ranges::count_if(known_ranges(), std::not_fn(goes_on))) * sizeof *map;
+  *size = size_t(std::ranges::count_if(known_ranges(), std::not_fn(continues_previous))) * sizeof *map;
   if (descriptor_size) *descriptor_size = sizeof *map;
   if (version) *version = EFI_MEMORY_DESCRIPTOR_VERSION;
   if (room < *size) return EFI_BUFFER_TOO_SMALL;
   if (!map) return EFI_INVALID_PARAMETER;
   for (const PageRange &range : known_ranges()) {
-    if (goes_on(range)) map[-1].num_pages += range.end - range.first;
+    if (continues_previous(range)) map[-1].num_pages += range.end - range.first;
     else *map++ = describe(range);
   }
   if (key) *key = efi_memory_map_key;

@@ -36,13 +36,13 @@ int reserve_uefi_memory(void *, event *event) {
   if (efi_get_memory_map(&size, nullptr, nullptr, nullptr, nullptr) != EFI_BUFFER_TOO_SMALL) return 0;
   auto map = HeapPtr<efi_mem_desc>::zeroed(size / sizeof(efi_mem_desc));
   if (!map || efi_get_memory_map(&size, map.get(), nullptr, nullptr, nullptr) != EFI_SUCCESS) return 0;
-  bool behind_large_pages = false;
+  bool after_large_pages = false;
   for (const efi_mem_desc &entry : std::span{map.get(), size / sizeof(efi_mem_desc)}) {
     // A small gap after memory that is aligned to large pages is useless, but would cost an entry in the list. So it is
     // reserved, too.
-    const bool is_filling = behind_large_pages && entry.num_pages < kLargestPage / EFI_PAGE_SIZE;
-    behind_large_pages = efi_outlives_loader(entry.type);
-    if (entry.type == EFI_CONVENTIONAL_MEMORY && !is_filling) continue;
+    const bool is_padding = after_large_pages && entry.num_pages < kLargestPage / EFI_PAGE_SIZE;
+    after_large_pages = efi_outlives_loader(entry.type);
+    if (entry.type == EFI_CONVENTIONAL_MEMORY && !is_padding) continue;
     reserve_gaps(*event->data.memory_claimed.lmb, entry.physical_start,
                  entry.physical_start + (entry.num_pages << EFI_PAGE_SHIFT),
                  entry.type == EFI_RESERVED_MEMORY_TYPE ? LMB_NOMAP : LMB_NONE);

@@ -31,7 +31,7 @@ efi_status_t set_read_only(const char16_t *name, const efi_guid_t &vendor, const
   return efi_set_variable_int(name, &vendor, EFI_VARIABLE_READ_ONLY | kForAll, size, data, false);
 }
 
-efi_status_t explained(efi_status_t status, const char *message) {
+efi_status_t print_if_failed(efi_status_t status, const char *message) {
   if (status != EFI_SUCCESS) printf("%s", message);
   return status;
 }
@@ -53,7 +53,7 @@ efi_status_t set_languages() {
 }
 
 efi_status_t init_languages() {
-  return explained(set_languages(), "EFI: cannot initialize platform language settings\n");
+  return print_if_failed(set_languages(), "EFI: cannot initialize platform language settings\n");
 }
 
 efi_status_t init_os_indications() {
@@ -64,14 +64,14 @@ efi_status_t init_os_indications() {
 
 efi_status_t init_signature_support() {
   constexpr efi_guid_t kSupported[] = {efi_guid_sha256, efi_guid_cert_x509};
-  return explained(set_read_only(u"SignatureSupport", efi_global_variable_guid, kSupported, sizeof kSupported),
-                   "EFI: cannot initialize SignatureSupport variable\n");
+  return print_if_failed(set_read_only(u"SignatureSupport", efi_global_variable_guid, kSupported, sizeof kSupported),
+                         "EFI: cannot initialize SignatureSupport variable\n");
 }
 
 efi_status_t init_capsule_max() {
   constexpr char16_t kLast[] = u"Capsule000F";
-  return explained(set_read_only(u"CapsuleMax", efi_guid_capsule_report, kLast, sizeof kLast - sizeof *kLast),
-                   "EFI: cannot initialize CapsuleMax variable\n");
+  return print_if_failed(set_read_only(u"CapsuleMax", efi_guid_capsule_report, kLast, sizeof kLast - sizeof *kLast),
+                         "EFI: cannot initialize CapsuleMax variable\n");
 }
 
 // The order matters: the variables need the disks, and later steps need the variables. Steps whose hardware is missing

@@ -20,7 +20,7 @@ namespace {
 
 constexpr char kFileName[] = "qtarnefi.var";
 // Reserves space for a second copy of the file at its largest size, which is needed when the partition is full.
-constexpr char kRoomName[] = "qtarnefi.rsv";
+constexpr char kReserveFileName[] = "qtarnefi.rsv";
 
 // --- Files on a partition ---
 
@@ -47,18 +47,20 @@ std::expected<size_t, int> read_file(fs::Volume &volume, ByteSpan buffer) {
 }
 
 // Creates the file that reserves space, if there is enough. It is only needed once the partition is full.
-void keep_room(fs::Volume &volume) {
-  if (volume.exists(kRoomName) || !volume.has_room(EFI_VAR_BUF_SIZE)) return;
+void create_reserve_file(fs::Volume &volume) {
+  if (volume.exists(kReserveFileName) || !volume.has_room(EFI_VAR_BUF_SIZE)) return;
   auto nothing = HeapPtr<u8>::zeroed(EFI_VAR_BUF_SIZE);
-  if (nothing) (void)volume.write(kRoomName, bytes_at(nothing.get(), EFI_VAR_BUF_SIZE));  // saving works without it
+  if (nothing)
+    (void)volume.write(kReserveFileName, bytes_at(nothing.get(), EFI_VAR_BUF_SIZE));  // saving works without it
 }
 
 // --- Which partition ---
 
-bool is_needed(const efi_var_entry &entry) {  // a change of medium keeps the language: its default is only set at start
+// A change of medium keeps the language: its default is only set at start.
+bool is_language(const efi_var_entry &entry) {
   return entry.guid == efi_global_variable_guid && !u16_strcmp(entry.name, u"PlatformLang");
 }
-bool is_saved(const efi_var_entry &entry) { return efi_var_may_come_from_file(entry) && !is_needed(entry); }
+bool is_saved(const efi_var_entry &entry) { return efi_var_may_come_from_file(entry) && !is_language(entry); }
 
 // Returns true also if this can't be determined: otherwise variables would be saved on another partition, and hide the
 // ones on this partition from then on.
@@ -92,7 +94,7 @@ udevice *find_system_partition(Condition condition) {
   return nullptr;
 }
 
-bool is_beside_loader(const udevice &partition) {
+bool is_on_boot_medium(const udevice &partition) {
   const u32 origin = get_boot_device();
   const auto *disk = uclass_plat<blk_desc>(dev_get_parent(&partition));
   return (origin == BOOT_FLASH_SD || origin == BOOT_FLASH_EMMC) && disk->uclass_id == UCLASS_MMC &&
@@ -104,7 +106,7 @@ bool is_beside_loader(const udevice &partition) {
 // own medium.
 udevice *choose_partition(udevice *first, ByteSpan buffer) {
   if (!find_system_partition([&](const udevice &other) { return &other != first; })) return first;
-  if (udevice *own = find_system_partition(is_beside_loader)) return own;
+  if (udevice *own = find_system_partition(is_on_boot_medium)) return own;
   udevice *saved = find_system_partition([&](const udevice &one) { return may_have_variables(one, buffer); });
   return saved ? saved : first;
 }
@@ -117,11 +119,11 @@ struct State {
   udevice *partition;
   // Whether the store has everything that is in the file, so that the file may be replaced. A file that couldn't be
   // read is left unchanged.
-  bool is_known;
+  bool may_replace_file;
   bool lacks_last_change;
   // The checksum of the file whose variables are in the store, apart from changes that couldn't be saved; 0 if there is
   // none. The file may be on a partition that was removed.
-  u32 saved_as;
+  u32 saved_checksum;
 };
 constinit State state = {};
 
@@ -129,8 +131,8 @@ constinit State state = {};
 void remove_like(const efi_var_entry &entry) { efi_var_mem_del(efi_var_mem_find(&entry.guid, entry.name, nullptr)); }
 
 // Removes the variables that are saved in another partition's file from the store.
-void leave_saved_variables() {
-  if (!std::exchange(state.saved_as, 0)) return;
+void remove_saved_variables() {
+  if (!std::exchange(state.saved_checksum, 0)) return;
   const VariableEntries store{efi_var_buf};
   for (auto entry = store.begin(); entry != store.end();) {
     if (is_saved(*entry)) remove_like(*entry);  // the next entry moves to this position
@@ -140,17 +142,17 @@ void leave_saved_variables() {
 
 // Replaces the non-volatile variables in the store by those of the file. An image that is too short for a header means
 // that there is no file. Returns false if there isn't enough space.
-bool take_over(ByteView image) {
+bool replace_saved_variables(ByteView image) {
   const efi_var_file *file = efi_var_whole_image(image);
   // It is the same file as before: the partition was only removed for a while, and the store may have later changes.
-  if (file && state.saved_as && file->crc32 == state.saved_as) return true;
-  leave_saved_variables();
+  if (file && state.saved_checksum && file->crc32 == state.saved_checksum) return true;
+  remove_saved_variables();
   if (image.size() < sizeof *file) return true;
   if (file) {
     if (efi_var_buf->length + image.size() - sizeof *file > kOwnVariablesEnd) return false;
     for (const efi_var_entry &entry : VariableEntries{file})
       if (efi_var_may_come_from_file(entry)) remove_like(entry);
-    state.saved_as = file->crc32;
+    state.saved_checksum = file->crc32;
   }
   (void)efi_var_restore(image, false);  // it reports damaged files itself
   return true;
@@ -165,47 +167,49 @@ efi_status_t read_system_partition() {
     return EFI_OUT_OF_RESOURCES;
   }
   const ByteSpan buffer = bytes_at(image.get(), EFI_VAR_BUF_SIZE);
-  state.is_known = false;
+  state.may_replace_file = false;
   state.partition = choose_partition(first, buffer);
   auto volume = open_partition(*state.partition);
   if (!volume) return EFI_SUCCESS;
   auto length = read_file(*volume, buffer);
   const bool missing = !length && length.error() == -ENOENT, damaged = !length && length.error() == -EBADMSG;
   const size_t size = length.value_or(0);
-  state.is_known = (length || missing || damaged) && take_over(buffer.first(size));
-  if (!state.is_known || (size < sizeof(efi_var_file) && !missing)) log_err(LOGC_EFI, "Failed to load EFI variables\n");
+  state.may_replace_file = (length || missing || damaged) && replace_saved_variables(buffer.first(size));
+  if (!state.may_replace_file || (size < sizeof(efi_var_file) && !missing))
+    log_err(LOGC_EFI, "Failed to load EFI variables\n");
   return EFI_SUCCESS;
 }
 
 // Saves on a full partition, by using the reserved space. This is for changes that must not get lost: otherwise a
 // one-time boot, a firmware trial or an update would be repeated forever.
 int replace_on_full_partition(fs::Volume &volume, ByteView contents) {
-  if (volume.exists(kRoomName) && !volume.remove(kRoomName) && !volume.replace(kFileName, contents)) return 0;
+  if (volume.exists(kReserveFileName) && !volume.remove(kReserveFileName) && !volume.replace(kFileName, contents))
+    return 0;
   int error = volume.write(kFileName, contents);
   if (!error) return 0;
   // The failed write may have destroyed the old file, too.
   const auto left = volume.size(kFileName);
-  if (left ? !*left : left.error() == -ENOENT) state.saved_as = 0;
+  if (left ? !*left : left.error() == -ENOENT) state.saved_checksum = 0;
   return error;
 }
 
-efi_status_t write_file(const efi_var_file &image, bool must_last) {
+efi_status_t write_file(const efi_var_file &image, bool even_if_full) {
   if (!state.partition) {
     log_err(LOGC_EFI, "No EFI system partition\n");
     return EFI_DEVICE_ERROR;
   }
   auto volume = open_partition(*state.partition);
   if (!volume) return EFI_DEVICE_ERROR;
-  if (!state.is_known) {
+  if (!state.may_replace_file) {
     log_err(LOGC_EFI, "The file with the EFI variables could not be read, so it is left as it is\n");
     return EFI_DEVICE_ERROR;
   }
   const ByteView contents = bytes_at(&image, image.length);
-  int error = must_last && !volume->has_room(contents.size()) ? -ENOSPC : volume->replace(kFileName, contents);
-  if (error && must_last) error = replace_on_full_partition(*volume, contents);
+  int error = even_if_full && !volume->has_room(contents.size()) ? -ENOSPC : volume->replace(kFileName, contents);
+  if (error && even_if_full) error = replace_on_full_partition(*volume, contents);
   if (error) return EFI_DEVICE_ERROR;
-  state.saved_as = image.crc32;
-  keep_room(*volume);
+  state.saved_checksum = image.crc32;
+  create_reserve_file(*volume);
   return EFI_SUCCESS;
 }
 
@@ -229,12 +233,12 @@ void efi_var_catch_up(bool before_change) {
   if (!state.partition) (void)read_system_partition();  // it reports errors itself
 }
 
-efi_status_t efi_var_to_file(bool must_last) {
+efi_status_t efi_var_to_file(bool even_if_full) {
   efi_var_file *image = nullptr;
   size_t length;
   efi_status_t status = efi_var_collect(&image, &length, EFI_VARIABLE_NON_VOLATILE);
   HeapPtr owner{image};
-  if (status == EFI_SUCCESS) status = write_file(*image, must_last);
+  if (status == EFI_SUCCESS) status = write_file(*image, even_if_full);
   if (status != EFI_SUCCESS) log_err(LOGC_EFI, "Failed to persist EFI variables\n");
   state.lacks_last_change = status != EFI_SUCCESS;
   return status;
@@ -242,7 +246,7 @@ efi_status_t efi_var_to_file(bool must_last) {
 
 bool efi_var_change_got_lost() { return state.partition && state.lacks_last_change; }
 
-bool efi_is_beside_variables(const udevice *device) {
+bool efi_shares_disk_with_variables(const udevice *device) {
   return device && state.partition && device_get_uclass_id(device) == UCLASS_PARTITION &&
          dev_get_parent(device) == dev_get_parent(state.partition);
 }

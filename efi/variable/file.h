@@ -12,11 +12,10 @@ struct udevice;
 // If the file's medium was removed, reads the file on the present medium. After that, the store has the same
 // non-volatile variables as after a restart, and those that aren't saved in any file yet.
 void efi_var_catch_up(bool before_change = false);
-// With `must_last`, the variables are saved even if the partition is full.
-[[nodiscard]] efi_status_t efi_var_to_file(bool must_last);
+[[nodiscard]] efi_status_t efi_var_to_file(bool even_if_full);
 // Whether there is a system partition on which the last change couldn't be saved.
 bool efi_var_change_got_lost();
 // Whether a device is a partition of the disk that contains the file.
-bool efi_is_beside_variables(const udevice *device);
+bool efi_shares_disk_with_variables(const udevice *device);
 
 }  // namespace tarn

@@ -11,7 +11,7 @@ namespace {
 void print(efi_system_table *system, const char16_t *text) { system->con_out->output_string(system->con_out, text); }
 
 // Whether the loaded image protocol gives the right address range for this program.
-bool knows_own_place(efi_handle_t image, efi_system_table *system) {
+bool has_right_image_range(efi_handle_t image, efi_system_table *system) {
   void *interface;
   if (system->boottime->open_protocol(image, &efi_guid_loaded_image, &interface, image, nullptr,
                                       EFI_OPEN_PROTOCOL_GET_PROTOCOL)) {
@@ -19,7 +19,7 @@ bool knows_own_place(efi_handle_t image, efi_system_table *system) {
     return false;
   }
   auto *info = static_cast<efi_loaded_image *>(interface);
-  u64 here = reinterpret_cast<u64>(&knows_own_place), start = reinterpret_cast<u64>(info->image_base);
+  u64 here = reinterpret_cast<u64>(&has_right_image_range), start = reinterpret_cast<u64>(info->image_base);
   if (here >= start && here - start < info->image_size) return true;
   print(system, u"Incorrect image_base or image_size\n");
   return false;
@@ -30,7 +30,7 @@ bool knows_own_place(efi_handle_t image, efi_system_table *system) {
 extern "C" efi_status_t efi_main(efi_handle_t image, efi_system_table *system) {
   asm volatile("mov x18, #0" ::: "x18");  // programs may change x18
   print(system, u"EFI application calling Exit\n");
-  if (!knows_own_place(image, system)) {
+  if (!has_right_image_range(image, system)) {
     print(system, u"Loaded image protocol missing\n");
     system->boottime->exit(image, EFI_NOT_FOUND, 0, nullptr);
     return EFI_NOT_FOUND;

@@ -66,13 +66,13 @@ u64 Allocation::inode_table_blocks() const {
 }
 
 u16 Allocation::ext4fs_checksum_update(u32 index, const u8 *descriptor) const {
-  constexpr u32 before_checksum = offsetof(ext2_block_group, bg_checksum), behind_checksum = before_checksum + 2;
+  constexpr u32 before_checksum = offsetof(ext2_block_group, bg_checksum), after_checksum = before_checksum + 2;
   if (!has_checksums()) return 0;
   le32 number = index;
   u16 crc = crc16(0xffff, fs_.sb.unique_id, sizeof(ext2_sblock::unique_id));
   crc = crc16(crc, &number, sizeof number);
   crc = crc16(crc, descriptor, before_checksum);
-  return crc16(crc, descriptor + behind_checksum, fs_.gdsize - behind_checksum);
+  return crc16(crc, descriptor + after_checksum, fs_.gdsize - after_checksum);
 }
 
 bool Allocation::damaged(u32 index) {

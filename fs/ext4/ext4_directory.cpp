@@ -9,7 +9,7 @@ namespace tarn {
 
 namespace {
 
-constexpr u32 LONGEST_LINK_CHAIN = 8;  // a path with this many links fails
+constexpr u32 TOO_MANY_LINKS = 8;
 
 u8 type_of(const ext2_inode &inode) {
   switch (inode_type(inode)) {
@@ -78,7 +78,7 @@ class Lookup {
  private:
   int follow_link(const ext2fs_node &directory, ext2fs_node *node) {
     u64 size = inode_size(node->inode);
-    if (++symlinknest >= LONGEST_LINK_CHAIN) return -ELOOP;
+    if (++symlinknest >= TOO_MANY_LINKS) return -ELOOP;
     if (!size || size > fs_.blksz) return -EIO;
     BlockBuffer text{fs_.blksz};
     if (!text) return -ENOMEM;

@@ -41,7 +41,7 @@ bool OldFile::replace(Transaction &transaction, Allocation &allocation) {
   puts("file found, deleting\n");
   if (has_one_name()) {
     return for_each_block_range([&](BlockRange range) { return allocation.release_blocks(range); }) &&
-           release_attributes(transaction, allocation) && leave_orphans(transaction);
+           release_attributes(transaction, allocation) && remove_from_orphans(transaction);
   }
   ext2_inode *inode = transaction.inode(ino_);
   if (inode) inode->nlinks = inode->nlinks - 1;
@@ -72,7 +72,7 @@ bool OldFile::release_attributes(Transaction &transaction, Allocation &allocatio
 
 // Takes the file off the list of orphans. It is there if another system was interrupted while truncating it: that
 // system would continue to truncate it at its next start.
-bool OldFile::leave_orphans(Transaction &transaction) {
+bool OldFile::remove_from_orphans(Transaction &transaction) {
   u32 next = fs_.sb.last_orphan;
   for (u32 before = 0, left = fs_.sb.total_inodes; next && left; left--) {
     ext2_inode inode;

@@ -27,7 +27,7 @@ class OldFile {
   template <class Visit>
   [[nodiscard]] bool for_each_block_range(Visit visit);
   [[nodiscard]] bool release_attributes(Transaction &transaction, Allocation &allocation);
-  [[nodiscard]] bool leave_orphans(Transaction &transaction);
+  [[nodiscard]] bool remove_from_orphans(Transaction &transaction);
 
   ext_filesystem &fs_;
   u32 ino_ = 0;

@@ -47,7 +47,7 @@ class DirectoryReader::LongName {
   explicit LongName(FatDirectoryEntry &entry) : entry_{entry} { drop(); }
 
   void drop() {
-    missing_ = 0;
+    last_slot_ = 0;
     entry_.place_count = 0;
     entry_.long_name[0] = 0;
     entry_.approximate = false;
@@ -60,10 +60,10 @@ class DirectoryReader::LongName {
       if (!number || number > kMostSlots) return;
       checksum_ = slot.alias_checksum;
       entry_.long_name[kLongestName] = 0;
-    } else if (number != missing_ - 1 || !number || slot.alias_checksum != checksum_) {
+    } else if (number != last_slot_ - 1 || !number || slot.alias_checksum != checksum_) {
       return drop();
     }
-    missing_ = number;
+    last_slot_ = number;
     entry_.places[entry_.place_count++] = place;
     char *to = entry_.long_name + (number - 1) * kSlotCharacters;
     bool last = slot.id & kLastSlot;
@@ -75,7 +75,7 @@ class DirectoryReader::LongName {
   }
 
   void finish(const dir_entry &record) {
-    if (missing_ != 1 || alias_checksum(record.nameext) != checksum_) drop();
+    if (last_slot_ != 1 || alias_checksum(record.nameext) != checksum_) drop();
   }
 
  private:
@@ -98,7 +98,7 @@ class DirectoryReader::LongName {
   }
 
   FatDirectoryEntry &entry_;
-  uint missing_ = 0;  // the number of the slot read last
+  uint last_slot_ = 0;
   u8 checksum_ = 0;
 };
 

@@ -25,7 +25,7 @@ int ubifs_file_reader::read_run() {
   end_ = start_ + zbr.len;
   for (ubifs_tnc_position at = at_; !ubifs_tnc_next(c_, &at);) {
     const ubifs_zbranch &next = at.branch();
-    bool is_wanted = next.key < ubifs_key{inum_, UBIFS_DATA_KEY, last_};
+    bool is_wanted = next.key < ubifs_key{inum_, UBIFS_DATA_KEY, end_block_};
     if (!is_wanted || next.lnum != lnum_ || next.offs != align_up(end_, 8)) break;
     end_ = next.offs + next.len;
   }

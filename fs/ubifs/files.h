@@ -26,8 +26,8 @@ struct ubifs_inode {
 // Reads whole blocks of a file, in one go if they are adjacent on the flash.
 class ubifs_file_reader {
  public:
-  // `last` is the end of the blocks that will be read, and limits reading ahead.
-  ubifs_file_reader(ubifs_info *c, u32 inum, u32 last) : c_{c}, inum_{inum}, last_{last} {}
+  // `end_block` limits reading ahead.
+  ubifs_file_reader(ubifs_info *c, u32 inum, u32 end_block) : c_{c}, inum_{inum}, end_block_{end_block} {}
   // Stores 4096 bytes at `addr`, with zeros for holes. Returns 0 or an error.
   [[nodiscard]] int read_block(u8 *addr, u32 block);
 
@@ -36,7 +36,7 @@ class ubifs_file_reader {
   [[nodiscard]] int read_run();
 
   ubifs_info *c_;
-  u32 inum_, last_;
+  u32 inum_, end_block_;
   ubifs_tnc_position at_{};  // of the block read last
   // The part of eraseblock `lnum_` that is in the buffer of the mounted file system
   int lnum_ = 0, start_ = 0, end_ = 0;

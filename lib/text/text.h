@@ -13,7 +13,7 @@ size_t strlcat(char *destination, const char *source, size_t size);
 char *strim(char *text);
 
 // The characters that separate words, including the line ends of other systems.
-constexpr char kBetweenWords[] = " \t\r\n";
+constexpr char kWordSeparators[] = " \t\r\n";
 constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
 constexpr bool is_letter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
 // The value of a hexadecimal digit in either case, -1 for any other character.

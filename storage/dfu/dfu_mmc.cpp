@@ -204,7 +204,7 @@ int dfu_fill_entity_mmc(dfu_entity *dfu, const char *devstr, DfuArguments argume
   if (int error = find_card(int(number), &card)) return error;
   dfu->dev_type = DFU_DEV_MMC;
   // Raw blocks are in the hardware partition that the user selected last, unless the description names another one.
-  dfu->data.mmc = {.dev_num = int(number), .hw_partition = mmc_get_blk_desc(card)->named_hwpart};
+  dfu->data.mmc = {.dev_num = int(number), .hw_partition = mmc_get_blk_desc(card)->selected_hwpart};
   for (const auto &kind : kKinds) {
     if (strcmp(kind.word, arguments[0])) continue;
     dfu->layout = kind.layout;

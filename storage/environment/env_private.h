@@ -41,7 +41,7 @@ struct EnvironmentCopies {
   // To be called before saving. Finds out which copy is current and must not be overwritten. This depends on what the
   // medium holds now: the variables may have been loaded from another card. Returns false, after a message, if saving
   // would replace settings that the loader could never read.
-  [[nodiscard]] bool follow() const;
+  [[nodiscard]] bool find_current() const;
 
   static bool saves_to_second() { return gd->env_valid == ENV_VALID; }
   static void saved(bool second) {

@@ -160,7 +160,7 @@ bool are_settings(const environment_s &block) {
   return end != std::string_view::npos && (has_checksum(block, end) || look_like_settings(block, end));
 }
 
-enum class Owner { kNobody, kSomebody, kUnknown };
+enum class Owner { kNone, kPartition, kUnknown };
 
 // Whether the partition table assigns any of these blocks to a partition. This is unknown if there is no table, or a
 // damaged one, as on a card that is smaller than the image written to it.
@@ -176,11 +176,11 @@ Owner owner_by_table(blk_desc *desc, lbaint_t start, lbaint_t count) {
     is_taken = start < part.start + part.size && part.start < start + count;
     return !is_taken;
   });
-  if (is_taken) return Owner::kSomebody;
+  if (is_taken) return Owner::kPartition;
   // A DOS table only counts if it has partitions and doesn't belong to an ISO image: boot sectors of some file systems
   // look like empty tables, and the table of an ISO image may not cover all of it.
   const bool counts = type == PART_TYPE_EFI || (has_partitions && part_driver_get_type(PART_TYPE_ISO)->test(desc));
-  return counts && !error ? Owner::kNobody : Owner::kUnknown;
+  return counts && !error ? Owner::kNone : Owner::kUnknown;
 }
 
 // Whether the card is unused. All formats, even those that the loader doesn't know, have data near the start or the end
@@ -209,7 +209,7 @@ bool may_change(const Target &target, int copy) {
   auto is_own = [&](int i) { return target.copies.readable[i] && are_settings(*target.copies.block[i]); };
   if (target.places.reserved || is_own(copy)) return true;
   const Owner owner = owner_by_table(target.desc, target.places.start[copy], target.blocks());
-  if (owner != Owner::kUnknown) return owner == Owner::kNobody;
+  if (owner != Owner::kUnknown) return owner == Owner::kNone;
   const bool blank =
       target.copies.readable[copy] && is_blank(bytes_at(target.copies.block[copy].get(), kEnvironmentSize));
   // A blank copy may also be written if the other one holds settings, so that saving goes on working on such a card.
@@ -255,7 +255,7 @@ int env_mmc_load() {
 
 int env_mmc_save() {
   Target target;
-  if (!prepare_change(&target) || !target.copies.follow()) return 1;
+  if (!prepare_change(&target) || !target.copies.find_current()) return 1;
   bool second = EnvironmentCopies::saves_to_second();
   environment_s *block = target.copies.block[second].get();
   if (int ret = env_export(block)) return ret;

@@ -68,7 +68,7 @@ int env_sf_save() {
   EnvironmentCopies copies;
   if (!copies) return -EIO;
   read_copies(flash, &copies);
-  if (!copies.follow()) return -EIO;
+  if (!copies.find_current()) return -EIO;
   bool second = EnvironmentCopies::saves_to_second();
 
   environment_s *block = copies.block[second].get();

@@ -80,7 +80,7 @@ int EnvironmentCopies::import() const {
   return result;
 }
 
-bool EnvironmentCopies::follow() const {
+bool EnvironmentCopies::find_current() const {
   env_valid current = env_current_copy(readable[0] ? block[0].get() : nullptr, readable[1] ? block[1].get() : nullptr);
   const bool none = current == ENV_INVALID;
   const u8 counter = none ? env_counter : block[current == ENV_REDUND]->flags;

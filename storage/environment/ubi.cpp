@@ -86,7 +86,7 @@ int env_ubi_save() {
   const AttachedPartition partition;
   if (!copies || !partition) return 1;
   read_copies(&copies);
-  if (!copies.follow()) return 1;
+  if (!copies.find_current()) return 1;
   bool second = EnvironmentCopies::saves_to_second();
   environment_s *block = copies.block[second].get();
   if (int ret = env_export(block)) return ret;

@@ -95,7 +95,7 @@ int FlashArea::erase_block(u64 place) {
 // Finds and erases the block in which the image continues.
 int FlashArea::open_block(u64 number, u64 *place) {
   const u32 block = flash_->erasesize;
-  u64 told = start_;  // bad blocks before this offset have been reported
+  u64 bad_reported_up_to = start_;
   int err;
   do {
     if ((err = find_block(number, place))) return err;
@@ -104,9 +104,9 @@ int FlashArea::open_block(u64 number, u64 *place) {
       return -ENOSPC;
     }
     u64 bad = *place;
-    while (bad > told && mtd_block_isbad(flash_, loff_t(bad - block)) > 0) bad -= block;
+    while (bad > bad_reported_up_to && mtd_block_isbad(flash_, loff_t(bad - block)) > 0) bad -= block;
     for (; bad < *place; bad += block) printf("Skipping bad block at 0x%08llx\n", bad);
-    told = *place + block;
+    bad_reported_up_to = *place + block;
     err = erase_block(*place);
   } while (err == -EAGAIN);
   return err;

@@ -31,7 +31,7 @@ std::optional<int> hex_number(std::string_view text) {
 
 struct Halves {
   std::string_view before;
-  std::optional<std::string_view> behind;  // only if there is a separator
+  std::optional<std::string_view> after;  // only if there is a separator
 };
 
 Halves split(std::string_view text, char separator) {
@@ -49,7 +49,7 @@ int get_device(const char *ifname, std::string_view text, blk_desc **desc) {
   if (!hwpart) return fail(-EINVAL, "Bad HW partition specification", ifname, *hwpart_text);
 
   blk_desc *found = blk_get_devnum_by_uclass_idname(ifname, *dev);
-  if (found) found = blk_name_area(found, *hwpart);
+  if (found) found = blk_select_area(found, *hwpart);
   if (!found) return -ENODEV;
   *desc = found;
   if (found->type == DEV_TYPE_UNKNOWN) return -ENODEV;

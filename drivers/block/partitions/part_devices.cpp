@@ -59,7 +59,7 @@ void cut_off_partitions(udevice *disk) {
 // Whether the range is inside a partition, so that it can't contain a partition table. Extended partitions don't count,
 // as they contain the tables of logical ones. Nor do partitions that start at block 0, as in images for both USB sticks
 // and CDs: they contain the disk's own table.
-bool lies_in_partition(const udevice *disk, lbaint_t start, lbaint_t count) {
+bool is_in_partition(const udevice *disk, lbaint_t start, lbaint_t count) {
   for (const udevice &child : children(disk)) {
     const disk_partition *info = partition_of(child);
     if (info && info->start && !is_extended_partition(info->sys_ind) && start >= info->start &&
@@ -116,7 +116,7 @@ void part_changed(blk_desc *desc, lbaint_t start, lbaint_t count) {
   if (desc->hwpart) return part_init(desc);  // only the partitions of the main area have devices
   constexpr lbaint_t kTable = 34;            // size of the longest table, at the start; its copy is at the end
   bool may_be_table = start < kTable || start + count + kTable > desc->lba || desc->part_type == PART_TYPE_DOS;
-  if (may_be_table && !lies_in_partition(desc->bdev, start, count)) return rescan(desc);
+  if (may_be_table && !is_in_partition(desc->bdev, start, count)) return rescan(desc);
   // There may be a new file system in partitions that start here. Leave the rest of the disk alone: the code that is
   // writing this, such as an update, may itself be using it.
   for (udevice &child : children(desc->bdev)) {

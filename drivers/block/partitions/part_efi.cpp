@@ -143,11 +143,11 @@ void part_print_efi(blk_desc *desc) {
 }  // namespace
 
 u32 gpt_header_crc(const gpt_header &header, ByteView block) {
-  constexpr size_t kBehindCrc = offsetof(gpt_header, reserved1);
+  constexpr size_t kAfterCrc = offsetof(gpt_header, reserved1);
   gpt_header without_crc = header;
   without_crc.header_crc32 = 0;
-  u32 crc = crc32(0, &without_crc, kBehindCrc);
-  return crc32(crc, block.data() + kBehindCrc, header.header_size - kBehindCrc);
+  u32 crc = crc32(0, &without_crc, kAfterCrc);
+  return crc32(crc, block.data() + kAfterCrc, header.header_size - kAfterCrc);
 }
 
 bool is_valid_gpt_header(const blk_desc *desc, u64 lba, ByteView block) {

@@ -27,7 +27,7 @@ class Quiet {
   ~Quiet() { flash_set_verbose(1); }
 };
 
-bool lies_inside(const mtd_info *mtd, loff_t offset, u64 length) {
+bool is_inside(const mtd_info *mtd, loff_t offset, u64 length) {
   return offset >= 0 && u64(offset) <= mtd->size && length <= mtd->size - u64(offset);
 }
 
@@ -54,7 +54,7 @@ int cfi_mtd_erase(mtd_info *mtd, erase_info *instr) {
 }
 
 int cfi_mtd_read(mtd_info *mtd, loff_t from, size_t len, size_t *retlen, u8 *buf) {
-  if (!lies_inside(mtd, from, len)) return -EINVAL;
+  if (!is_inside(mtd, from, len)) return -EINVAL;
   constexpr size_t kPiece = 1 << 20;
   auto *source = reinterpret_cast<const u8 *>(bank_of(mtd)->start[0] + ulong(from));
   for (size_t done = 0; done < len; done += kPiece) {
@@ -66,7 +66,7 @@ int cfi_mtd_read(mtd_info *mtd, loff_t from, size_t len, size_t *retlen, u8 *buf
 }
 
 int cfi_mtd_write(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8 *buf) {
-  if (!lies_inside(mtd, to, len)) return -EINVAL;
+  if (!is_inside(mtd, to, len)) return -EINVAL;
   flash_info_t *info = bank_of(mtd);
   Quiet quiet;
   if (write_buff(info, buf, info->start[0] + ulong(to), len)) return -EIO;

@@ -146,19 +146,19 @@ bool in_table(std::span<const u16> table, u16 value) { return std::ranges::find(
 
 // Some chips with small sectors at the top list their erase regions in reverse order.
 bool is_reversed(const flash_info_t *info, const cfi_qry *query) {
-  constexpr u16 kTellsBootSectors = '1' << 8 | '1';
+  constexpr u16 kFirstVersionWithBootType = '1' << 8 | '1';
   constexpr u8 kTopBoot = 3;
   constexpr u16 kUpsideDown1[] = {0x22ca, 0x2256, 0x22d7}, kUpsideDown2[] = {0xd6, 0xd2};
-  bool tells = info->cfi_version >= kTellsBootSectors, several = query->num_erase_regions > 1;
-  auto says_top = [&] { return read_answer(info, info->ext_addr + 0x0fu) == kTopBoot; };
+  bool has_boot_type = info->cfi_version >= kFirstVersionWithBootType, several = query->num_erase_regions > 1;
+  auto has_top_boot = [&] { return read_answer(info, info->ext_addr + 0x0fu) == kTopBoot; };
   switch (info->manufacturer_id) {
     case 0x01:
-    case 0x37: return several && (tells ? says_top() : info->device_id & 0x80);
+    case 0x37: return several && (has_boot_type ? has_top_boot() : info->device_id & 0x80);
     case 0x1f: {
       bool reversed = info->ext_addr && !(read_answer(info, info->ext_addr + 6u) & 1);
       return reversed != in_table(kUpsideDown2, info->device_id);
     }
-    case 0x20: return several && (tells ? says_top() : in_table(kUpsideDown1, info->device_id));
+    case 0x20: return several && (has_boot_type ? has_top_boot() : in_table(kUpsideDown1, info->device_id));
     default: return false;
   }
 }

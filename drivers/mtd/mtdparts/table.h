@@ -6,7 +6,7 @@
 
 namespace tarn::mtdparts {
 
-constexpr u64 kToTheEnd = ~0ull, kBehindPrevious = ~0ull;
+constexpr u64 kToTheEnd = ~0ull, kAfterPrevious = ~0ull;
 
 struct Table {
   list_head ids, devices;

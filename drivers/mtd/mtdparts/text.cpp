@@ -21,7 +21,7 @@ void add_size(BoundedText &text, u64 size) {
 // The offset that a partition gets if "mtdparts" doesn't contain one. In parse_parts(), it's the end of the previous
 // partition, in mtd_parse_partitions() the sum of all previous sizes. So an offset is only left out if it is equal to
 // both.
-struct Place {
+struct NextOffset {
   u64 end = 0, sum = 0;
   bool implied(u64 offset) const { return offset == end && offset == sum; }
   void pass(u64 offset, u64 size) {
@@ -60,7 +60,7 @@ part_info *new_part(const char *name, size_t length, u64 size, u64 offset) {
 
 HeapPtr<part_info> parse_part(const char **text) {
   const char *at = *text;
-  u64 size = kToTheEnd, offset = kBehindPrevious;
+  u64 size = kToTheEnd, offset = kAfterPrevious;
   if (*at == '-') at++;
   else if ((size = parse_size(&at)) < kSmallestPartition) {
     printf("partition size too small (%llx)\n", size);
@@ -126,7 +126,7 @@ bool parse_parts(mtd_device *dev, const char **text) {
   while (**text && **text != ';') {
     HeapPtr<part_info> part = parse_part(text);
     if (!part) return false;
-    if (part->offset == kBehindPrevious) part->offset = next;
+    if (part->offset == kAfterPrevious) part->offset = next;
     if (!validate(dev->id, part.get())) return false;
     next = part->offset + part->size;
     if (!add_sorted(dev, part.get())) return false;
@@ -223,17 +223,17 @@ bool write_table(char *text, size_t room) {
   BoundedText out{{text, room}};
   for (const mtd_device &dev : DeviceRange(&table.devices)) {
     out.add("%s%s:", out.empty() ? "" : ";", dev.id->mtd_id);
-    Place place;
+    NextOffset next;
     const char *separator = "";
     for (const part_info &part : PartRange(&dev.parts)) {
       out.add("%s", separator);
       separator = ",";
       add_size(out, part.size);
-      if (!place.implied(part.offset)) {
+      if (!next.implied(part.offset)) {
         out.add("@");
         add_size(out, part.offset);
       }
-      place.pass(part.offset, part.size);
+      next.pass(part.offset, part.size);
       if (!part.auto_name) out.add("(%s)", part.name);
       if (part.mask_flags & MTD_WRITEABLE_CMD) out.add("ro");
     }
@@ -248,7 +248,7 @@ void describe_flash(char *ids, size_t ids_room, char *parts, size_t parts_room) 
   for (const mtd_info &mtd : mtd_devices()) {
     if (mtd_is_partition(&mtd) || list_empty(&mtd.partitions)) continue;
     id_text.add("%s%s=%s", id_text.empty() ? "" : ",", mtd.name, mtd.name);
-    Place place;
+    NextOffset next;
     bool has_parts = false;
     for (const mtd_info &part : list_range<&mtd_info::node>(&mtd.partitions)) {
       if (part.size < kSmallestPartition) continue;  // such as one that begins after the end of the chip
@@ -257,8 +257,8 @@ void describe_flash(char *ids, size_t ids_room, char *parts, size_t parts_room) 
       else part_text.add("%s%s:", part_text.empty() ? "" : ";", mtd.name);
       has_parts = true;
       add_size(part_text, part.size);
-      if (!place.implied(part.offset)) part_text.add("@0x%llx", part.offset);
-      place.pass(part.offset, part.size);
+      if (!next.implied(part.offset)) part_text.add("@0x%llx", part.offset);
+      next.pass(part.offset, part.size);
       part_text.add("(%s)", part.name);
       if (mtd.flags & ~part.flags & MTDF_WRITABLE) part_text.add("ro");
     }

@@ -187,7 +187,7 @@ namespace {
 spi_nor *nor_of(const mtd_info *mtd) { return static_cast<spi_nor *>(mtd->priv); }
 
 // Chips don't reject addresses beyond their end, but map them to others.
-bool lies_inside(const mtd_info *mtd, loff_t offset, u64 length) {
+bool is_inside(const mtd_info *mtd, loff_t offset, u64 length) {
   return offset >= 0 && u64(offset) <= mtd->size && length <= mtd->size - u64(offset);
 }
 
@@ -221,7 +221,7 @@ bool holds(spi_nor *nor, u64 offset, size_t length, const u8 *data) {
 
 // If a chip is busy or missing, the line stays high, which looks like erased memory. Checks the status if the data
 // looks like that.
-int check_that_it_spoke(spi_nor *nor, std::span<const u8> data) {
+int check_that_chip_answered(spi_nor *nor, std::span<const u8> data) {
   if (data.front() != 0xff || data.back() != 0xff) return 0;
   int status = read_sr(nor);
   return status < 0 ? status : status & SR_WIP ? -EIO : 0;
@@ -265,12 +265,12 @@ int erase_failed(erase_info *instr, int error, u64 address) {
 }  // namespace
 
 int spi_nor_read(mtd_info *mtd, loff_t from, size_t len, size_t *retlen, u8 *buf) {
-  if (!lies_inside(mtd, from, len)) return -EINVAL;
+  if (!is_inside(mtd, from, len)) return -EINVAL;
   spi_nor *nor = nor_of(mtd);
   while (len) {
     long done = nor->read(nor, from, len, buf);
     if (done <= 0) return done ? int(done) : -EIO;
-    if (int error = check_that_it_spoke(nor, {buf, size_t(done)})) return error;
+    if (int error = check_that_chip_answered(nor, {buf, size_t(done)})) return error;
     *retlen += done;
     buf += done;
     from += done;
@@ -280,7 +280,7 @@ int spi_nor_read(mtd_info *mtd, loff_t from, size_t len, size_t *retlen, u8 *buf
 }
 
 int spi_nor_write(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8 *buf) {
-  if (!lies_inside(mtd, to, len)) return -EINVAL;
+  if (!is_inside(mtd, to, len)) return -EINVAL;
   spi_nor *nor = nor_of(mtd);
   if (is_protected(nor, to, len)) return -EROFS;
   const bool check = may_be_protected(nor);
@@ -303,7 +303,7 @@ int spi_nor_write(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8
 int spi_nor_erase(mtd_info *mtd, erase_info *instr) {
   spi_nor *nor = nor_of(mtd);
   if (mtd_mod_by_eb(instr->len, mtd) || mtd_mod_by_eb(instr->addr, mtd) ||
-      !lies_inside(mtd, loff_t(instr->addr), instr->len))
+      !is_inside(mtd, loff_t(instr->addr), instr->len))
     return erase_failed(instr, -EINVAL, MTD_FAIL_ADDR_UNKNOWN);
   if (is_protected(nor, loff_t(instr->addr), instr->len)) return erase_failed(instr, -EROFS, MTD_FAIL_ADDR_UNKNOWN);
 

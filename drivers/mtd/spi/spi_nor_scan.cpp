@@ -89,8 +89,8 @@ void forget_sfdp(spi_nor *nor) { nor->mtd.erasesize = nor->addr_width = 0; }
 void ask_chip(spi_nor *nor, const struct flash_info *info, spi_nor_flash_parameter *params) {
   if (nor->fixups->default_init) nor->fixups->default_init(nor);
   forget_sfdp(nor);
-  bool may_know = info->flags & (NORF_DUAL_READ | NORF_QUAD_READ | NORF_OCTAL_DTR_READ);
-  if (may_know && !(info->flags & NORF_SKIP_SFDP) && spi_nor_parse_sfdp(nor, params)) forget_sfdp(nor);
+  bool may_have_sfdp = info->flags & (NORF_DUAL_READ | NORF_QUAD_READ | NORF_OCTAL_DTR_READ);
+  if (may_have_sfdp && !(info->flags & NORF_SKIP_SFDP) && spi_nor_parse_sfdp(nor, params)) forget_sfdp(nor);
   if (nor->fixups->post_sfdp) nor->fixups->post_sfdp(nor, params);
 }
 

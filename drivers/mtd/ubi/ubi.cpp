@@ -19,7 +19,7 @@ ubi_device *current;
 
 // Detaches UBI when other code changes its partition. Its records would be outdated, and it would soon overwrite the
 // new data.
-int let_go(void *, event *event) {
+int detach_if_changed(void *, event *event) {
   const event_flash_change &change = event->data.flash_change;
   if (UbiOwnChange::is_going_on || !current) return 0;
   const mtd_info *mtd = current->mtd;
@@ -29,7 +29,7 @@ int let_go(void *, event *event) {
   printf("Detaching UBI from %s, which is being changed!\n", mtd->name);
   return ubi_detach();
 }
-EVENT_LISTENER(EVT_FLASH_CHANGES, let_go);
+EVENT_LISTENER(EVT_FLASH_CHANGES, detach_if_changed);
 
 int attach(mtd_info *mtd, const char *parameter) {
   mtd_dev_param param;
@@ -149,13 +149,13 @@ int ubi_volume_read(const char *volume, void *buf, size_t size) {
   size = std::min(size, size_t(vol->used_bytes));
   auto *to = static_cast<u8 *>(buf);
   size_t left = size;
-  u64 behind = u64(vol->used_bytes);  // bytes from this LEB to the end of the volume
+  u64 remaining = u64(vol->used_bytes);  // bytes from this LEB to the end of the volume
   // Don't check a volume that is known to be damaged: partial data is still useful.
   bool check = !vol->corrupted && !vol->skip_check;
-  for (int lnum = 0; left; lnum++, behind -= std::min(behind, u64(vol->usable_leb_size))) {
+  for (int lnum = 0; left; lnum++, remaining -= std::min(remaining, u64(vol->usable_leb_size))) {
     schedule();
     size_t length = std::min(left, size_t(vol->usable_leb_size));
-    bool whole = length == std::min(behind, u64(vol->usable_leb_size));  // the checksum covers all data of the LEB
+    bool whole = length == std::min(remaining, u64(vol->usable_leb_size));  // the checksum covers all data of the LEB
     if (int err = ubi_eba_read_leb(vol->ubi, vol, lnum, to, 0, int(length), check && whole)) {
       printf("read err %x\n", err);
       return -err;

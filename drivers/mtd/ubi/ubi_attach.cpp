@@ -18,7 +18,7 @@ class Scan {
   int scan_peb(int pnum);
 
  private:
-  enum class Next { goes_on, is_done, counts_erasures };
+  enum class Next { goes_on, is_done, add_erase_counter };
 
   int read_ec_hdr(Next *next);
   int take_image_seq();
@@ -99,7 +99,7 @@ int Scan::check_corruption() {
 }
 
 int Scan::place_without_leb(int vid_result, Next *next) {
-  *next = Next::counts_erasures;
+  *next = Next::add_erase_counter;
   switch (vid_result) {
     case UBI_IO_BAD_HDR_EBADMSG:
       if (ec_err_ == UBI_IO_BAD_HDR_EBADMSG) ai_->maybe_bad_peb_count++;
@@ -135,7 +135,7 @@ int Scan::place_leb(Next *next) {
       default: ubi_err(ubi_, "scan_peb", "incompatible internal volume %d:%d found\n", vol_id, lnum); return -EINVAL;
     }
   }
-  *next = Next::counts_erasures;
+  *next = Next::add_erase_counter;
   return ubi_add_to_av(ubi_, ai_, aeb_->pnum, aeb_->ec, vid_hdr_.get(), bitflips_);
 }
 

@@ -45,7 +45,7 @@ bool read_status(us_data *us, umass_bbb_csw *csw) {
   return read() || (clear_stall(us, pipe) && read());
 }
 
-int give_up(us_data *us) {
+int reset_and_fail(us_data *us) {
   usb_stor_BBB_reset(us);
   return USB_STOR_TRANSPORT_FAILED;
 }
@@ -57,17 +57,17 @@ int usb_stor_BBB_transport(const scsi_cmd &command, us_data *us) {
   us->sense.reset();
   if (!send_command(command, us, tag)) {
     bool answered = us->pusb_dev->status & USB_ST_STALLED;
-    give_up(us);
+    reset_and_fail(us);
     return answered ? USB_STOR_TRANSPORT_FAILED : USB_STOR_TRANSPORT_ERROR;  // ERROR: the disk didn't get the command
   }
   if (!us->ready) mdelay(5);
   int moved = 0;
-  if (command.datalen && !move_data(command, us, &moved)) return give_up(us);
+  if (command.datalen && !move_data(command, us, &moved)) return reset_and_fail(us);
 
   umass_bbb_csw csw{};
-  if (!read_status(us, &csw)) return give_up(us);
+  if (!read_status(us, &csw)) return reset_and_fail(us);
   if (csw.dCSWSignature != umass_bbb_csw::kSignature || csw.dCSWTag != tag || csw.bCSWStatus >= CSWSTATUS_PHASE)
-    return give_up(us);
+    return reset_and_fail(us);
   bool complete = u32(moved) == command.datalen || !must_be_complete(command);
   return csw.bCSWStatus == CSWSTATUS_GOOD && complete ? USB_STOR_TRANSPORT_GOOD : USB_STOR_TRANSPORT_FAILED;
 }

@@ -45,7 +45,7 @@ udevice *find_waiting_child(const udevice *parent, const usb_device &udev) {
 }
 
 // Finds the device-tree node for a port. The root hub (port 0) shares its controller's node.
-ofnode node_behind(const udevice *parent, int port) {
+ofnode node_of_port(const udevice *parent, int port) {
   if (!port) return dev_ofnode(parent);
   if (!dev_has_ofnode(parent)) return ofnode_null();
   for (ofnode node : ofnode_subnodes(dev_ofnode(parent))) {
@@ -67,7 +67,7 @@ int bind_generic(udevice *parent, const usb_device &udev, ofnode node, udevice *
 }
 
 int bind_driver_for(udevice *parent, const usb_device &udev, udevice **devp) {
-  ofnode node = node_behind(parent, udev.portnr);
+  ofnode node = node_of_port(parent, udev.portnr);
   for (const usb_driver_entry &entry : usb_driver_entry_entries()) {
     for (const usb_device_id *id = entry.match; id->match_flags; id++) {
       if (!matches(udev, *id)) continue;

@@ -108,7 +108,7 @@ bool knows_medium(const us_data *us, const blk_desc *desc) { return us->known_me
 
 // Returns false if the disk has not received the command. In that case, the command can be repeated without asking for
 // sense data.
-bool was_taken(const us_data *us, int result) {
+bool was_received(const us_data *us, int result) {
   return us->protocol != US_PR_BULK || result != USB_STOR_TRANSPORT_ERROR;
 }
 
@@ -117,7 +117,7 @@ scsi_sense usb_request_sense(us_data *us, u8 lun) {
   if (us->sense) return *us->sense;
   scsi_sense sense{};
   const scsi_cmd command = make_request_sense(lun, &sense);
-  if (!was_taken(us, us->transport(command, us))) (void)us->transport(command, us);
+  if (!was_received(us, us->transport(command, us))) (void)us->transport(command, us);
   us->sense = sense;
   return sense;
 }
@@ -140,10 +140,10 @@ bool lasts_longer_than(ulong limit, ulong *since) {
 Next after_failure(us_data *us, const blk_desc *desc, int result) {
   constexpr ulong kLongestSilence = 10'000, kLongestStart = 20'000;  // large disks take that long
   if (!usb_is_connected(us->pusb_dev)) return forget_medium(us, desc);
-  const bool taken = was_taken(us, result);
-  const scsi_sense sense = taken ? usb_request_sense(us, desc->lun) : scsi_sense{};
+  const bool received = was_received(us, result);
+  const scsi_sense sense = received ? usb_request_sense(us, desc->lun) : scsi_sense{};
   // Without sense data, a new medium may have gone unnoticed, because the device reports it only once.
-  const bool may_be_new = sense.medium_is_new() || (taken && !sense.arrived() && desc->removable);
+  const bool may_be_new = sense.medium_is_new() || (received && !sense.arrived() && desc->removable);
   if (sense.medium_is_missing() || (knows_medium(us, desc) && may_be_new)) return forget_medium(us, desc);
 
   if (!sense.arrived()) return lasts_longer_than(kLongestSilence, &us->silent_since) ? Next::kGiveUp : Next::kAgain;

@@ -43,7 +43,7 @@ void point_to_ring(Mmio endpoint, const xhci_ring &ring) {
 }
 
 // Copies the controller's current context to the input, as the starting point of a change.
-void take_over(const xhci_ctrl *ctrl, const xhci_virt_device *device, int id) {
+void copy_current_context(const xhci_ctrl *ctrl, const xhci_virt_device *device, int id) {
   memcpy(reinterpret_cast<void *>(ctrl->in(device, id).base()), reinterpret_cast<void *>(ctrl->out(device, id).base()),
          ctrl->context_size);
 }
@@ -53,7 +53,7 @@ void begin_change(const xhci_ctrl *ctrl, const xhci_virt_device *device, u32 add
   memset(device->in_ctx, 0, ctrl->context_bytes(true));
   ctrl->in_control(device).write(XhciInputControl::add, add);
   ctrl->in_control(device).write(XhciInputControl::drop, drop);
-  take_over(ctrl, device, 0);
+  copy_current_context(ctrl, device, 0);
 }
 
 int run_with_input(xhci_ctrl *ctrl, const usb_device *udev, xhci_trb_type command) {
@@ -255,7 +255,7 @@ int xhci_check_maxpacket(xhci_ctrl *ctrl, usb_device *udev) {
   u32 known = ctrl->out(device, kControlEndpoint).get(XhciEndpoint::packet), wanted = u32(udev->epmaxpacketin[0]);
   if (!known || known == wanted) return 0;
   begin_change(ctrl, device, 1 << kControlEndpoint);
-  take_over(ctrl, device, kControlEndpoint);
+  copy_current_context(ctrl, device, kControlEndpoint);
   ctrl->in(device, kControlEndpoint).set(XhciEndpoint::packet, wanted);
   return xhci_configure_endpoints(ctrl, udev, true);
 }
@@ -273,7 +273,7 @@ int xhci_restart_toggle(xhci_ctrl *ctrl, const usb_device *udev, int id) {
     if (code < 0) return code;
   }
   begin_change(ctrl, device, kSlotFlag | 1u << id, 1u << id);
-  take_over(ctrl, device, id);
+  copy_current_context(ctrl, device, id);
   ctrl->in(device, id).set(XhciEndpoint::state, 0);
   point_to_ring(ctrl->in(device, id), device->eps[id - 1]);
   return xhci_configure_endpoints(ctrl, udev, false);

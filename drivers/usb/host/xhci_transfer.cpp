@@ -12,7 +12,7 @@ namespace tarn {
 namespace {
 
 constexpr ulong kLimit = 5000;                       // in ms
-constexpr u32 kPiece = 0x10000;                      // no block's data may cross a multiple of it
+constexpr u32 kBlockBoundary = 0x10000;              // no block's data may cross a multiple of it
 constexpr u32 kMostBlocks = xhci_ring::kBlocks - 1;  // one of them is the link
 
 bool succeeded(u32 code) { return code == COMP_SUCCESS || code == COMP_SHORT_TX; }
@@ -136,7 +136,7 @@ u32 xhci_td_remainder(const xhci_ctrl *ctrl, u32 transferred, u32 length, u32 to
 void add_data(const xhci_ctrl *ctrl, Transfer *transfer, u64 address, u32 total, bool in, u32 packet) {
   u32 done = 0;
   do {
-    u32 length = std::min<u32>(kPiece - address % kPiece, total - done);
+    u32 length = std::min<u32>(kBlockBoundary - address % kBlockBoundary, total - done);
     bool last = done + length == total;
     u32 control = xhci_trb::type(TRB_NORMAL) | (in ? u32(xhci_trb::interrupt_on_short) : 0) |
                   (last ? u32(xhci_trb::interrupt_on_completion) : u32(xhci_trb::chain));
@@ -157,7 +157,7 @@ bool xhci_reset_ep(xhci_ctrl *ctrl, uint slot, int id) {
 
 int xhci_bulk_tx(xhci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer, int length) {
   u32 packet = usb_maxpacket(udev, pipe) & 0x7ff, size = u32(length);
-  if (!packet || length < 0 || size > (kMostBlocks - 1) * kPiece) return -EINVAL;
+  if (!packet || length < 0 || size > (kMostBlocks - 1) * kBlockBoundary) return -EINVAL;
   Transfer transfer{ctrl, udev, pipe};
   if (int err = transfer.prepare()) return err;
   DmaTransfer data = DmaTransfer::either_way(pipe.in(), buffer, size, ctrl->reach);

@@ -30,19 +30,21 @@ size_t length_of_character(u8 first) {
 
 }  // namespace
 
-bool Characters::takes(char byte) const { return length_ ? (byte & 0xc0) == 0x80 : length_of_character(u8(byte)) > 1; }
+bool Characters::accepts(char byte) const {
+  return length_ ? (byte & 0xc0) == 0x80 : length_of_character(u8(byte)) > 1;
+}
 
 std::string_view Characters::add(char byte) {
   bytes_[length_++] = byte;
   if (length_ < length_of_character(u8(bytes_[0]))) return {};
   const char *text = bytes_;
   s32 code = utf8_get(&text);
-  if (code < 0) return give_up();
+  if (code < 0) return take_raw_bytes();
   length_ = 0;
   bytes_[0] = glyph_of(code);
   return {bytes_, 1};
 }
 
-std::string_view Characters::give_up() { return {bytes_, std::exchange(length_, 0)}; }
+std::string_view Characters::take_raw_bytes() { return {bytes_, std::exchange(length_, 0)}; }
 
 }  // namespace tarn

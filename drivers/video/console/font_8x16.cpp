@@ -274,20 +274,24 @@ class BoxPainter {
   // Called twice: first to fill the whole roads, then to clear the gaps between their edges.
   constexpr void roads(bool on, int edge) {
     int left = kRoadLeft + 2 * edge, right = kRoadRight - 2 * edge, top = kRoadTop + edge, bottom = kRoadBottom - edge;
-    if (box_.up == 2) fill(left, right, 0, lies() ? bottom : kRoadBottom, on);
-    if (box_.down == 2) fill(left, right, lies() ? top : kRoadTop, kHeight - 1, on);
-    if (box_.left == 2) fill(0, stands() ? right : kRoadRight, top, bottom, on);
-    if (box_.right == 2) fill(stands() ? left : kRoadLeft, 7, top, bottom, on);
+    if (box_.up == 2) fill(left, right, 0, has_horizontal_road() ? bottom : kRoadBottom, on);
+    if (box_.down == 2) fill(left, right, has_horizontal_road() ? top : kRoadTop, kHeight - 1, on);
+    if (box_.left == 2) fill(0, has_vertical_road() ? right : kRoadRight, top, bottom, on);
+    if (box_.right == 2) fill(has_vertical_road() ? left : kRoadLeft, 7, top, bottom, on);
   }
   constexpr void single_lines() {
-    bool crossed_standing = box_.up == 2 && box_.down == 2, crossed_lying = box_.left == 2 && box_.right == 2;
-    if (box_.up == 1) fill(3, 4, 0, !lies() ? kLine : crossed_lying && !box_.down ? kRoadTop : kRoadBottom);
-    if (box_.down == 1) fill(3, 4, !lies() ? kLine : crossed_lying && !box_.up ? kRoadBottom : kRoadTop, kHeight - 1);
-    if (box_.left == 1) fill(0, !stands() ? 4 : crossed_standing && !box_.right ? kRoadLeft : kRoadRight, kLine, kLine);
-    if (box_.right == 1) fill(!stands() ? 3 : crossed_standing && !box_.left ? kRoadRight : kRoadLeft, 7, kLine, kLine);
+    bool full_vertical = box_.up == 2 && box_.down == 2, full_horizontal = box_.left == 2 && box_.right == 2;
+    if (box_.up == 1)
+      fill(3, 4, 0, !has_horizontal_road() ? kLine : full_horizontal && !box_.down ? kRoadTop : kRoadBottom);
+    if (box_.down == 1)
+      fill(3, 4, !has_horizontal_road() ? kLine : full_horizontal && !box_.up ? kRoadBottom : kRoadTop, kHeight - 1);
+    if (box_.left == 1)
+      fill(0, !has_vertical_road() ? 4 : full_vertical && !box_.right ? kRoadLeft : kRoadRight, kLine, kLine);
+    if (box_.right == 1)
+      fill(!has_vertical_road() ? 3 : full_vertical && !box_.left ? kRoadRight : kRoadLeft, 7, kLine, kLine);
   }
-  constexpr bool stands() const { return box_.up == 2 || box_.down == 2; }
-  constexpr bool lies() const { return box_.left == 2 || box_.right == 2; }
+  constexpr bool has_vertical_road() const { return box_.up == 2 || box_.down == 2; }
+  constexpr bool has_horizontal_road() const { return box_.left == 2 || box_.right == 2; }
 
   Box box_;
   u8 *glyph_;

@@ -16,9 +16,9 @@ constexpr int kFractions = 256;  // horizontal positions are kept in fractions o
 // don't form a valid character.
 class Characters {
  public:
-  bool takes(char byte) const;  // whether it starts a multi-byte character, or continues the current one
+  bool accepts(char byte) const;  // whether it starts a multi-byte character, or continues the current one
   std::string_view add(char byte);
-  std::string_view give_up();
+  std::string_view take_raw_bytes();
 
  private:
   char bytes_[4];

@@ -121,9 +121,9 @@ int vidconsole_put_char(udevice *dev, char ch) {
     vidconsole_escape_char(dev, ch);
     return 0;
   }
-  if (!priv->characters.takes(ch))
-    if (int error = draw_all(dev, priv->characters.give_up())) return error;
-  if (priv->characters.takes(ch)) return draw_all(dev, priv->characters.add(ch));
+  if (!priv->characters.accepts(ch))
+    if (int error = draw_all(dev, priv->characters.take_raw_bytes())) return error;
+  if (priv->characters.accepts(ch)) return draw_all(dev, priv->characters.add(ch));
   const auto *ops = driver_ops<vidconsole_ops>(dev);
   switch (ch) {
     case kBell: return 0;

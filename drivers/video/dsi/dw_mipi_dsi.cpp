@@ -161,7 +161,7 @@ void set_pixel_input(const dw_mipi_dsi *dsi, const Timings &timings) {
   regs.write(DsiHost::low_power_commands, 0x40004);
   constexpr u32 kChecksAndTurnAround = 0x1c, kEndPackets = 1;
   regs.write(DsiHost::packets,
-             kChecksAndTurnAround | (dsi->device->mode_flags & MIPI_DSI_MODE_EOT_PACKET ? 0 : kEndPackets));
+             kChecksAndTurnAround | (dsi->device->mode_flags & MIPI_DSI_MODE_NO_EOT_PACKET ? 0 : kEndPackets));
 }
 
 void set_timings(const dw_mipi_dsi *dsi, const Timings &timings) {

@@ -24,8 +24,8 @@ enum mipi_dsi_mode_flags : ulong {
   MIPI_DSI_MODE_VIDEO = 1 << 0,
   MIPI_DSI_MODE_VIDEO_BURST = 1 << 1,
   MIPI_DSI_MODE_VIDEO_SYNC_PULSE = 1 << 2,
-  MIPI_DSI_MODE_EOT_PACKET = 1 << 9,  // don't send end-of-transmission packets
-  MIPI_DSI_MODE_LPM = 1 << 11,        // send messages in low-power mode
+  MIPI_DSI_MODE_NO_EOT_PACKET = 1 << 9,
+  MIPI_DSI_MODE_LPM = 1 << 11,  // send messages in low-power mode
 };
 
 // Data types of the standard.

@@ -43,7 +43,7 @@ int dsi_panel_start(udevice *dev, ulong ready_after_ms) {
   auto *link = plat<mipi_dsi_panel_plat>(dev);
   link->lanes = 2;
   link->format = MIPI_DSI_FMT_RGB888;
-  link->mode_flags = MIPI_DSI_MODE_VIDEO | MIPI_DSI_MODE_VIDEO_BURST | MIPI_DSI_MODE_EOT_PACKET | MIPI_DSI_MODE_LPM;
+  link->mode_flags = MIPI_DSI_MODE_VIDEO | MIPI_DSI_MODE_VIDEO_BURST | MIPI_DSI_MODE_NO_EOT_PACKET | MIPI_DSI_MODE_LPM;
   return 0;
 }
 

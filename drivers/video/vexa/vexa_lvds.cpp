@@ -298,7 +298,7 @@ int vexa_lvds_probe(udevice *dev) {
 }
 
 int vexa_lvds_attach(udevice *dev) {
-  constexpr u32 kInOrder = 0x4321, kBehindTheFirst = 0x59876;
+  constexpr u32 kInOrder = 0x4321, kAfterFirstLink = 0x59876;
   const auto *lvds = priv<vexa_lvds>(dev);
   const Mmio &regs = lvds->base;
   display_timing timings;
@@ -312,7 +312,7 @@ int vexa_lvds_attach(udevice *dev) {
                                           Transmitter::odd_first(lvds->link_type == LVDS_DUAL_LINK_ODD_EVEN_PIXELS));
   regs.write(Transmitter::link1_lanes, kInOrder);
   regs.write(Transmitter::link2_lanes, lvds->link_type & LVDS_SINGLE_LINK_SECONDARY ? kInOrder
-                                       : dual                                       ? kBehindTheFirst
+                                       : dual                                       ? kAfterFirstLink
                                                                                     : 0);
   return 0;
 }

@@ -9,7 +9,7 @@ namespace tarn {
 
 namespace {
 
-constexpr u32 NO_CHECKSUM = ~0u;  // initial value of a transaction's checksum
+constexpr u32 CHECKSUM_SEED = ~0u;
 
 // CRC-32 that starts with the most significant bit.
 u32 crc32_be(u32 crc, const u8 *data, u32 length) {
@@ -42,7 +42,7 @@ bool for_each_tag(ByteView descriptor, u32 tag_size, Visit visit) {
 bool JournalReplay::walk(Pass pass) {
   const journal_superblock_t &sb = journal_.sb_;
   u32 size = fs_.blksz, sequence = sb.s_sequence, index = sb.s_start;
-  checksum_ = NO_CHECKSUM;
+  checksum_ = CHECKSUM_SEED;
   // `left` limits the number of blocks, in case the log contains a loop.
   for (u64 left = sb.s_maxlen; left && (pass == SCAN || sequence != end_); left--) {
     if (!journal_.read(index, control_.data)) return false;
@@ -58,7 +58,7 @@ bool JournalReplay::walk(Pass pass) {
       if (!taken) return false;
     } else if (header.h_blocktype == JBD2_COMMIT_BLOCK) {
       if (pass == SCAN && journal_.checks_commits() && !is_complete(control_.data)) break;
-      checksum_ = NO_CHECKSUM;
+      checksum_ = CHECKSUM_SEED;
       sequence++;
     } else if (header.h_blocktype == JBD2_REVOKE_BLOCK) {
       if (pass == COLLECT_REVOKED && !collect_revoked(sequence)) return false;

@@ -9,7 +9,7 @@
 namespace tarn {
 namespace {
 
-constexpr int kSmallestUse = 56;  // the smallest node; of dark_wm bytes or more, at least this much counts as usable
+constexpr int kSmallestNode = 56;  // of dark_wm bytes or more, at least this much counts as usable
 
 bool is_on_heap(int cat) { return cat >= LPROPS_DIRTY && cat <= LPROPS_FREE; }
 ubifs_lpt_heap &heap_of(ubifs_info *c, int cat) { return c->lpt_heap[cat - 1]; }
@@ -124,7 +124,7 @@ void ubifs_add_to_cat(ubifs_info *c, ubifs_lprops *lprops, int cat) {
 
 int ubifs_calc_dark(const ubifs_info *c, int spc) {
   if (spc < c->dark_wm) return spc;
-  return spc - c->dark_wm < kSmallestUse ? spc - kSmallestUse : c->dark_wm;
+  return spc - c->dark_wm < kSmallestNode ? spc - kSmallestNode : c->dark_wm;
 }
 
 void ubifs_change_lp(ubifs_info *c, ubifs_lprops *lp, int free, int dirty, int flags) {

@@ -210,7 +210,7 @@ int tnc_delete(ubifs_info *c, ubifs_znode *znode, int n) {
 }
 
 // Finds the key, or else the first one after it. Returns -ENOENT if there is none.
-int lookup_at_or_behind(ubifs_info *c, const ubifs_key &key, ubifs_tnc_position *at) {
+int lookup_at_or_after(ubifs_info *c, const ubifs_key &key, ubifs_tnc_position *at) {
   int found = ubifs_lookup_level0(c, key, at);
   if (found) return found < 0 ? found : 0;
   return ubifs_tnc_next(c, at);
@@ -274,7 +274,7 @@ int ubifs_tnc_remove_nm(ubifs_info *c, const ubifs_key &key, std::string_view na
 int ubifs_tnc_remove_range(ubifs_info *c, const ubifs_key &from, const ubifs_key &to) {
   for (;;) {
     ubifs_tnc_position at;
-    int err = lookup_at_or_behind(c, from, &at);
+    int err = lookup_at_or_after(c, from, &at);
     if (err) return err == -ENOENT ? 0 : err;
     if (at.branch().key > to) return 0;
     if ((err = delete_at(c, at))) return err;
@@ -287,7 +287,7 @@ int ubifs_tnc_remove_ino(ubifs_info *c, u32 inum) {
   const ubifs_key first{inum, UBIFS_XENT_KEY};
   for (;;) {
     ubifs_tnc_position at;
-    int err = lookup_at_or_behind(c, first, &at);
+    int err = lookup_at_or_after(c, first, &at);
     if (err == -ENOENT) break;
     if (err) return err;
     if (at.branch().key.inum != inum || at.branch().key.type() != UBIFS_XENT_KEY) break;

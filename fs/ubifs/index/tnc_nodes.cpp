@@ -64,7 +64,7 @@ class CollisionSearch {
         return 0;
       }
       if (err) return err;
-      if (at_->branch().key != key_) return stay_in_node();
+      if (at_->branch().key != key_) return prefer_next_node();
       int order = look(*at_);
       if (order < 0) return order;
       if (order == NAME_MATCHES) return 1;
@@ -76,7 +76,7 @@ class CollisionSearch {
 
   // The position after the last branch of a node is equivalent to the one before the first branch of the next node.
   // This changes the former into the latter, because that is where the keys of the levels above lead.
-  int stay_in_node() {
+  int prefer_next_node() {
     if (at_->n != at_->znode->child_cnt - 1) return 0;
     if (int err = ubifs_tnc_next(c_, at_)) return err == -ENOENT ? -EINVAL : err;
     at_->n = -1;

@@ -64,8 +64,8 @@ const MasterLeb *choose_master(const ubifs_info *c, const MasterLeb &first, cons
   if (first.found && second.found) {
     if (first.offs == second.offs) return same_contents(first.node, second.node) ? &first : nullptr;
     bool one_ahead = second.offs + size == first.offs;
-    bool begun_anew = !first.offs && c->leb_size - second.offs - size < size;
-    return (one_ahead || begun_anew) && !first.has_corruption ? &first : nullptr;
+    bool wrapped_around = !first.offs && c->leb_size - second.offs - size < size;
+    return (one_ahead || wrapped_around) && !first.has_corruption ? &first : nullptr;
   }
   if (first.found) return !first.offs && !first.has_corruption ? &first : nullptr;
   return second.found && second.offs + 2 * size > c->leb_size ? &second : nullptr;
@@ -73,16 +73,16 @@ const MasterLeb *choose_master(const ubifs_info *c, const MasterLeb &first, cons
 
 // A power cut can only damage the last write: everything after it must be erased.
 bool is_interrupted_write(const ubifs_info *c, const u8 *sbuf, int lnum, int offs, int code) {
-  auto erased_behind = [&](s64 from) {
+  auto is_erased_after = [&](s64 from) {
     s64 end_of_write = align_up(from + c->di.leb_start, c->max_write_size) - c->di.leb_start;
     int first = int(std::min<s64>(end_of_write, c->leb_size));
     return ubifs_end_of_erased(sbuf, first, c->leb_size) == c->leb_size;
   };
-  if (code != SCANNED_A_CORRUPT_NODE) return erased_behind(offs + 1);
-  if (erased_behind(offs + s64{sizeof(ubifs_ch)})) return true;
+  if (code != SCANNED_A_CORRUPT_NODE) return is_erased_after(offs + 1);
+  if (is_erased_after(offs + s64{sizeof(ubifs_ch)})) return true;
   // A longer write ends where the length in the node's header says, so that must be valid.
   int err = ubifs_check_node(c, sbuf + offs, c->leb_size - offs, lnum, offs, true, true);
-  return err == -EUCLEAN && erased_behind(offs + s64{reinterpret_cast<const ubifs_ch *>(sbuf + offs)->len});
+  return err == -EUCLEAN && is_erased_after(offs + s64{reinterpret_cast<const ubifs_ch *>(sbuf + offs)->len});
 }
 
 int get_cs_sqnum(const ubifs_info *c, int lnum, u64 *cs_sqnum) {

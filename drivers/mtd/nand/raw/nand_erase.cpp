@@ -8,7 +8,7 @@
 namespace tarn {
 namespace {
 
-constexpr int kHoldsTable = 2;  // result of nand_block_checkbad(): reserved for the table of bad blocks
+constexpr int kReservedForBbt = 2;  // result of nand_block_checkbad()
 
 bool is_outside(const mtd_info *mtd, loff_t ofs) { return ofs < 0 || u64(ofs) >= mtd->size; }
 
@@ -54,7 +54,7 @@ int nand_block_checkbad(mtd_info *mtd, loff_t ofs, int allowbbt) {
     chip->scan_bbt(mtd);
   }
   if (chip->bbt) return nand_isbad_bbt(mtd, ofs, allowbbt);
-  if (!allowbbt && nand_holds_unread_bbt(chip, ofs)) return kHoldsTable;
+  if (!allowbbt && nand_holds_unread_bbt(chip, ofs)) return kReservedForBbt;
   chip->select_chip(mtd, int(ofs >> chip->chip_shift));
   return chip->block_bad(mtd, ofs);
 }
@@ -77,7 +77,7 @@ int nand_block_markbad(mtd_info *mtd, loff_t ofs) {
   ofs &= ~loff_t(mtd->erasesize - 1);  // the mark's position is relative to the start of the block
   int bad = nand_block_isbad(mtd, ofs);
   if (bad < 0) return bad;
-  if (bad == kHoldsTable || (bad && nand_bbt_lasts(chip))) return 0;
+  if (bad == kReservedForBbt || (bad && nand_bbt_is_complete(chip))) return 0;
 
   int error = 0;
   if (!(chip->bbt_options & NAND_BBT_OPT_NO_OOB_BBM)) {

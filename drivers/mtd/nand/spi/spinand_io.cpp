@@ -24,7 +24,7 @@ int spinand_erase_op(spinand_device *spinand, const nand_pos *pos) { return row_
 
 // Waits for most of the shortest time that the operation has taken so far, and only then starts to read the status,
 // because each read is a transfer on the bus.
-int wait_as_usual(spinand_device *spinand, ulong *shortest, u8 *status) {
+int wait_for_operation(spinand_device *spinand, ulong *shortest, u8 *status) {
   ulong start = get_timer_us(0);
   if (*shortest) __udelay(*shortest * 15 / 16);
   if (int error = spinand_wait(spinand, status)) return error;
@@ -119,7 +119,7 @@ int spinand_check_ecc_status(spinand_device *spinand, u8 status) {
 int spinand_read_page(spinand_device *spinand, const nand_page_io_req *req, bool ecc_enabled) {
   u8 status;
   if (int error = spinand_load_page_op(spinand, &req->pos)) return error;
-  if (int error = wait_as_usual(spinand, &spinand->busy_times.load, &status)) return error;
+  if (int error = wait_for_operation(spinand, &spinand->busy_times.load, &status)) return error;
   if (int error = spinand_read_from_cache_op(spinand, req)) return error;
   return ecc_enabled ? spinand_check_ecc_status(spinand, status) : 0;
 }
@@ -129,7 +129,7 @@ int spinand_write_page(spinand_device *spinand, const nand_page_io_req *req) {
   if (int error = spinand_write_enable_op(spinand)) return error;
   if (int error = spinand_write_to_cache_op(spinand, req)) return error;
   if (int error = spinand_program_op(spinand, &req->pos)) return error;
-  if (int error = wait_as_usual(spinand, &spinand->busy_times.program, &status)) return error;
+  if (int error = wait_for_operation(spinand, &spinand->busy_times.program, &status)) return error;
   return status & kStatusProgramFailed ? -EIO : 0;
 }
 
@@ -183,7 +183,7 @@ int spinand_erase(nand_device *nand, const nand_pos *pos) {
   if (int error = spinand_select_target(spinand, pos->target)) return error;
   if (int error = spinand_write_enable_op(spinand)) return error;
   if (int error = spinand_erase_op(spinand, pos)) return error;
-  if (int error = wait_as_usual(spinand, &spinand->busy_times.erase, &status)) return error;
+  if (int error = wait_for_operation(spinand, &spinand->busy_times.erase, &status)) return error;
   return status & kStatusEraseFailed ? -EIO : 0;
 }
 

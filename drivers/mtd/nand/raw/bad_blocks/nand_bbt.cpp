@@ -259,13 +259,13 @@ bool nand_holds_unread_bbt(nand_chip *chip, loff_t offs) {
   return found;
 }
 
-bool nand_bbt_lasts(const nand_chip *chip) {
+bool nand_bbt_is_complete(const nand_chip *chip) {
   return chip->bbt_state == BbtState::COMPLETE || !(chip->bbt_options & NAND_BBT_OPT_ON_FLASH);
 }
 
 int nand_markbad_bbt(mtd_info *mtd, loff_t offs) {
   nand_chip *chip = mtd_to_nand(mtd);
-  if (int error = nand_bbt_lasts(chip) ? 0 : reload_stored_tables(mtd)) return error;
+  if (int error = nand_bbt_is_complete(chip) ? 0 : reload_stored_tables(mtd)) return error;
   if (!chip->bbt) return 0;
   mark_entry(chip, block_at(chip, offs), BBT_ENTRY_WORN);
   if (!(chip->bbt_options & NAND_BBT_OPT_ON_FLASH)) return 0;

@@ -30,7 +30,7 @@ bool StoredTable::is_protected(int die) const {
   return nand_check_wp(&chip_->mtd) != 0;
 }
 
-u32 StoredTable::size() const { return data_mark_length() + table_bytes(range(0).count); }
+u32 StoredTable::size() const { return data_pattern_length() + table_bytes(range(0).count); }
 
 int StoredTable::candidate(int die, int n) const {
   DieBlocks blocks = range(die);
@@ -39,14 +39,14 @@ int StoredTable::candidate(int die, int n) const {
 
 // Checks whether the page contains the table's pattern. Uncorrectable bits don't matter, since other data won't match
 // the pattern. But a page that can't be read at all may contain a table, so this sets `unreadable_`.
-bool StoredTable::read_mark(int page, u8 *buffer, u8 *version) {
+bool StoredTable::read_pattern(int page, u8 *buffer, u8 *version) {
   mtd_info *mtd = &chip_->mtd;
   loff_t offset = loff_t(page) << chip_->page_shift;
   u8 *mark = buffer;
   if (marked_in_data()) {
     size_t length;
-    (void)mtd_read(mtd, offset, data_mark_length(), &length, buffer);
-    if (length != data_mark_length()) return !(unreadable_ = true);
+    (void)mtd_read(mtd, offset, data_pattern_length(), &length, buffer);
+    if (length != data_pattern_length()) return !(unreadable_ = true);
   } else {
     mark = buffer + mtd->writesize;
     mtd_oob_ops ops = {
@@ -62,7 +62,7 @@ void StoredTable::find_on_die(int die, u8 *buffer) {
   int &page = descr_->pages[die];
   u8 &version = descr_->version[die];
   if (descr_->options & NAND_BBT_OPT_ABS_PAGE) {
-    if (has_version()) (void)read_mark(page, buffer, &version);  // the table is always here, even without a mark
+    if (has_version()) (void)read_pattern(page, buffer, &version);  // the table is always here, even without a mark
     return;
   }
   page = -1;
@@ -70,7 +70,7 @@ void StoredTable::find_on_die(int die, u8 *buffer) {
   for (int i = 0; i < descr_->maxblocks; i++) {
     int tried = first_page(candidate(die, i));
     u8 its_version;
-    if (!read_mark(tried, buffer, &its_version)) continue;
+    if (!read_pattern(tried, buffer, &its_version)) continue;
     // Use the newest copy, because a block that can no longer be erased keeps its old one.
     if (page != -1 && s8(its_version - version) <= 0) continue;
     page = tried;
@@ -91,14 +91,14 @@ bool StoredTable::find() {
 int StoredTable::read(int die) {
   mtd_info *mtd = &chip_->mtd;
   const DieBlocks blocks = range(die);
-  const u32 length = data_mark_length() + table_bytes(blocks.count);
+  const u32 length = data_pattern_length() + table_bytes(blocks.count);
   auto buffer = HeapPtr<u8>::zeroed(length);
   if (!buffer) return -ENOMEM;
   size_t done;
   int error = mtd_read(mtd, loff_t(descr_->pages[std::max(die, 0)]) << chip_->page_shift, length, &done, buffer.get());
   if (error && error != -EUCLEAN) return error;
 
-  const u8 *table = buffer.get() + data_mark_length();
+  const u8 *table = buffer.get() + data_pattern_length();
   const u8 good = u8((1u << bits()) - 1);
   for (int i = 0; i < blocks.count; i++) {
     u32 bit = u32(i) * bits();
@@ -142,7 +142,7 @@ int StoredTable::store(int page, int die, u8 *buffer) const {
   mtd_info *mtd = &chip_->mtd;
   const DieBlocks blocks = range(die);
   int first = first_page(block_of_page(page));
-  u32 table_at = data_mark_length(), length = align_up(size(), mtd->writesize);
+  u32 table_at = data_pattern_length(), length = align_up(size(), mtd->writesize);
   if (!(descr_->options & NAND_BBT_OPT_SAVE_CONTENT)) {
     first = page;
     memset(buffer, 0xff, mtd->erasesize + (mtd->erasesize >> chip_->page_shift) * mtd->oobsize);

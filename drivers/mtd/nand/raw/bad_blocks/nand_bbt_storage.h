@@ -39,7 +39,7 @@ class StoredTable {
   bool has_version() const { return descr_->options & NAND_BBT_OPT_VERSION; }
   bool marked_in_data() const { return descr_->options & NAND_BBT_OPT_NO_OOB; }
   u32 bits() const { return descr_->options & NAND_BBT_OPT_BITS_MASK; }
-  u32 data_mark_length() const { return marked_in_data() ? u32(descr_->len + has_version()) : 0; }
+  u32 data_pattern_length() const { return marked_in_data() ? u32(descr_->len + has_version()) : 0; }
   u32 table_bytes(int blocks) const { return u32(blocks) * bits() / 8; }
   int first_page(int block) const { return block << (chip_->bbt_erase_shift - chip_->page_shift); }
   DieBlocks range(int die) const {
@@ -47,7 +47,7 @@ class StoredTable {
   }
 
   bool is_protected(int die) const;
-  [[nodiscard]] bool read_mark(int page, u8 *buffer, u8 *version);
+  [[nodiscard]] bool read_pattern(int page, u8 *buffer, u8 *version);
   void find_on_die(int die, u8 *buffer);
   [[nodiscard]] int place(int die, const nand_bbt_descr *other) const;
   void put_entries(u8 *table, DieBlocks blocks) const;

@@ -41,7 +41,7 @@ class Steps {
       }
       u8 *data = page_ + step * chip_->ecc.size, *code = stored(chip_, step);
       int result = chip_->ecc.correct(&chip_->mtd, data, code, calculated(chip_, step));
-      count_step(chip_, result, {data, code, chip_->ecc.bytes}, &most);
+      count_ecc_result(chip_, result, {data, code, chip_->ecc.bytes}, &most);
     }
     return most;
   }
@@ -57,7 +57,7 @@ void write_data(nand_chip *chip, const u8 *buf, int length) { chip->write_buf(&c
 
 }  // namespace
 
-void count_step(nand_chip *chip, int result, const EccStep &step, int *most) {
+void count_ecc_result(nand_chip *chip, int result, const EccStep &step, int *most) {
   const nand_ecc_ctrl &ecc = chip->ecc;
   if (result == -EBADMSG && ecc.options & NAND_ECC_OPT_ERASED_CHECK)
     result = nand_check_erased_ecc_chunk(step.data, ecc.size, step.spare, step.spare_length, nullptr, 0, ecc.strength);
@@ -135,7 +135,7 @@ int nand_read_page_hwecc_oob_first(nand_chip *chip, u8 *buf, int, int page) {
     read_data(chip, data, ecc.size);
     int result = ecc.calculate(&chip->mtd, data, calculated(chip, step));
     if (result >= 0) result = ecc.correct(&chip->mtd, data, code, nullptr);
-    count_step(chip, result, {data, code, ecc.bytes}, &most);
+    count_ecc_result(chip, result, {data, code, ecc.bytes}, &most);
   }
   return most;
 }

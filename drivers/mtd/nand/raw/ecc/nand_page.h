@@ -38,6 +38,6 @@ struct EccStep {
 // Adds the result of correcting one step to the statistics: the number of corrected bits, or an error. With
 // NAND_ECC_OPT_ERASED_CHECK, -EBADMSG is ignored if the step is erased flash with a few flipped bits. `most` is the
 // largest number of corrected bits so far.
-void count_step(nand_chip *chip, int result, const EccStep &step, int *most);
+void count_ecc_result(nand_chip *chip, int result, const EccStep &step, int *most);
 
 }  // namespace tarn

@@ -60,7 +60,7 @@ int nand_read_page_syndrome(nand_chip *chip, u8 *buf, int, int) {
     read_data(chip, code, ecc.bytes);
     int result = ecc.correct(&chip->mtd, data, code, nullptr);
     read_data(chip, code + ecc.bytes, ecc.postpad);
-    count_step(chip, result, {data, spare, chunk_of(ecc)}, &most);
+    count_ecc_result(chip, result, {data, spare, chunk_of(ecc)}, &most);
   }
   read_data(chip, spare, rest_of_spare(chip, spare));
   return most;

@@ -143,8 +143,8 @@ int find_geometry(nand_chip *chip, const nand_flash_dev *type) {
     return 0;
   }
   chip->onfi_version = 0;
-  bool tells_itself = !type->name || !type->pagesize;
-  if (tells_itself && (nand_flash_detect_onfi(chip) || nand_flash_detect_jedec(chip))) return 0;
+  bool may_describe_itself = !type->name || !type->pagesize;
+  if (may_describe_itself && (nand_flash_detect_onfi(chip) || nand_flash_detect_jedec(chip))) return 0;
   if (!type->name) return -ENODEV;
   take_geometry(chip, *type);
   return 0;
