@@ -15,6 +15,7 @@ struct BsecState {
   static constexpr uint32_t kWords = 368;
   std::array<uint32_t, kWords> fuses{}, shadow{};
   std::array<uint32_t, (kWords + 31) / 32> locked{};
+  uint32_t without_lock = kWords;  // a word whose lock is broken
 };
 
 class Bsec : public StatefulPeripheral<BsecState> {
@@ -51,7 +52,7 @@ class Bsec : public StatefulPeripheral<BsecState> {
     return true;
   }
   bool lock(uint64_t word) {
-    if (word >= kWords) return false;
+    if (word >= kWords || word == state.without_lock) return false;
     state.locked[word / 32] |= 1u << (word % 32);
     return true;
   }
@@ -63,6 +64,7 @@ class Bsec : public StatefulPeripheral<BsecState> {
   // Burns and locks what is set in it. False, and nothing is done, when one of the words can't take it.
   bool program_image(std::span<const std::byte> image);
 
+  void break_lock(uint32_t word) { state.without_lock = word; }
   // As the factory would: sets a word whatever it held.
   void set_word(uint32_t word, uint32_t value) { state.fuses.at(word) = state.shadow.at(word) = value; }
 

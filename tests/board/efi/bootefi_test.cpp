@@ -141,6 +141,11 @@ TEST(Bootefi, NothingOfAProgramIsLeftWhenItEnds) {
   output = session.run_ok("part set efiloader 0 dos; efidebug tables; efidebug dh; bootefi hello");
   EXPECT_NE(output.find("Bad device"), output.npos) << output;
   EXPECT_EQ(output.find("964e5b21"), output.npos) << output;
+  session.type("eficonfig\r");
+  session.expect("Maintenance Menu");
+  session.run_for(kSecond);
+  session.type("\33");  // the program had asked to be told of every key
+  session.expect(Session::kPrompt);
   session.type(bootefi(session, "holds_everything.efi") + "\n");
   EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff) << session.transcript();
 }

@@ -155,23 +155,27 @@ TEST(EnvironmentOnCard, WhatCantBeReadIsNotReplaced) {
   }
 }
 
-// Whatever single read fails while the board starts, the settings are there at the next start.
-TEST(EnvironmentOnCard, NoSingleReadErrorCostsSettings) {
+// Whatever read fails while the board starts, alone or with all that follow, the settings are there at the next start.
+TEST(EnvironmentOnCard, NoReadErrorCostsSettings) {
   auto original = std::make_shared<SdCard>(Image(16 * kMiB));
   {
     CardSession session{kFromSd, original};
     session.run_ok(
         "gpt write mmc 0 'name=boot,size=1MiB;name=env,size=1MiB,type=3de21764-95bd-54bd-a5c3-4abe786f38a8'");
-    session.run_ok("setenv version mine; saveenv; saveenv");
+    session.run_ok("setenv version old; saveenv; setenv version mine; saveenv");
   }
   int refused = 0;
-  for (unsigned read = 1;; read++) {
-    SCOPED_TRACE(read);
+  for (unsigned fault = 2;; fault++) {
+    const unsigned read = fault / 2;
+    const bool lasting = fault % 2;  // until the prompt
+    SCOPED_TRACE(testing::Message() << read << (lasting ? " and later" : " alone"));
     auto card = std::make_shared<SdCard>(original->image());
-    card->planned_faults() = {.at = read, .faults = {.reports_errors = true}, .among = simboard::kReads};
+    card->planned_faults() = {
+        .at = read, .faults = {.reports_errors = true}, .lasting = lasting, .among = simboard::kReads};
     {
       CardSession session{kFromSd, card};
       const bool happened = !card->planned_faults().at;
+      card->faults() = {};
       session.run_command("run env_check");
       refused += session.run_command("saveenv").find("could not be read") != std::string::npos;
       if (!happened) break;
@@ -321,8 +325,11 @@ TEST(EnvironmentOnCard, OneOldCopyDoesNotOpenAFileSystem) {
   auto card = changed_card(saved_once->image(), "mke2fs -q -F -E nodiscard card");
   CardSession session{kFromSd, card};
   const Bytes before = blocks_of(*card, 0, 32768);
-  EXPECT_NE(session.run_command("saveenv").find("Failed (1)"), std::string::npos);
-  EXPECT_EQ(blocks_of(*card, 0, 32768), before);
+  for (unsigned failing_read = 1; !card->planned_faults().at; failing_read++) {
+    card->planned_faults() = {.at = failing_read, .faults = {.reports_errors = true}, .among = simboard::kReads};
+    EXPECT_NE(session.run_command("saveenv").find("Failed (1)"), std::string::npos);
+    EXPECT_EQ(blocks_of(*card, 0, 32768), before) << failing_read;
+  }
 }
 
 constexpr size_t kCopySize = 8192, kBlockSize = 512;

@@ -49,7 +49,7 @@ struct MmcTest : testing::Test {
 };
 
 TEST_F(MmcTest, SdCardsAreReadWrittenAndErased) {
-  for (uint64_t size : {64 * kMiB, 4 * kGiB}) {  // addressed in bytes and in blocks
+  for (uint64_t size : {64 * kMiB, 2 * kGiB, 4 * kGiB}) {  // in bytes, in bytes and measured in 1 KiB, in blocks
     auto card = insert_sd(size);
     Bytes content = pattern(300 * 512, unsigned(size >> 26));
     session.write_memory(0x90000000, content);
@@ -267,6 +267,14 @@ TEST_F(MmcTest, AnEmmcIsPartitionedOnce) {
   session.run_ok("mmc dev 1");
   expect_output("mmc hwpartition gp1 16384", "Usage:");
   expect_output("mmc hwpartition gp1 100 check", "GP1 partition not HC WP group size aligned");
+  for (const char *area : {"0 100", "100 16384"})
+    expect_output(std::string("mmc hwpartition user enh ") + area + " check",
+                  "User data enhanced area not HC WP group size aligned");
+  card->faults().delay = 20 * kSecond;  // the card takes over each setting, but too late
+  session.run_command("mmc hwpartition gp1 16384 complete");
+  card->faults() = {};
+  session.run_for(30 * kSecond);
+  EXPECT_EQ(card->setting(155), 0) << "half a layout must not be final";
   EXPECT_EQ(session.run_ok("mmc hwpartition user enh 0 16384").find("successful"), std::string::npos);
   session.run_ok("mmc hwpartition gp1 16384 check; mmc hwpartition gp1 16384 set");  // neither is for ever
   expect_output("mmc hwpartition user enh 0 16384 wrrel on gp1 32768 enh complete", "Partitioning successful");
