@@ -320,7 +320,7 @@ void Emmc::switch_setting(uint32_t argument) {
     case kWriteByte: break;
   }
   const auto *row = find_writable(index);
-  if (!row || !accept(index, value)) {
+  if (!row || index == broken_setting_ || !accept(index, value)) {
     state.errors |= kSwitchError;
     return;
   }

@@ -21,6 +21,8 @@ class Emmc : public MemoryCard {
   uint8_t setting(size_t index) const { return settings_[index]; }
   // As another device would have left the factory; lasts over power cycles.
   void set_factory_setting(size_t index, uint8_t value);
+  // A setting that can't be written any more.
+  void break_setting(size_t index) { broken_setting_ = index; }
 
   std::any save() const override;
   void restore(const std::any &saved) override;
@@ -54,6 +56,7 @@ class Emmc : public MemoryCard {
   Settings settings_{};
   Image stored_;  // settings that outlast the power
   unsigned resize_step_ = 0;
+  size_t broken_setting_ = kSettings;
   uint32_t new_boot_size_ = 0;
 };
 

@@ -270,11 +270,11 @@ TEST_F(MmcTest, AnEmmcIsPartitionedOnce) {
   for (const char *area : {"0 100", "100 16384"})
     expect_output(std::string("mmc hwpartition user enh ") + area + " check",
                   "User data enhanced area not HC WP group size aligned");
-  card->faults().delay = 20 * kSecond;  // the card takes over each setting, but too late
-  session.run_command("mmc hwpartition gp1 16384 complete");
-  card->faults() = {};
-  session.run_for(30 * kSecond);
-  EXPECT_EQ(card->setting(155), 0) << "half a layout must not be final";
+  constexpr size_t kCompleted = 155, kAttributes = 156;
+  card->break_setting(kAttributes);
+  expect_output("mmc hwpartition gp1 16384 complete", "Failed!");
+  EXPECT_EQ(card->setting(kCompleted), 0) << "half a layout must not be final";
+  card->break_setting(Emmc::kSettings);
   EXPECT_EQ(session.run_ok("mmc hwpartition user enh 0 16384").find("successful"), std::string::npos);
   session.run_ok("mmc hwpartition gp1 16384 check; mmc hwpartition gp1 16384 set");  // neither is for ever
   expect_output("mmc hwpartition user enh 0 16384 wrrel on gp1 32768 enh complete", "Partitioning successful");
