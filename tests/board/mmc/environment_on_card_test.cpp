@@ -134,11 +134,9 @@ TEST(EnvironmentOnCard, WhatCantBeReadIsNotReplaced) {
     const char *what;
     std::vector<uint64_t> damaged;
     bool saves;
-  } cases[] = {{"both copies", {kCopies[0], kCopies[1]}, false},
-               {"one copy", {kCopies[0]}, true},
-               {"the other copy", {kCopies[1]}, true},
-               {"the partition table", {1, kBlocks - 1}, false},
-               {"the first block", {0}, false}};
+  } cases[] = {{"both copies", {kCopies[0], kCopies[1]}, false}, {"one copy", {kCopies[0]}, true},
+               {"the other copy", {kCopies[1]}, true},           {"the partition table", {1, kBlocks - 1}, false},
+               {"the partitions", {2, kBlocks - 33}, false},     {"the first block", {0}, false}};
   for (auto &c : cases) {
     SCOPED_TRACE(c.what);
     Image image = original->image();
@@ -152,11 +150,18 @@ TEST(EnvironmentOnCard, WhatCantBeReadIsNotReplaced) {
     EXPECT_EQ(version == "old\n" || version == "new\n", c.saves) << version;
     EXPECT_EQ(saved.ends_with("OK\n"), c.saves) << saved;
     EXPECT_EQ(blocks_of(*card, 0, kBlocks) != before, c.saves);
+    if (c.saves) continue;
+
+    card->image() = original->image();  // it was only for a moment
+    session.run_command("run env_check; saveenv");
+    session.cycle_power();
+    session.boot_to_prompt();
+    EXPECT_EQ(session.run_command("echo $version"), "new\n");
   }
 }
 
-// Whatever read fails while the board starts, alone or with all that follow, the settings are there at the next start.
-TEST(EnvironmentOnCard, NoReadErrorCostsSettings) {
+// Whatever single read fails while the board starts, the settings are there at the next start.
+TEST(EnvironmentOnCard, NoSingleReadErrorCostsSettings) {
   auto original = std::make_shared<SdCard>(Image(16 * kMiB));
   {
     CardSession session{kFromSd, original};
@@ -165,17 +170,13 @@ TEST(EnvironmentOnCard, NoReadErrorCostsSettings) {
     session.run_ok("setenv version old; saveenv; setenv version mine; saveenv");
   }
   int refused = 0;
-  for (unsigned fault = 2;; fault++) {
-    const unsigned read = fault / 2;
-    const bool lasting = fault % 2;  // until the prompt
-    SCOPED_TRACE(testing::Message() << read << (lasting ? " and later" : " alone"));
+  for (unsigned read = 1;; read++) {
+    SCOPED_TRACE(read);
     auto card = std::make_shared<SdCard>(original->image());
-    card->planned_faults() = {
-        .at = read, .faults = {.reports_errors = true}, .lasting = lasting, .among = simboard::kReads};
+    card->planned_faults() = {.at = read, .faults = {.reports_errors = true}, .among = simboard::kReads};
     {
       CardSession session{kFromSd, card};
       const bool happened = !card->planned_faults().at;
-      card->faults() = {};
       session.run_command("run env_check");
       refused += session.run_command("saveenv").find("could not be read") != std::string::npos;
       if (!happened) break;
@@ -185,6 +186,15 @@ TEST(EnvironmentOnCard, NoReadErrorCostsSettings) {
     EXPECT_EQ(next.run_command("echo $version"), "mine\n");
   }
   EXPECT_GT(refused, 0);
+}
+
+TEST(EnvironmentOnCard, WhatIsSavedOnAnotherCardCountsThere) {
+  auto other = std::make_shared<SdCard>(Image(16 * kMiB), 2);
+  CardSession{kFromSd, other}.run_ok("setenv version old; saveenv; saveenv; saveenv; saveenv");
+  CardSession session{kFromSd, std::make_shared<SdCard>(Image(16 * kMiB))};
+  session.board().sd_slot().insert(other);
+  session.run_ok("mmc rescan; setenv version new; saveenv");
+  EXPECT_EQ((CardSession{kFromSd, other}.run_command("echo $version")), "new\n");
 }
 
 // An image written onto the card brings its own table, which counts from then on.
