@@ -150,8 +150,12 @@ TEST_F(Capsules, AreNotAppliedWhenTheRequestStays) {
   session->run_ok("env set -e -nv -bs -rt OsIndications =0x0000000000000004");
   medium.card->faults().write_protected = true;
   for (int start = 0; start < 2; start++) {
-    restart();
-    EXPECT_NE(session->transcript().find("Setting OsIndications failed"), std::string::npos) << session->transcript();
+    session->type("reset\n");
+    session->expect("Setting OsIndications failed", 10 * kSecond);
+    session->expect("Hit any key", 10 * kSecond);
+    ASSERT_FALSE(HasFailure());
+    session->type(" ");
+    session->expect(Session::kPrompt);
   }
   has("fwu_mdata_read", "\nactive_index: 0x0\n");
 }
