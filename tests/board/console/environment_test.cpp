@@ -14,7 +14,7 @@ TEST(EnvironmentTest, VariablesAreSetShownAndDeleted) {
   EXPECT_EQ(session.run_command("env delete words; echo $?"), "1\n");
   EXPECT_EQ(session.run_command("setenv \"\" x"), "## Error inserting \"\" variable, errno=22\n");
   EXPECT_TRUE(session.run_command("setenv -f").starts_with("setenv - set environment variables\n"));
-  EXPECT_TRUE(session.run_command("env ex words").starts_with("env - ")) << "export or exists?";
+  EXPECT_TRUE(session.run_command("env ex words").starts_with("env - ")) << "ambiguous: export or exists";
   EXPECT_EQ(session.run_command("env info -d -q; echo $?"), "0\n");
 }
 
@@ -47,7 +47,7 @@ TEST(EnvironmentTest, ExportAndImport) {
   for (auto [format, room] : {std::pair{"-c", "251"}, {"-b", "256"}, {"-t", "256"}})
     EXPECT_TRUE(session.run_command(std::string("env export ") + format + " -s 100 90000000")
                     .starts_with(std::string("Env export buffer too small: ") + room + ", "));
-  EXPECT_EQ(session.word(0x90000100), 0x55555555u) << "written behind the area";
+  EXPECT_EQ(session.word(0x90000100), 0x55555555u) << "written past the end of the area";
 
   session.run_ok("env export -t 90000000 b");
   EXPECT_EQ(session.run_command("env import -t 90000000"), "## Info: input data size = 5 = 0x5\n");
