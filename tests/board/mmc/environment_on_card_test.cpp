@@ -428,7 +428,7 @@ TEST(EnvironmentOnCard, ErasingKeepsOtherDataInTheEraseGroup) {
   CardSession session{kFromEmmc, card, "q-tarn,mmc-env-offset = <0x480000>;"};
   session.run_ok("mmc dev 1 1");
   EXPECT_EQ(session.run_ok("env erase"),
-            "Erasing Environment on MMC... \n1024 blocks erased at 0x2400: OK\n1024 blocks erased at 0x2400: OK\nOK\n");
+            "Erasing Environment on MMC... \n16 blocks erased at 0x2400: OK\n16 blocks erased at 0x2600: OK\nOK\n");
   Bytes after = blocks_of(*card, 8192, kGroups);
   for (uint64_t copy : {kFirst, kFirst + 512}) {
     auto place = size_t(copy - 8192) * 512;
@@ -439,10 +439,10 @@ TEST(EnvironmentOnCard, ErasingKeepsOtherDataInTheEraseGroup) {
   EXPECT_NE(session.run_command("mmc info").find("Capacity: 4 MiB\n"), std::string::npos)
       << "the boot area must stay selected";
 
-  card->planned_faults() = {.at = 1, .faults = {.write_protected = true}, .among = simboard::kErases};
+  card->planned_faults() = {.at = 1, .faults = {.write_protected = true}, .among = simboard::kWrites};
   EXPECT_NE(session.run_command("env erase").find("Failed (1)"), std::string::npos);
-  card->image().damage((kFirst + 100) * 512, 512);  // could not be written back
-  EXPECT_NE(session.run_command("env erase").find("Failed (1)"), std::string::npos);
+  card->image().damage((kFirst + 100) * 512, 512);  // nobody touches it
+  session.run_ok("env erase");
   EXPECT_EQ(blocks_of(*card, 8192, kGroups), after);
 }
 

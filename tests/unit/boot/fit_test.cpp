@@ -496,6 +496,25 @@ TEST_F(FitSignature, NodeNamesWithSlashesAreRejected) {
   EXPECT_TRUE(has(output, "Failed to hash configuration")) << output;
 }
 
+TEST_F(FitSignature, ConfigurationsWithUnsignedPartsAreNotSigned) {
+  const Bytes kernel = text("kernel");
+  const std::string checked = image("kernel-1", "kernel", kernel, hash(kernel)), missing = "doesn't exist";
+  for (const auto &[images, names, error] : {
+           std::tuple{checked, "fdt = \"fdt-1\";", missing},
+           {checked, "loadables = \"kernel-1\", \"\";", missing},  // nodes without a name can be made
+           {image("kernel-1", "kernel", kernel), "", "wouldn't be signed"},
+           {image("kernel-1", "kernel", kernel, "hash-1 { algo = \"sha256\"; qtarn-ignore = <1>; };"), "",
+            "wouldn't be signed"},
+       }) {
+    build(images, "c { kernel = \"kernel-1\"; " + std::string(names) +
+                      " signature-1 { algo = \"sha256,rsa2048\"; key-name-hint = \"first\"; }; };");
+    std::ofstream{folder + "/image", std::ios::binary}.write(reinterpret_cast<char *>(fit.data()), fit.size() * 8);
+    const Bytes told =
+        through_tool("cd " + folder + " && ! " + source_folder + "/scripts/sign-image sign image first 2>&1");
+    EXPECT_TRUE(has({told.begin(), told.end()}, error)) << images << names;
+  }
+}
+
 // Anybody can add a script to an image with a signed kernel, and make it the default.
 TEST_F(FitSignature, ASignedKernelDoesNotCoverScripts) {
   const Bytes kernel = text("signed kernel");
