@@ -35,7 +35,7 @@ struct CardFaults {
   int damaged_transfers = 0;     // so many data transfers arrive with a wrong checksum
   bool stays_busy = false;       // once it is
   Nanoseconds delay = 0;         // longer busy than it should be
-  bool reports_errors = false;   // half of the data gets through, and the next response tells
+  bool reports_errors = false;   // half of the data gets through, no setting changes, and the next response tells
   bool withdrawn = false;        // in the middle of a transfer; back in a slot the card works again
 };
 
@@ -124,6 +124,8 @@ class MemoryCard : public Card {
   void be_busy(const CardBus &bus, Nanoseconds time) { be_busy(bus, time, state.faults); }
   void be_busy(const CardBus &bus, Nanoseconds time, const CardFaults &faults);
   Response erase(const CardBus &bus, std::byte erased, bool whole_groups, uint64_t group_size);
+  // What is wrong with the card during this operation.
+  CardFaults begin(MediumOperation operation);
 
   static void set_bits(std::array<uint32_t, 4> &words, unsigned high, unsigned low, uint64_t value);
   // Capacities up to 2 GiB in the old notation of the card-specific data, which both kinds use.
@@ -139,7 +141,6 @@ class MemoryCard : public Card {
   Response stop(const CardBus &bus);
   bool address_is_good(uint32_t address, uint64_t *position);
   bool settings_agree(const CardBus &bus) const;
-  CardFaults begin(MediumOperation operation);
   bool arrives_damaged(const CardBus &bus, const CardFaults &faults);
   void transfer_ended() {
     if (!state.multiple) state.mode = Mode::kTransfer;
