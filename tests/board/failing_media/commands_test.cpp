@@ -176,7 +176,7 @@ TEST(FailingMedia, SettingsOfAnEmmc) {
                       {"mmc bootpart-resize 1 8 4", "EMMC boot partition Size change Failed.\n"},
                       {"mmc partconf 1 1 1 0", ""},
                       {"mmc rst-function 1 1", ""},
-                      {"mmc hwpartition gp1 16384 wrrel on complete", "Failed"},
+                      {"mmc hwpartition gp1 16384 gp2 16384 wrrel off complete", "Failed"},
                   },
                   kSwitches);
 }
