@@ -250,6 +250,34 @@ TEST(FailingMedia, Fastboot) {
                   kWrites | kErases, tell_fastboot);
 }
 
+// The computer's driver sends a command in 31 bytes, then the data, and gets a status in 13.
+Outcome write_to_exported_disk(Session &session, const std::string &) {
+  constexpr char kCommandSize = 10, kWrite = 0x2a, kBlocks = 64;
+  UsbHost host{session};
+  session.type("ums 0 mmc 1\r");
+  EXPECT_TRUE(host.enumerate());
+  std::string command = "USBC" + std::string(27, '\0'), status;
+  command[14] = kCommandSize;
+  EXPECT_TRUE(host.out(command).done());  // whatever it is, the answer is that the disk is new
+  EXPECT_EQ(host.in(13).text().size(), 13u);
+  command[9] = char(kBlocks * 512 >> 8);
+  command[15] = kWrite;
+  command[19] = 0x10;
+  command[23] = kBlocks;
+  EXPECT_TRUE(host.out(command).done());
+  EXPECT_TRUE(host.out(std::string(kBlocks * 512, 'x')).done());
+  status = host.in(13).text();
+  return {status.size() == 13 && !status[12], status.size() == 13 ? "failed" : "no status"};
+}
+
+TEST(FailingMedia, ExportedDisk) {
+  Session session = Session::booted();
+  auto card = std::make_shared<Emmc>(Image(16 << 20));
+  session.board().emmc_slot().insert(card);
+  try_with_faults(session, *card, {{.write_protected = true}, {.reports_errors = true}}, {{"ums", "failed"}}, kWrites,
+                  write_to_exported_disk);
+}
+
 // --- Flash memories ---
 
 TEST(FailingMedia, SerialNor) {
